@@ -147,7 +147,8 @@ export function createProductContext(options: ProductContextOptions) {
 
   /** Tells the window, if it has not heard of this context and these facts. */
   function announceProductContext(): void {
-    if (!current || session.token() === '') return;
+    // A sign-in tells of itself once it is complete. The window would go in, and out again where that fails.
+    if (!current || session.token() === '' || session.signInInFlight) return;
     if (!productContextChanged(announced.context, current) && !productContextChanged(announced.facts, facts)) return;
     announced = { context: current, facts };
     tellWindow(session.user(), { productContext: current });

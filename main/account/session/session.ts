@@ -32,6 +32,7 @@ export function createAccountSession({ secrets, store, lifetime, onForgotten }: 
   let decided = 0;
   let settled = 0;
   let signOuts = 0;
+  let isEntering = false;
 
   const token = () => secrets.getStoredSecret('userToken');
   /** Whether this is still the stored token. To be asked after every wait, before anything is kept, told or undone. */
@@ -50,6 +51,14 @@ export function createAccountSession({ secrets, store, lifetime, onForgotten }: 
       } finally {
         signOuts--;
       }
+    },
+    /** The token is stored, and the rest of the sign-in may still fail: until then nobody is in. */
+    get signInInFlight(): boolean {
+      return isEntering;
+    },
+    /** Of the sign-in of this token, unless another session has begun. */
+    entered(presented: string): void {
+      if (holds(presented)) isEntering = false;
     },
     /** Empty when signed out. */
     token,
@@ -81,6 +90,7 @@ export function createAccountSession({ secrets, store, lifetime, onForgotten }: 
       if (!decision.settle()) return false;
       // First: a registration that failed for the account before must not hold up this one's.
       lifetime.generation += 1;
+      isEntering = true;
       secrets.setStoredSecret('userToken', signedIn.token);
       keepUser(signedIn.user);
       store.delete(LEAVING);
@@ -109,6 +119,7 @@ export function createAccountSession({ secrets, store, lifetime, onForgotten }: 
     /** Removes every stored trace. Whoever calls it has asked whether the session is still the one that they mean. */
     forget(): void {
       const forgotten = token();
+      isEntering = false;
       secrets.clearStoredSecret('userToken');
       secrets.clearStoredSecret('desktopDeviceToken');
       store.delete('userInfo');

@@ -114,12 +114,26 @@ test("another account ends the session of the one before, and takes over this co
   assert.deepEqual([stuck.success, stuck.code, account.session.token()], [false, 'signin_network', kept]);
 });
 
-test('a desktop of another account refuses the sign-in with its own code', async t => {
-  const { account, core } = await accountOnCore(t);
+test('a desktop of another account refuses the sign-in with its own code, and the window never goes in', async t => {
+  const { account, core, told, holdRegistration } = await accountOnCore(t);
   const { user, admin } = core.people;
   await account.passwordSignIn.handleAuthLogin(user.email, user.password);
   account.session.forget();
-  const answer = await account.passwordSignIn.handleAuthLogin(admin.email, admin.password);
+  account.productContext.clearProductContext();
+  told.length = 0;
+  core.forgetRequests();
+  const release = holdRegistration();
+  const entering = account.passwordSignIn.handleAuthLogin(admin.email, admin.password);
+  await core.requestTo(deviceRoutes.register);
+  // As the device's poll does, which needs it.
+  await account.productContext.refreshProductContext(account.session.token());
+  account.productContext.announceProductContext();
+  release();
+  const answer = await entering;
+  assert.deepEqual(
+    told.map(update => update.user),
+    [null],
+  );
   assert.deepEqual(
     [answer.code, answer.status, answer.afterCoreAccepted],
     ['desktop_device_owner_conflict', undefined, undefined],

@@ -80,6 +80,7 @@ export function createSessionAdoption(options: SessionAdoptionOptions) {
       const user = readUser ? await still(readUser(token)) : null;
       await still(productContext.refreshProductContext(token));
       if (user) session.updateUser(token, user);
+      session.entered(token);
       return session.user();
     } catch (error) {
       // Whatever went wrong, the answers were for a session that is no longer wanted.
