@@ -6,7 +6,8 @@ import { CopyButton } from '../markdown/CopyButton.tsx';
 import { part } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
-import { useWords } from '../words/useWords.ts';
+import { sentences } from '../words/sentences.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
 import { accountWords } from './accountWords.ts';
 
 /** What a person would miss, by the names that the service gives its parts. */
@@ -30,6 +31,7 @@ const partsOf = (profile: unknown) => {
 /** What the service lacks at the moment, and under which name it keeps what belongs to the account. */
 export function Service() {
   const t = useWords(accountWords);
+  const language = useLanguage();
   const profile = useAnswer(() => part(api.auth.getServiceProfile(), it => it.profile)).answer;
   const pool = useAnswer(() => part(api.auth.getAccountUserPool(), it => it.userPool)).answer;
   const space = pool ? firstValue(pool, 'syncNamespace namespace userPoolId', text(300)) : undefined;
@@ -43,7 +45,7 @@ export function Service() {
         </CardRow>
       ))}
       {space && (
-        <CardRow label={t.space} about={`${t.spaceAbout} ${space}`}>
+        <CardRow label={t.space} about={sentences([t.spaceAbout, space], { language })}>
           <CopyButton text={() => space} />
         </CardRow>
       )}

@@ -8,8 +8,8 @@ import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { route } from '../state/stores.ts';
 import './Ending.css';
+import { sentences } from '../words/sentences.ts';
 import { errorWords } from './state/errorWords.ts';
-import { sentences } from './state/figures.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
 const readError = orNull(record({ code: orNull(text(160)), message: orNull(text(2_000)) }));

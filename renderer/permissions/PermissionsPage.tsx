@@ -9,7 +9,8 @@ import { Answered, Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
-import { useWords } from '../words/useWords.ts';
+import { sentences } from '../words/sentences.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
 import { AppAccessCard } from './AppAccessCard.tsx';
 import { autoSettings, browserModel, saveAutoSettings, saveBrowserModel } from './permissionAuto.ts';
 import { modesBeside } from './permissionMode.ts';
@@ -33,6 +34,7 @@ const CAN_ASK: readonly string[] = ['not-determined', 'manual-check-required'];
 
 function SystemCard() {
   const t = useWords(permissionWords);
+  const language = useLanguage();
   const snapshot = useAnswer(() => api.permissions.snapshot());
   const opening = useAction((name: SystemPermission) => api.permissions.openSettings(name));
   const asking = useAction((name: SystemPermission) => api.permissions.request(name));
@@ -54,7 +56,7 @@ function SystemCard() {
             const { state, canOpenSettings } = held[name];
             if (name === 'camera' || state === 'not-applicable') return null;
             return (
-              <CardRow key={name} label={t[name]} about={`${t[`${name}About`]} ${t[state]}`}>
+              <CardRow key={name} label={t[name]} about={sentences([t[`${name}About`], t[state]], { language })}>
                 {CAN_ASK.includes(state) && (
                   <Button busy={asking.isBusy} onClick={() => void allow(name)}>
                     {t.allow}

@@ -10,7 +10,8 @@ import { useAction } from '../page/answers.ts';
 import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, isRefusal } from '../state/bridge.ts';
-import { useWords } from '../words/useWords.ts';
+import { sentences } from '../words/sentences.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
 import { useRunnerStatus } from './folders/useRunnerStatus.ts';
 import { switchWords } from './switchWords.ts';
 
@@ -88,6 +89,7 @@ export interface FileSwitchProps {
 /** One in the Runner's own settings. */
 export function FileSwitch({ label, about, read, write, onChanged, startedAt = null }: FileSwitchProps) {
   const t = useWords(switchWords);
+  const language = useLanguage();
   const held = useAnswer(read);
   const { again } = held;
   useEffect(() => {
@@ -102,7 +104,7 @@ export function FileSwitch({ label, about, read, write, onChanged, startedAt = n
   }
   return (
     <>
-      <CardRow label={label} about={on === active ? about : `${about} ${t.notYet}`}>
+      <CardRow label={label} about={on === active ? about : sentences([about, t.notYet], { language })}>
         <Switch
           label={label}
           checked={on}

@@ -28,7 +28,7 @@ export const usageWords = {
   models: { zh: '模型', en: 'Models' },
   skills: { zh: '技能', en: 'Skills' },
   tools: { zh: '工具', en: 'Tools' },
-  mcp: { zh: '外接服务', en: 'Connected services' },
+  mcp: { zh: '连接器', en: 'Connectors' },
   times: {
     zh: (count: string) => `${count} 次`,
     en: (count: string) => (count === '1' ? 'once' : `${count} times`),

@@ -32,10 +32,13 @@ const PLACEHOLDERS = {
   asked: 'placeholderAsked',
 } as const;
 
+/** Chinese is written without spaces between the words. */
+const NEEDS_NO_SPACE = /[\s\p{Script=Han}\u3000-\u303f\uff00-\uffef]$/u;
+
 /** Behind what the person has written by then. */
 function addSaid(chatId: string, said: string) {
   const text = drafts.textOf(chatId);
-  drafts.write(chatId, text === '' || /\s$/.test(text) ? text + said : `${text} ${said}`);
+  drafts.write(chatId, text === '' || NEEDS_NO_SPACE.test(text) ? text + said : `${text} ${said}`);
 }
 
 export function Composer({ conversationId, field }: ComposerProps) {

@@ -15,9 +15,3 @@ export function fileSize(bytes: number, speech: Pick<Speech, 'language'>): strin
   const size = bytes / 1_024 ** power;
   return `${figure(power > 0 && size < 10 ? Math.round(size * 10) / 10 : Math.round(size), speech)} ${UNITS[power]}`;
 }
-
-/** Sentences one after the other: Chinese ones need no space between them. */
-export const sentences = (
-  parts: readonly (string | null | undefined | false)[],
-  { language }: Pick<Speech, 'language'>,
-) => parts.filter(Boolean).join(language === 'zh' ? '' : ' ');

@@ -6,7 +6,8 @@ import { useAction } from '../../page/answers.ts';
 import type { Refusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { route } from '../../state/stores.ts';
-import { useWords } from '../../words/useWords.ts';
+import { sentences } from '../../words/sentences.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
 import { folderSync, importFolder } from '../core/folderSync.ts';
 import { cloudWords, folderRefusals } from './cloudWords.ts';
 
@@ -33,18 +34,19 @@ export function ImportFolder() {
 /** Why it failed, in words: those for this computer's own reasons, else the sentence that came. */
 export function ImportRefused({ refusal, children }: { refusal: Refusal | null; children: string }) {
   const known: Partial<Record<string, string>> = useWords(folderRefusals);
+  const language = useLanguage();
   const { code = '', error } = refusal ?? {};
   // It may have arrived all the same.
   if (code === 'core_unreachable') return <Refused refusal={{ success: false }}>{known[code]!}</Refused>;
   if (!known[code])
     return (
-      <Refused refusal={refusal} known={error && `${children} ${error}`}>
+      <Refused refusal={refusal} known={error && sentences([children, error], { language })}>
         {children}
       </Refused>
     );
   // The name of a file stands in that sentence alone.
   const file = code === 'local_import_file_unreadable' ? /“.+”/s.exec(error ?? '') : null;
-  return <Refused refusal={{ success: false }}>{[children, known[code], file?.[0]].filter(Boolean).join(' ')}</Refused>;
+  return <Refused refusal={{ success: false }}>{sentences([children, known[code], file?.[0]], { language })}</Refused>;
 }
 
 export function SyncProgress({ told }: { told: LocalFolderImportProgress }) {

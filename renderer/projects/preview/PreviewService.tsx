@@ -21,6 +21,7 @@ import { operationAnswer } from '../../page/operation.ts';
 import type { AnswerPartProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { sentences } from '../../words/sentences.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { previewWords } from './previewWords.ts';
 
@@ -135,5 +136,5 @@ function NotNeeded({ of: { openCheck, fileOpen, localizedDetail } }: { of: Assis
   if (openCheck.state === 'passed' && fileOpen?.state !== 'failed') return null;
   const missing = openCheck.missingLocalRefs;
   const why = missing > 0 ? t.filesMissing(missing) : t.errorsAtOpening(consoleErrors + failedRequests);
-  return <Notice kind="warning">{localizedDetail?.[language] ?? `${t.mayNotWork} ${why}`}</Notice>;
+  return <Notice kind="warning">{localizedDetail?.[language] ?? sentences([t.mayNotWork, why], { language })}</Notice>;
 }

@@ -23,7 +23,7 @@ export function AccessPage() {
   const log = useAnswer(() => operationAnswer(api.localRunner.listAppAccess()));
   return (
     <>
-      <p>{t.about}</p>
+      <p className="Card-about">{t.about}</p>
       <Answered of={log}>
         {({ runs, local, cloud }) => (
           <>
