@@ -55,10 +55,15 @@ export default function ProjectsPage({ at }: { at: string | null }) {
             <EmptyState
               title={t.noneTitle}
               action={
-                <div className="ProjectsPage-actions">
-                  <AddFolder kind="primary" />
-                  <ImportFolder />
-                </div>
+                <>
+                  <div className="ProjectsPage-actions">
+                    <AddFolder kind="primary" />
+                    <ImportFolder />
+                  </div>
+                  <p>
+                    <small>{cloudT.importAbout}</small>
+                  </p>
+                </>
               }
             >
               {t.about}

@@ -101,7 +101,7 @@ export const cloudWords = {
   forget: { zh: '删除', en: 'Delete' },
   noRules: { zh: '还没有规则。', en: 'No rules yet.' },
   rulesOnDevice: {
-    zh: '这个项目的规则在它的文件夹里，由那台电脑修改。',
+    zh: '这个项目的规则在它的文件夹里，请在那里修改。',
     en: 'The rules of this project are in its folder, and are changed there.',
   },
   notSaved: { zh: '没有保存，请再试一次。', en: 'It wasn’t saved. Please try again.' },
