@@ -56,6 +56,19 @@ test('what changes an account is asked about first, and shows at once', async ()
   await page.close();
 });
 
+test('who goes through the users by keyboard goes on in the one that opens, and in the list after it', async () => {
+  const page = await pages.open({ scene: 'admin-user' });
+  await page.waitForText('Bo Lin');
+  const focused = () => page.evaluate(() => document.activeElement?.textContent ?? '');
+  await page.evaluate(() => document.querySelector<HTMLElement>('.Users button')?.focus());
+  await page.press('Enter');
+  await page.waitFor(() => document.activeElement?.matches('.UserPage-back'));
+  await page.press('Enter');
+  await page.waitFor(() => document.activeElement?.matches('.AdminPage-area *'));
+  assert.doesNotMatch(await focused(), /All users/);
+  await page.close();
+});
+
 test('the usage is saved as the file that Core made, byte for byte', async () => {
   const page = await pages.open({ scene: 'admin-usage' });
   await page.click('.Tabs-tab:nth-child(2)');

@@ -6,6 +6,7 @@ import { togglePane } from '../page/openView.ts';
 import { leaveSidebar, toggleSidebar } from '../page/sidebarPlace.ts';
 import { api } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
+import { canFocus, focusableIn, keepFocus } from './keepFocus.ts';
 
 /** Once it is drawn: what is to be focused may only be coming. */
 function focusSoon(selector: string, triesLeft = 20) {
@@ -44,9 +45,6 @@ const COMMANDS = {
 };
 
 const REGIONS = ['.Sidebar', '.PageHeader, .Transcript, .EmptyChat, .PlacePage', '.Composer', '.Pane'];
-const FOCUSABLE = 'button, input, textarea, a[href], [tabindex]';
-const canFocus = (element: HTMLElement) =>
-  element.tabIndex >= 0 && element.checkVisibility({ visibilityProperty: true }) && !element.matches(':disabled');
 
 /** Each region is entered where it was left, else at what is chosen there, else at its beginning. */
 const left = new WeakMap<Element, HTMLElement>();
@@ -59,7 +57,7 @@ function goOn(step: 1 | -1) {
   if (here && active instanceof HTMLElement) left.set(here, active);
   for (let tries = 1; tries <= regions.length; tries++) {
     const places = regions[(at + step * tries + 2 * regions.length) % regions.length]!;
-    const within = places.flatMap(place => [...place.querySelectorAll<HTMLElement>(FOCUSABLE)]).filter(canFocus);
+    const within = places.flatMap(focusableIn);
     const before = places.map(place => left.get(place)).find(one => one?.isConnected && canFocus(one));
     const next =
       before ?? within.find(one => one.matches('textarea, [aria-current], [aria-selected="true"]')) ?? within[0];
@@ -87,6 +85,7 @@ export function startWays(): () => void {
     }),
     api.on('app:openSupport', () => route.openSettings('support')),
     () => document.removeEventListener('keydown', onKeyDown),
+    keepFocus(),
   ];
   return () => {
     for (const stop of stops) stop();

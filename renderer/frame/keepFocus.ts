@@ -1,0 +1,48 @@
+/** Where somebody goes on by keyboard when what they pressed has gone: with a list that became a page, or for good. */
+import { pause, systemClock } from '../../shared/clock.ts';
+
+const FOCUSABLE = 'button, input, textarea, a[href], [tabindex]';
+export const canFocus = (element: HTMLElement) =>
+  element.tabIndex >= 0 && element.checkVisibility({ visibilityProperty: true }) && !element.matches(':disabled');
+export const focusableIn = (place: Element) => [...place.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(canFocus);
+
+/** Who gives the focus away in their own way comes first; after that, what comes in its place may have to load. */
+const LOOKS_AFTER_MS = [60, 200, 600, 1_500];
+
+function pathTo(region: Element, target: Element): readonly Element[] {
+  const path: Element[] = [];
+  for (let at = target.parentElement; at && region.contains(at); at = at.parentElement) path.push(at);
+  return path;
+}
+
+async function handOn(target: HTMLElement, region: Element) {
+  const path = pathTo(region, target);
+  const all = focusableIn(region);
+  const at = all.indexOf(target);
+  for (const after of LOOKS_AFTER_MS) {
+    await pause(systemClock, after);
+    // Somebody has it by now, such as a native view.
+    if (target.isConnected || document.activeElement !== document.body || !document.hasFocus()) return;
+    const place = path.find(one => one.isConnected);
+    if (!place) return;
+    const isLeft = (one: HTMLElement) => one.isConnected && place.contains(one) && canFocus(one);
+    const next = all.slice(at + 1).find(isLeft) ?? all.slice(0, at).findLast(isLeft) ?? focusableIn(place)[0];
+    if (next) return next.focus();
+  }
+}
+
+export function keepFocus(): () => void {
+  let isByKeyboard = false;
+  const onInput = ({ type }: Event) => void (isByKeyboard = type === 'keydown');
+  const onFocusOut = ({ target, relatedTarget }: FocusEvent) => {
+    if (!isByKeyboard || relatedTarget || !(target instanceof HTMLElement)) return;
+    const region = target.closest('.Frame > *');
+    if (region) void handOn(target, region);
+  };
+  const listeners = { keydown: onInput, pointerdown: onInput, focusout: onFocusOut } as const;
+  const entries = Object.entries(listeners) as [string, (event: Event) => void][];
+  for (const [type, listener] of entries) document.addEventListener(type, listener, true);
+  return () => {
+    for (const [type, listener] of entries) document.removeEventListener(type, listener, true);
+  };
+}
