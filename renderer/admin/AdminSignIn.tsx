@@ -52,7 +52,7 @@ export function AdminSignIn() {
           autoComplete="current-password"
           required
         />
-        <Refused refusal={refusal} known={isWrong && t.wrong}>
+        <Refused refusal={isWrong ? { success: false } : refusal} known={isWrong && t.wrong}>
           {t.notSignedIn}
         </Refused>
         {opening.answer && !refusal && <Notice>{t.inBrowser}</Notice>}

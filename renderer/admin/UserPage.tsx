@@ -9,6 +9,7 @@ import { TextField } from '../design/TextField.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { usePlanNames } from '../page/usePlanName.ts';
 import { api } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { changeUser, consoleAnswer, readUser, type UserChange } from './adminCalls.ts';
@@ -46,6 +47,7 @@ interface UserProps {
 function User({ user, changing }: UserProps) {
   const t = useWords(adminWords);
   const language = useLanguage();
+  const planName = usePlanNames();
   const [credits, setCredits] = useState('');
   const { email, name, plan, role, status, createdAt, sessions } = user;
   const isDisabled = status === 'disabled';
@@ -64,7 +66,7 @@ function User({ user, changing }: UserProps) {
         <Select
           label={t.plan}
           value={plan ?? ''}
-          options={[...new Set([...PLANS, plan ?? ''])].map(value => ({ value, label: value || '–' }))}
+          options={[...new Set([...PLANS, plan ?? ''])].map(value => ({ value, label: planName(value) || '–' }))}
           disabled={changing.isBusy}
           onValue={planId => void changing.run('plan', { planId })}
         />

@@ -5,6 +5,7 @@ import { Card } from '../design/Card.tsx';
 import { SearchField } from '../design/SearchField.tsx';
 import { Answered, Nothing } from '../page/Answered.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
+import { usePlanNames } from '../page/usePlanName.ts';
 import { useSearch } from '../page/useSearch.ts';
 import { isRefusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
@@ -28,6 +29,7 @@ export function Users() {
 
 function Found({ query, onOpen }: { query: string; onOpen(userId: string): void }) {
   const t = useWords(adminWords);
+  const planName = usePlanNames();
   const first = useAnswer(() => consoleAnswer(findUsers(query), AdminUsersAnswer));
   const [more, setMore] = useState<{ users: readonly AdminUser[]; nextCursor: string | null } | null>(null);
   return (
@@ -53,7 +55,7 @@ function Found({ query, onOpen }: { query: string; onOpen(userId: string): void 
                         <span>{name ? email : ''}</span>
                       </span>
                       {status === 'disabled' && <span className="Users-disabled">{t.disabled}</span>}
-                      <span className="Users-plan">{plan}</span>
+                      <span className="Users-plan">{planName(plan)}</span>
                     </button>
                   </li>
                 ))}
