@@ -81,6 +81,11 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   await page.waitForText('Writing to the crew');
   await page.click('.Work button[aria-expanded="false"]');
   await page.waitForText('Confirmed once · Payment');
+  // What it saw last stays on this computer, for the person to look at.
+  await page.waitFor(() => {
+    const picture = document.querySelector<HTMLImageElement>('.RunPicture img');
+    return picture?.naturalWidth === 320;
+  });
 
   await say(page, '/browse');
   await page.waitFor(() => /using this.*Choosing/.test(document.querySelector('.HandLine')?.textContent ?? ''));

@@ -184,6 +184,9 @@ export const HostBrowserActionResultV1 = variants('outcome', {
   failed: exact({ outcome: is('failed'), ...ofEvery, reason: like(IN_APP_BROWSER_REASON_CODE) }),
 });
 export type HostBrowserActionResultV1 = Read<typeof HostBrowserActionResultV1>;
+export type HostBrowserScreenshotV1 = NonNullable<
+  Extract<HostBrowserActionResultV1, { outcome: 'done' }>['screenshot']
+>;
 
 export const BrowserControlResumeParamsV1 = exact({ runId: runnerId, resolution: oneOf(['handback', 'end']) });
 export type BrowserControlResumeParamsV1 = Read<typeof BrowserControlResumeParamsV1>;

@@ -275,6 +275,7 @@ export class IPCManager {
     onRemoteControlSwitch: this.#runner.services.onRemoteControlSwitch,
     pageFactsSupported: () =>
       this.#runner.host.current()?.hello.capabilities.includes(LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE) ?? false,
+    pictureTaken: (...taken) => this.#desktopSteps.browserPictureTaken(...taken),
     sendToRenderer: this.sendToRenderer,
   });
   readonly #controlGrant = openDesktopControlGrant({

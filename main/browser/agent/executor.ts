@@ -2,6 +2,7 @@
 import {
   HostBrowserActionRequestV1,
   HostBrowserActionResultV1,
+  type HostBrowserScreenshotV1,
   IN_APP_BROWSER_V1_LIMITS,
 } from '../../../core-contracts/browser/actionRecords.ts';
 import { readToolArguments } from '../../../core-contracts/browser/toolArguments.ts';
@@ -54,6 +55,8 @@ export interface ExecutorOptions extends PictureCodecs, Pick<TakeoverOptions, 's
   debuggers: TabDebuggers;
   log: Pick<Log, 'info' | 'warn'>;
   pageFactsSupported?(): boolean;
+  /** A run was shown a picture of a page. */
+  pictureTaken?(of: ActionArgs, picture: HostBrowserScreenshotV1): void;
   timings?: Partial<typeof IN_APP_BROWSER_EXECUTOR_TIMINGS>;
   clock?: Clock;
 }
@@ -158,6 +161,7 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
       const call: Call = { run, request, tool: request.tool, args, signal };
       const result = await Promise.race([TOOLS[request.tool](call), ended]);
       if (result.outcome === 'done') run.steps++;
+      if (result.outcome === 'done' && result.screenshot) options.pictureTaken?.(request, result.screenshot);
       return result;
     } catch (error) {
       return failed(run, request.tool, error);

@@ -63,6 +63,7 @@ export interface DesktopBrowserHub extends Pick<BrowserHostOptions<BrowserPartit
   onRemoteControlSwitch(listener: (on: boolean | undefined) => void): unknown;
   /** Whether the Runner reads what sort of page an action left. */
   pageFactsSupported(): boolean;
+  pictureTaken: NonNullable<ExecutorOptions['pictureTaken']>;
   sendToRenderer(channel: string, payload: unknown): void;
 }
 
@@ -126,6 +127,7 @@ export function openDesktopBrowser({ userToken, sendToRenderer, ...hub }: Deskto
       createPictureCodec(nativeImage, quality).encode(bitmap, 'image/jpeg')?.bytes ?? null,
     sendResume: hub.sendResume,
     pageFactsSupported: hub.pageFactsSupported,
+    pictureTaken: hub.pictureTaken,
     log,
   });
   const framePush = createFramePushLoop({

@@ -3,7 +3,12 @@ import { test } from 'node:test';
 import { recordingLog } from '../../../shared/log.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { registerDesktopScreenshotFilter } from '../../shared/pictures/desktopScreenshotMask.ts';
-import { keepAgentScreenshot, withAgentScreenshotEvidence, withoutScreenshotImage } from './agentScreenshotEvidence.ts';
+import {
+  keepAgentScreenshot,
+  keepBrowserScreenshot,
+  withAgentScreenshotEvidence,
+  withoutScreenshotImage,
+} from './agentScreenshotEvidence.ts';
 
 const png = (width: number, height: number) => {
   const bytes = Buffer.alloc(32);
@@ -49,6 +54,21 @@ test('a picture of the assistant is masked and kept, and only its reference goes
   const untouched = { image };
   assert.equal(await withAgentScreenshotEvidence({ put }, 'read_file', untouched, {}), untouched);
   assert.equal(asked.length, 1);
+});
+
+test('what the assistant saw of a page is kept for its run as it was masked there', async () => {
+  const filter = () => assert.fail('the places to hide on the desktop are none of the page');
+  registerDesktopScreenshotFilter(Object.assign(filter, { prefetch: async () => [] }));
+  let asked: JsonRecord = {};
+  const put = async (request: JsonRecord) => {
+    asked = request;
+    return { ok: false as const, code: 'runner_unavailable' };
+  };
+  const data = png(40, 20).toString('base64');
+  const taken = { mimeType: 'image/png' as const, data, width: 40, height: 20, maskApplied: true };
+  await keepBrowserScreenshot({ put }, { runId: 'run-1', toolCallId: 'call-1' }, taken);
+  const { capturedAt, ...kept } = asked;
+  assert.deepEqual(kept, { runId: 'run-1', toolCallId: 'call-1', source: 'vesk_use', ...taken });
 });
 
 test('a picture of a finer display is kept with its own size', async () => {

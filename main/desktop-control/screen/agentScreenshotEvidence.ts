@@ -1,4 +1,5 @@
 /** Keeps pictures that the assistant's own tools take, masked, on this computer. Only a reference travels on. */
+import type { HostBrowserScreenshotV1 } from '../../../core-contracts/browser/actionRecords.ts';
 import { decodeBase64, encodeBase64 } from '../../../shared/base64.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
@@ -45,6 +46,8 @@ export interface AgentScreenshot {
   source: string;
   dataUrl: unknown;
   frame: CapturedFrame | null;
+  /** What must not be seen was painted over where it was taken. */
+  isMasked?: boolean;
   toolCallId?: string;
   stepKey?: string;
 }
@@ -60,16 +63,16 @@ const isDrawn = ({ width, height }: { width: number; height: number }) => width 
 /** The masked picture is handed on whether or not it could be kept. */
 export async function keepAgentScreenshot(
   { put, thumbnail, log, clock = systemClock }: AgentScreenshotDependencies,
-  { runId, source, dataUrl, frame, toolCallId, stepKey }: AgentScreenshot,
+  { runId, source, dataUrl, frame, isMasked = false, toolCallId, stepKey }: AgentScreenshot,
 ): Promise<KeptAgentScreenshot> {
   const [, type, data] = DATA_URL.exec(typeof dataUrl === 'string' ? dataUrl : '') ?? [];
   const decoded = data ? decodeBase64(data) : null;
   if (!type || !decoded) return { dataUrl: String(dataUrl ?? ''), maskApplied: false, evidence: null };
-  let [bytes, mimeType, maskApplied]: [Uint8Array, string, boolean] = [decoded, type, false];
+  let [bytes, mimeType, maskApplied]: [Uint8Array, string, boolean] = [decoded, type, isMasked];
   const captured: CapturedFrame | null =
     frame && isDrawn(frame) ? frame : type === 'image/png' ? pictureSize(decoded) : null;
   const scale = captured?.scale ?? 1;
-  if (captured) {
+  if (captured && !isMasked) {
     const { width, height, displayId, bounds = null } = captured;
     const picture = { bytes, mimeType: type as DesktopCapture['mimeType'], width, height, scale };
     const options = { bounds, ...(displayId !== undefined && { displayId }) };
@@ -100,6 +103,18 @@ export async function keepAgentScreenshot(
   const localRef = own(recordOf(evidence), 'ref');
   if (typeof localRef !== 'string') return handedOn;
   return { ...handedOn, evidence: { localRef, reported: reported === true, reused: reused === true } };
+}
+
+/** What the assistant saw of a page in the browser of this computer, so that the person can look at it later. */
+export function keepBrowserScreenshot(
+  dependencies: AgentScreenshotDependencies,
+  { runId, toolCallId }: { runId: string; toolCallId: string },
+  { mimeType, data, width, height, maskApplied }: HostBrowserScreenshotV1,
+): Promise<KeptAgentScreenshot> {
+  return keepAgentScreenshot(dependencies, {
+    ...{ runId, toolCallId, source: AGENT_SCREENSHOT_CAPABILITIES['browser_screenshot']! },
+    ...{ dataUrl: `data:${mimeType};base64,${data}`, frame: { width, height }, isMasked: maskApplied },
+  });
 }
 
 /** A tool's result with its picture masked and kept; any other result as it is. */

@@ -57,6 +57,7 @@ export async function browse(
     });
     await use('browser.click', 'Book the crossing', say('Sending the booking', '提交预订'));
     const { title } = await look();
+    await act('browser.screenshot', {}, say('Keeping a picture of it', '保留一张截图'));
     return title?.startsWith('Booked')
       ? say('The crossing at **9:10** is booked, with two bicycles.', '已订好 **9:10** 的船，带两辆自行车。')
       : say('The booking is filled in. You can send it yourself.', '预订已填好，你可以自己提交。');

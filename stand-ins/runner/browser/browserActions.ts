@@ -5,6 +5,7 @@ import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import { approvalsOf } from '../approvals/approvals.ts';
 import { hex } from '../proofs.ts';
 import type { Runner, Subject } from '../runner.ts';
+import { keptPictureOf } from '../runs/evidenceMethods.ts';
 
 const ACTION_MS = 60_000;
 
@@ -132,6 +133,11 @@ export function browsingSteps(runner: Runner, run: BrowsingRun, tellStep: TellSt
       return null;
     }
     tell(['refused', 'failed'].includes(String(result['outcome'])) ? 'failed' : 'completed', result.fact);
+    if (tool === 'browser.screenshot') {
+      const kept = await keptPictureOf(runner, asked.toolCallId);
+      const facts = { toolCallId: asked.toolCallId, purpose: 'after_action', screenshot: kept };
+      if (kept) tellStep({ stepId: 'tool.screenshot', status: 'completed', ...facts });
+    }
     if (result['outcome'] === 'done') {
       const { url, title, text } = result;
       return { url: url as string | null, title: title as string | null, text: String(text ?? '') };

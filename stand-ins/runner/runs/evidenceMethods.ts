@@ -4,11 +4,22 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { hex } from '../proofs.ts';
-import { Refusal, type Subject } from '../runner.ts';
+import { Refusal, type Runner, type Subject } from '../runner.ts';
 
 interface Kept {
   runId: string;
   evidence: JsonRecord & { localRef: string; sha256: string; bytes: number };
+}
+
+/** The picture of a tool call, which the application keeps a moment after it has shown it. */
+export async function keptPictureOf(runner: Runner, toolCallId: string): Promise<JsonRecord | null> {
+  for (let tries = 0; tries < 60; tries++) {
+    const kept = runner.kept<Kept[]>('evidence', []).get();
+    const found = kept.find(({ evidence }) => evidence['toolCallId'] === toolCallId);
+    if (found) return found.evidence;
+    await new Promise(resolve => setTimeout(resolve, 50));
+  }
+  return null;
 }
 
 export const evidenceMethods: Subject = runner => {
