@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
-import { decide, openBrowser, say, signIn, wholeAnswer } from './testing/person.ts';
+import { decide, isIn, openBrowser, say, signIn, wholeAnswer } from './testing/person.ts';
 
 test('a person lets VeskBrell work beyond this window, and looks at what it does there', async t => {
   await using desk = await setUpDesk();
@@ -23,6 +23,11 @@ test('a person lets VeskBrell work beyond this window, and looks at what it does
     await say(page, '/website');
     await page.waitForText('Working on museum.example in your browser');
     await wholeAnswer(page);
+    await page.waitForText('May use museum.example in your browser');
+    // It is also there for who comes back to the chat.
+    await page.evaluate(() => location.reload());
+    await page.waitFor(() => document.readyState === 'complete');
+    await isIn(page);
     await page.waitForText('May use museum.example in your browser');
   });
 

@@ -8,7 +8,7 @@ import { ongoingWork } from '../../page/asks.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { route, session } from '../../state/stores.ts';
 import type { Text } from '../../words/useWords.ts';
-import { endGrant, extensionHosts, grantsOf } from './asking.ts';
+import { endGrant, extensionHosts, grantsOf, lending } from './asking.ts';
 import { elsewhereWords } from './elsewhereWords.ts';
 import { OWN_BROWSER } from './kinds.ts';
 
@@ -22,16 +22,14 @@ const shown = new Map<string, readonly string[]>();
 const looks = new Map<string, number>();
 /** The grants that the person ended, and Core did not. */
 const notEnded = new Set<string>();
-let hostsReadAt = Number.NEGATIVE_INFINITY;
-let hasHosts = false;
 
 /** Most people have no such browser: nothing else is asked for them. */
 async function isConnected(): Promise<boolean> {
-  if (performance.now() - hostsReadAt < HOSTS_HOLD_MS) return hasHosts;
-  hostsReadAt = performance.now();
-  const answer = await extensionHosts();
-  hasHosts = !isRefusal(answer) && answer.hosts.some(one => one.tabGrants && one.state !== 'revoked');
-  return hasHosts;
+  if (performance.now() - lending.heardAt >= HOSTS_HOLD_MS) {
+    lending.heardAt = performance.now();
+    await extensionHosts();
+  }
+  return lending.isOn;
 }
 
 function wordsOf({ site, ...grant }: BrowserExtensionTabGrant, runActive: boolean): Text | null {
@@ -85,7 +83,7 @@ api.on('runtime:run', ({ sessionId, runId, run }) => {
   void look(sessionId);
 });
 every(systemClock, LOOK_EVERY_MS, () => {
-  if (!hasHosts || document.visibilityState !== 'visible') return;
+  if (!lending.isOn || document.visibilityState !== 'visible') return;
   // A tab is also closed or taken back while nothing runs.
   const seen = open !== null && shown.get(open)?.length ? [open] : [];
   for (const chat of new Set([...running.values(), ...seen])) void look(chat);
@@ -102,11 +100,12 @@ function lookAtOpened() {
 route.subscribe(lookAtOpened);
 lookAtOpened();
 
-session.onIdentity(() => {
+session.onIdentity(({ phase }) => {
   running.clear();
   shown.clear();
   looks.clear();
   notEnded.clear();
   open = null;
-  [hostsReadAt, hasHosts] = [Number.NEGATIVE_INFINITY, false];
+  Object.assign(lending, { heardAt: Number.NEGATIVE_INFINITY, isOn: false });
+  if (phase === 'signedIn') lookAtOpened();
 });
