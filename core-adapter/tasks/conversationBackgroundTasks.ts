@@ -2,11 +2,7 @@
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import {
   BACKGROUND_AGENT_TASK_ID,
-  BACKGROUND_STEP_KINDS,
-  BACKGROUND_STEP_LIFECYCLES,
-  BACKGROUND_STEP_PHASES,
   BACKGROUND_SUBTASK_ID,
-  BACKGROUND_TASK_KINDS,
   BACKGROUND_TASK_STATES,
   BACKGROUND_TASK_STATUSES,
   BACKGROUND_TASK_TYPE,
@@ -44,7 +40,7 @@ const status = oneOf(BACKGROUND_TASK_STATUSES);
 const cost = record({ spentMicroUsd: microUsd, limitMicroUsd: microUsd, usageUnknownAttempts: count });
 
 const heartbeat = record({
-  phase: oneOf(BACKGROUND_STEP_PHASES),
+  phase: safeCode,
   label: canonical(200),
   elapsedMs: count,
   outputBytes: count,
@@ -52,9 +48,9 @@ const heartbeat = record({
 });
 const step = record({
   stepKey,
-  kind: oneOf(BACKGROUND_STEP_KINDS),
+  kind: safeCode,
   title: canonical(200),
-  lifecycle: oneOf(BACKGROUND_STEP_LIFECYCLES),
+  lifecycle: safeCode,
   attempt: int(1, 9_999),
   progress: orNull(heartbeat),
 });
@@ -74,7 +70,7 @@ const shared = {
 };
 const agentTask = record({
   taskId: like(BACKGROUND_AGENT_TASK_ID),
-  kind: oneOf(BACKGROUND_TASK_KINDS),
+  kind: safeCode,
   spawnedByStepKey: canonical(120),
   ...shared,
   state: oneOf(BACKGROUND_TASK_STATES),

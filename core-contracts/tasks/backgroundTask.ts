@@ -1,20 +1,13 @@
 /** The words of the work that goes on beside a conversation's chat. */
 import { hexId } from '../ids.ts';
-import {
-  ASSISTANT_AGENT_STEP_LIFECYCLES,
-  ASSISTANT_AGENT_TASK_STATES,
-} from '../run-step-facts/agent-task/agentTask.ts';
+import { ASSISTANT_AGENT_TASK_STATES } from '../run-step-facts/agent-task/agentTask.ts';
 
 export const BACKGROUND_TASK_TYPE = 'conversation.background_task.v1';
 export const BACKGROUND_AGENT_TASK_ID = hexId('agent_run');
 export const BACKGROUND_SUBTASK_ID = hexId('stask');
 
-export const BACKGROUND_TASK_KINDS = ['agent_task', 'coding_task', 'research_task', 'browser_task'] as const; // assumed
 export const BACKGROUND_TASK_STATUSES = ['running', 'waiting', 'completed', 'failed'] as const;
 export const BACKGROUND_TASK_STATES = ASSISTANT_AGENT_TASK_STATES;
-export const BACKGROUND_STEP_KINDS = ['plan', 'execute', 'verify', 'summarize', 'reflect'] as const; // assumed
-export const BACKGROUND_STEP_LIFECYCLES = ['pending', ...ASSISTANT_AGENT_STEP_LIFECYCLES] as const; // assumed
-export const BACKGROUND_STEP_PHASES = ['model', 'tool', 'waiting', 'verifying'] as const; // assumed
 
 export const SUBTASK_WAITING_KINDS = ['budget', 'user', 'device', 'parent'] as const; // assumed
 export const SUBTASK_REPORT_KINDS = ['progress', 'question', 'result', 'blocked'] as const; // assumed

@@ -1,6 +1,9 @@
 import { useState } from 'react';
 import type { ContinuousTaskDetail } from '../../core-adapter/tasks/continuousTask.ts';
-import { isActiveContinuousTaskStatus } from '../../core-adapter/tasks/continuousTaskList.ts';
+import {
+  continuousTaskRemainingCount,
+  isActiveContinuousTaskStatus,
+} from '../../core-adapter/tasks/continuousTaskList.ts';
 import { record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
@@ -20,6 +23,8 @@ import './TasksPage.css';
 
 const readRef = record({ taskId: text(200) });
 const SHOWN = 20;
+/** A round without news is no reason to worry yet. */
+const STUCK_AFTER_ROUNDS = 2;
 
 /** What a goal asks for, how far it is, and what the person can do about it. */
 export default function GoalView({ of }: ViewProps) {
@@ -39,7 +44,7 @@ function Goal({ detail: { task, iterations, interjections } }: { detail: Continu
   const t = useWords(goalWords);
   const say = useText();
   const language = useLanguage();
-  const { taskId, goal, criteria, budget, status } = task;
+  const { taskId, goal, criteria, budget, status, iteration: rounds } = task;
   const [isAll, setAll] = useState(false);
   const controlling = useAction(goals.control);
   const isGoing = isActiveContinuousTaskStatus(status);
@@ -49,12 +54,18 @@ function Goal({ detail: { task, iterations, interjections } }: { detail: Continu
     onClick: () => void controlling.run(taskId, action, key),
   });
   const cost = t.spent(dollars(budget.spentMicroUsd, language), dollars(budget.limitMicroUsd, language));
+  const criteriaMet = criteria.items.filter(one => one.status === 'met').length;
+  const left = continuousTaskRemainingCount({ criteriaMet, criteriaTotal: criteria.items.length });
+  const facts = [
+    say(stateOf(task)),
+    isGoing && left > 0 && t.left(left),
+    isGoing && rounds.unchangedStreak >= STUCK_AFTER_ROUNDS && t.unchanged(rounds.unchangedStreak),
+    cost,
+  ];
   return (
     <>
       <p className="TaskView-text">{goal.text}</p>
-      <p className="TaskView-state">
-        {say(stateOf(task))} · {cost}
-      </p>
+      <p className="TaskView-state">{facts.filter(Boolean).join(' · ')}</p>
       {isGoing && (
         <div className="TaskView-actions">
           {status === 'paused' ? (

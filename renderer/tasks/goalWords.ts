@@ -26,6 +26,14 @@ export const goalWords = {
   budget_declined: { zh: '预算用完后已停止', en: 'stopped when the budget was used up' },
 
   doneWhen: { zh: '怎样才算完成', en: 'Done when' },
+  left: {
+    zh: (count: number) => `还有 ${count} 项未达成`,
+    en: (count: number) => `${count} still to be met`,
+  },
+  unchanged: {
+    zh: (rounds: number) => `最近 ${rounds} 轮没有进展`,
+    en: (rounds: number) => `nothing new for ${rounds} rounds`,
+  },
   rounds: { zh: '进展', en: 'What was done' },
   round: { zh: (round: number) => `第 ${round} 轮`, en: (round: number) => `Round ${round}` },
   showAll: { zh: '显示全部', en: 'Show all' },

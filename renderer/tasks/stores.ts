@@ -82,6 +82,7 @@ api.on('notifications:activate', ({ id, conversationId }) => {
 
 export const subtasks = createSubtasks({
   ...{ api, now: ongoingWork },
+  isNewest: (chat, runId) => chats.of(chat).messages.findLast(one => one.runId)?.runId === runId,
   notStopped: (chat, { taskId, title }) => say(chat, `not-stopped:${taskId}`, tasksWords.notStopped, title),
   goals: items => void import('./goalStores.ts').then(({ goals }) => goals.listed(items)),
 });

@@ -18,10 +18,11 @@ function opened() {
   const core = openSubtasks({ records: openRecords(undefined), clock, runs: { of: () => [run] } });
   let refusal: { success: false; status: number; payload?: unknown } | null = null;
   const asked: string[] = [];
+  let earlier: object[] = [];
   const { api, emit } = createFakeApi({
     'core:backgroundTasksList'(id) {
       asked.push(id);
-      const tasks = core.in(id, 'u').map(toldSubtask);
+      const tasks: object[] = [...core.in(id, 'u').map(toldSubtask), ...earlier];
       return refusal ?? { success: true, payload: { ok: true, conversationId: id, tasks } };
     },
     'orchestrator:request'(path, { method = 'GET', body } = {}) {
@@ -34,16 +35,22 @@ function opened() {
     },
   });
   const lines = new Map<string, OngoingWork>();
+  let newest = 'run-2';
   const notStopped: string[] = [];
   const subtasks = createSubtasks({
     ...{ api, clock },
     now: { put: one => void lines.set(one.id, one), drop: id => void lines.delete(id) },
+    isNewest: (_, runId) => runId === newest,
     notStopped: (_, task) => notStopped.push(task.title),
     goals: () => {},
   });
   const words = () => [...lines.values()].map(one => (typeof one.words === 'string' ? one.words : one.words.en));
   return {
     ...{ clock, core, subtasks, lines, words, notStopped, asked, emit },
+    earlier(tasks: object[], runInSight = 'run-2') {
+      earlier = tasks;
+      newest = runInSight;
+    },
     say: () => core.said.put('1', { conversationId: 'c', clientMessageId: 'm', text: 'and boots', at: at() }),
     refuse: (status: number, payload?: unknown) => {
       refusal = { success: false, status, payload };
@@ -100,4 +107,33 @@ test('what goes on beside chats that nobody has opened is found, and each chat i
   subtasks.reset();
   await late;
   assert.deepEqual(asked, ['quiet', 'c', 'a'], 'nobody asks for who has left');
+});
+
+test('a task of an earlier answer is told of until it ends, and not beside its own answer', async () => {
+  const { clock, subtasks, lines, words, earlier } = opened();
+  const at = new Date(0).toISOString();
+  const task = {
+    ...{ type: 'conversation.background_task.v1', kind: 'agent_task', taskId: `agent_run_${'a'.repeat(32)}` },
+    ...{ parentRunId: 'run-1', conversationId: 'c', spawnedByStepKey: 'agent', status: 'running', state: 'active' },
+    ...{ waitingFor: null, title: 'Sort the photos', location: 'cloud', startedAt: at, updatedAt: at, endedAt: null },
+    ...{ terminalCode: null, cost: { spentMicroUsd: 0, limitMicroUsd: 0, usageUnknownAttempts: 0 } },
+    currentStep: {
+      ...{ stepKey: 'execute.2', kind: 'execute', title: 'Look for doubles', lifecycle: 'running', attempt: 1 },
+      progress: null,
+    },
+    progress: { completedSteps: 1, plannedExecuteSteps: 4, toolCallCount: 9 },
+  };
+  earlier([task]);
+  subtasks.view('c');
+  await settle();
+  assert.equal(words().at(-1), 'Sort the photos · Look for doubles');
+  assert.deepEqual([...lines.values()].at(-1)?.progress, [1, 4]);
+  earlier([task], 'run-1');
+  await clock.advance(10_000);
+  assert.ok(!words().some(one => one.startsWith('Sort')));
+  earlier([task]);
+  await clock.advance(10_000);
+  earlier([{ ...task, status: 'completed', state: 'succeeded', endedAt: at }]);
+  await clock.advance(10_000);
+  assert.ok(!words().some(one => one.startsWith('Sort')));
 });

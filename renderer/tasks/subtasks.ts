@@ -1,4 +1,7 @@
-/** The subtasks that work beside a chat: each is a line on its field until it is done, whatever the person looks at. */
+/**
+ * What works beside a chat: its subtasks, and tasks of earlier answers. Each is a line on the chat's field until it is done,
+ * whatever the person looks at.
+ */
 import {
   type AssistantSubtaskDetail,
   type AssistantSubtaskScopeRow,
@@ -27,9 +30,13 @@ const SOON_MS = 300;
 const SUBTASK = 'subtask';
 
 type Subtask = Extract<ConversationBackgroundTask, { subagent: unknown }>;
+type EarlierTask = Exclude<ConversationBackgroundTask, Subtask>;
+const isSubtask = (task: ConversationBackgroundTask): task is Subtask => 'subagent' in task;
 
 export interface SubtasksOptions {
-  api: Pick<WindowApi, 'on' | 'core'>;
+  api: Pick<WindowApi, 'on' | 'core' | 'run'>;
+  /** The newest answer of a chat stands above its field, with all that its run does. */
+  isNewest(chat: string, runId: string): boolean;
   now: { put(now: OngoingWork): void; drop(id: string): void };
   notStopped(chat: string, task: Subtask): void;
   /** Goals that go on beside the same chat, as Core sent them. */
@@ -48,11 +55,12 @@ function stateOf({ subagent }: Subtask, changes: readonly AssistantSubtaskScopeR
 
 interface Followed {
   going: readonly Subtask[];
+  earlier: readonly string[];
   turn: number;
   cancel: Cancel | null;
 }
 
-export function createSubtasks({ api, now, notStopped, goals, clock = systemClock }: SubtasksOptions) {
+export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = systemClock }: SubtasksOptions) {
   /** `read`: the chats of which Core has told. */
   const store = createStore<{ going: readonly Subtask[]; read: ReadonlySet<string> }>({ going: [], read: new Set() });
   /** The open chat, and others whose subtasks go on. */
@@ -64,7 +72,7 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
   let session = 0;
 
   function followed(chat: string): Followed {
-    const held = chats.get(chat) ?? { going: [], turn: 0, cancel: null };
+    const held = chats.get(chat) ?? { going: [], earlier: [], turn: 0, cancel: null };
     chats.set(chat, held);
     return held;
   }
@@ -77,6 +85,7 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
     const held = followed(chat);
     held.cancel?.();
     show(chat, held, []);
+    showEarlier(chat, held, []);
     chats.delete(chat);
   }
 
@@ -120,6 +129,25 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
     }
   }
 
+  function showEarlier(chat: string, held: Followed, tasks: readonly EarlierTask[]) {
+    const ids = tasks.map(({ taskId }) => `task:${taskId}`);
+    for (const id of held.earlier) if (!ids.includes(id)) now.drop(id);
+    held.earlier = ids;
+    for (const { taskId, title, parentRunId: runId, currentStep, waitingFor, progress } of tasks) {
+      const { completedSteps: done, plannedExecuteSteps: planned } = progress;
+      const doing = currentStep?.progress?.label ?? currentStep?.title;
+      const { zh, en } = subtaskWords.waitsForYou;
+      now.put({
+        ...{ id: `task:${taskId}`, chat, view: ['task', { taskId, runId, chat, title }] },
+        words: waitingFor
+          ? { zh: `${title} · ${zh}`, en: `${title} · ${en}` }
+          : [title, doing].filter(Boolean).join(' · '),
+        ...(planned && { progress: [Math.min(done, planned), planned] as const }),
+        stop: () => void ask(api.run.cancel(runId, 'user_stop')).then(() => lookAfter(chat, SOON_MS)),
+      });
+    }
+  }
+
   async function look(chat: string): Promise<void> {
     if (!isOffered) return;
     const held = followed(chat);
@@ -135,23 +163,28 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
       isOffered = !isMissing || coreErrorCode(answer.payload) !== null;
       // A conversation that Core doesn't know yet, or no longer, has none.
       if (isMissing) leave(chat);
-      else if (held.going.length > 0) again();
+      else if (held.going.length + held.earlier.length > 0) again();
       return;
     }
     const { tasks, continuousItems } = read;
     if (continuousItems.length > 0) goals(continuousItems);
-    const going = tasks.filter(
-      (task): task is Subtask => 'subagent' in task && (task.status === 'running' || task.status === 'waiting'),
-    );
+    const active = tasks.filter(({ status }) => status === 'running' || status === 'waiting');
+    const going = active.filter(isSubtask);
+    const ofRuns = active.filter((task): task is EarlierTask => !isSubtask(task));
     const changed = going.filter(({ taskId, subagent }) => details.get(taskId)?.revision !== subagent.revision);
     await Promise.all(changed.map(({ taskId }) => readDetail(taskId)));
     if (isOutdated()) return;
     store.set(before => ({ ...before, read: new Set(before.read).add(chat) }));
     show(chat, held, going);
+    showEarlier(
+      chat,
+      held,
+      ofRuns.filter(({ parentRunId }) => !isNewest(chat, parentRunId)),
+    );
     const hasGoal = continuousItems.some(
       one => isRecord(one) && isActiveContinuousTaskStatus(own(one, 'continuousStatus')),
     );
-    if (going.length > 0 || (hasGoal && chat === open)) again();
+    if (active.length > 0 || (hasGoal && chat === open)) again();
     else if (chat !== open) leave(chat);
   }
 
@@ -162,7 +195,9 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
     /** The person looks at another chat, or at none. */
     view(next: string | null) {
       open = next;
-      for (const [chat, { going }] of chats) if (chat !== next && going.length === 0) leave(chat);
+      for (const [chat, { going, earlier }] of chats) {
+        if (chat !== next && going.length + earlier.length === 0) leave(chat);
+      }
       if (next !== null) void look(next);
     },
     /** Also beside chats that nobody has opened here: Core lists by chat, so they are asked one after the other. */

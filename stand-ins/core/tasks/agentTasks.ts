@@ -3,6 +3,7 @@ import {
   ASSISTANT_AGENT_TASK_PROJECTION_TYPE,
   type AssistantAgentStepLifecycle,
 } from '../../../core-contracts/run-step-facts/agent-task/agentTask.ts';
+import { BACKGROUND_TASK_TYPE } from '../../../core-contracts/tasks/backgroundTask.ts';
 import type { CONTINUOUS_TASK_CONTROL_ACTIONS } from '../../../core-contracts/tasks/continuousTask.ts';
 import { agentTaskRoutes } from '../../../core-contracts/tasks/routes.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
@@ -31,7 +32,7 @@ const LIFECYCLES: Readonly<Record<string, AssistantAgentStepLifecycle>> = {
 const record = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 
 /** The task of a run; null when it has none. */
-function taskOf({ run, events }: Run) {
+function taskOf({ run, asked, events }: Run) {
   const facts = events.filter(one => own(one.payload, 'phase') === 'agent' && own(one.payload, 'taskId'));
   const first = facts[0];
   if (!first) return null;
@@ -76,6 +77,7 @@ function taskOf({ run, events }: Run) {
     isConnector,
     steps: [...steps.values()],
     startedAt: first.createdAt,
+    title: asked.userText.trim().slice(0, 400),
     run,
   };
 }
@@ -103,6 +105,25 @@ const projection = (task: Task) => ({
     ...(task.state === 'awaiting_confirmation' && task.isConnector && { toolCalls: [connectorCall(task)] }),
   },
 });
+
+/** As it stands beside the chat while it goes on. */
+function toldBeside({ taskId, state, steps, startedAt, title: goal, run }: Task): JsonRecord {
+  const { stepKey, title, lifecycle, attempt = 1 } = steps.at(-1) ?? {};
+  const waitsForBudget = state === 'awaiting_budget_confirmation';
+  return {
+    ...{ type: BACKGROUND_TASK_TYPE, kind: 'agent_task', taskId, parentRunId: run.runId, state },
+    ...{ conversationId: run.conversationId, spawnedByStepKey: 'agent', title: goal },
+    status: state === 'active' ? 'running' : 'waiting',
+    waitingFor: state === 'active' ? null : waitsForBudget ? 'budget_confirmation' : 'user_confirmation',
+    ...{ location: 'cloud', startedAt, updatedAt: run.updatedAt, endedAt: null, terminalCode: null },
+    currentStep: stepKey ? { stepKey, kind: 'execute', title, lifecycle, attempt, progress: null } : null,
+    progress: {
+      completedSteps: steps.filter(one => one['lifecycle'] === 'succeeded').length,
+      ...{ plannedExecuteSteps: null, toolCallCount: steps.length },
+    },
+    cost: { spentMicroUsd: 0, limitMicroUsd: 0, usageUnknownAttempts: 0 },
+  };
+}
 
 /** The list of tasks doesn't carry this kind of question. */
 const connectorCall = ({ toolCallId, steps }: Task) => ({
@@ -202,7 +223,9 @@ export function agentTaskHandlers(core: Core) {
       const { conversationId } = values;
       if (!conversations.get(conversationId, account.userId)) return notFound('conversation');
       const told = subtasks.in(conversationId, account.userId).map(toldSubtask);
-      return ok({ conversationId, tasks: [...goals.in(conversationId, account.userId), ...told] });
+      const ofRuns = tasksOf(account.userId).filter(one => one.run.conversationId === conversationId && !isEnded(one));
+      const tasks = [...goals.in(conversationId, account.userId), ...told, ...ofRuns.map(toldBeside)];
+      return ok({ conversationId, tasks });
     },
     continuousTask({ account, values }) {
       const found = goals.get(values.continuousTaskId, account.userId);
