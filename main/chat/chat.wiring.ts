@@ -1,3 +1,4 @@
+import { installAssistantRunDiagnosticsSink } from '../../core-adapter/fact-forms/assistantRunDiagnostics.ts';
 import { windowActivityOf } from '../device-node/polling/idlePollPolicy.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
@@ -7,6 +8,9 @@ import { type ChatOptions, openChat } from './chat.ts';
 import { chatHandlers } from './chatHandlers.ts';
 
 export function openDesktopChat(hub: Omit<ChatOptions, 'bases' | 'fetchJson' | 'windowHidden' | 'log'>) {
+  const runStream = logger.of('run-stream');
+  // What this build could not read of a run. Each kind is told once.
+  installAssistantRunDiagnosticsSink(({ code, ...about }) => runStream.info(code, about));
   const chat = openChat({
     ...hub,
     bases: CORE_REQUEST_BASES,
