@@ -61,6 +61,10 @@ export function Routines() {
 /** How a run of Core ends that brought nothing. */
 const NOT_DONE: ReadonlySet<string> = new Set(['failed', 'error', 'timed_out', 'cancelled']); // assumed
 
+/** Core tells a schedule in words where it has some, and else repeats its name. */
+const isInWords = ({ humanSummary, cronExpression }: Routine['schedule']) =>
+  !/^\w*$/.test(humanSummary) && humanSummary !== cronExpression;
+
 interface RowProps {
   routine: Routine;
   onEdit(): void;
@@ -85,7 +89,10 @@ function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
   };
   const [next, last] = [shown(nextRunAt), shown(lastRunAt)];
   const lastWords = NOT_DONE.has(lastRunStatus ?? '') ? t.lastNotDone : t.last;
-  const when = [t[recurrence], day, timeOfDay ?? cronExpression].filter(Boolean).join(', ');
+  const when =
+    recurrence === 'custom_cron' && isInWords(schedule)
+      ? schedule.humanSummary
+      : [t[recurrence], day, timeOfDay ?? cronExpression].filter(Boolean).join(', ');
   async function remove() {
     const isSure = await api.dialog.confirmChoice({
       message: t.sureToDelete(name),
