@@ -1,11 +1,9 @@
-import { useEffect } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { CheckIcon, CloseIcon, DeviceIcon } from '../design/icons.tsx';
 import { Menu, MenuItem, MenuSeparator } from '../design/Menu.tsx';
-import { chatPlaces, lookForPlaces, showAllPlaces, showPlace } from '../page/chatPlaces.ts';
+import { chatPlaces, showAllPlaces, showPlace } from '../page/chatPlaces.ts';
 import type { ChatGroup } from '../state/conversations.ts';
 import { useStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 
@@ -22,10 +20,8 @@ function useNameOfPlace() {
 export function PlaceChoice() {
   const t = useWords(frameWords);
   const nameOf = useNameOfPlace();
-  const identity = useStore(session, held => held.identity);
   const groups = useStore(chatPlaces, held => held.groups);
   const shown = useStore(chatPlaces, held => held.shown?.placement ?? null);
-  useEffect(() => void (identity !== null && lookForPlaces()), [identity]);
   if (groups.length === 0) return null;
   const mark = (isShown: boolean) => (isShown ? { icon: CheckIcon } : {});
   return (

@@ -56,8 +56,9 @@ export function WebFound({ query }: { query: string }) {
       />
       <FoundRows
         title={t.picturesOnWeb}
-        rows={pictures.map(({ title, imageUrl, sourceUrl }) => ({
-          ...{ key: imageUrl, title, about: hostOf(sourceUrl ?? imageUrl) },
+        rows={pictures.map(({ title, imageUrl, sourceUrl, width, height }) => ({
+          ...{ key: imageUrl, title },
+          about: hostOf(sourceUrl ?? imageUrl) + (width && height ? ` · ${width} × ${height}` : ''),
           open: openBeside(imageUrl),
         }))}
       />

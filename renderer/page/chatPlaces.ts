@@ -1,4 +1,5 @@
 /** The list may show the chats of one place alone: those in the service, or those of one of the account's computers. */
+import { sameJson } from '../../shared/json.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import type { ChatGroup } from '../state/conversations.ts';
 import { createStore } from '../state/createStore.ts';
@@ -24,21 +25,24 @@ interface ChatPlaces {
 const NONE: ChatPlaces = { groups: [], here: null, shown: null };
 export const chatPlaces = createStore<ChatPlaces>(NONE);
 
+const DEVICE = 'device:';
+
 export async function lookForPlaces(): Promise<void> {
   const { identity } = session.get();
   const groups = await conversations.readPlaces();
-  if (isRefusal(groups) || groups.length < 2) return;
-  const status = await ask(api.localRunner.getStatus());
-  const nodeId = isRefusal(status) ? null : status.device?.nodeId;
+  if (isRefusal(groups)) return;
+  const areSeveral = groups.length > 1;
+  const status = areSeveral ? await ask(api.localRunner.getStatus()) : null;
+  const nodeId = !status || isRefusal(status) ? null : status.device?.nodeId;
   if (identity !== session.get().identity) return;
-  chatPlaces.set(held => ({ ...held, groups, here: nodeId ? DEVICE + nodeId : null }));
+  const found = { groups: areSeveral ? groups : [], here: nodeId ? DEVICE + nodeId : null };
+  chatPlaces.set(held => (sameJson(found, { groups: held.groups, here: held.here }) ? held : { ...held, ...found }));
 }
-
-const DEVICE = 'device:';
 
 /** The nodes of the account's computers that keep chats, without this one. */
 export const otherComputers = (): string[] => {
   const { groups, here } = chatPlaces.get();
+  if (here === null) return [];
   const others = groups.filter(({ placement }) => placement.startsWith(DEVICE) && placement !== here);
   return others.map(({ placement }) => placement.slice(DEVICE.length));
 };
@@ -80,8 +84,7 @@ export async function showOlderOfPlace(): Promise<{ success: false } | null> {
 
 conversations.subscribe(() => {
   const { shown } = chatPlaces.get();
-  const isNew = conversations.get().list?.some(({ id }) => !known.has(id));
-  if (shown?.ids && isNew) void read(shown, null);
+  if (shown?.ids && conversations.get().list?.some(({ id }) => !known.has(id))) void read(shown, null);
 });
 session.onIdentity(() => {
   turn++;

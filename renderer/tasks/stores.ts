@@ -1,10 +1,11 @@
 /** What comes from elsewhere, bound to the window's own stores. */
 import { chats, sending } from '../chat/state/stores.ts';
 import { asks, ongoingWork } from '../page/asks.ts';
-import { chatPlaces, otherComputers } from '../page/chatPlaces.ts';
+import { chatPlaces, lookForPlaces, otherComputers } from '../page/chatPlaces.ts';
 import { api, ask } from '../state/bridge.ts';
 import { conversations, route, session } from '../state/stores.ts';
 import { createCrossChatAsks } from './crossChatAsks.ts';
+import { keepLooking } from './lookAgain.ts';
 import { createPhoneMessages } from './phoneMessages.ts';
 import { createQueuedElsewhere } from './queuedElsewhere.ts';
 import { readThread } from './remoteThreads.ts';
@@ -20,6 +21,7 @@ const messages = createPhoneMessages({
   reload: id => void (chats.get().has(id) && chats.load(id)),
 });
 const queuedElsewhere = createQueuedElsewhere({ api, now: ongoingWork, others: otherComputers });
+keepLooking(lookForPlaces);
 // Which computers there are is known only after the first chat was opened.
 chatPlaces.subscribe(() => void queuedElsewhere.look());
 api.on('deviceQueue:summary', summary => void messages.showWaiting(summary));
