@@ -24,6 +24,6 @@ export function decodeHtmlEntities(text: unknown): string {
 }
 
 export const stripSearchResultHtml = (markup: string): string =>
-  decodeHtmlEntities(markup.replace(/<[^<>]*>/g, ''))
+  decodeHtmlEntities(markup.replace(/<br\b[^<>]*>|&nbsp;/gi, ' ').replace(/<[^<>]*>/g, ''))
     .replace(/\s+/g, ' ')
     .trim();

@@ -154,8 +154,8 @@ test('text and addresses come out of foreign markup as they were meant', () => {
     "<b> AAA 😀 &#99999999; '",
   );
   assert.equal(parseDuckDuckGoHtmlResults('<a class="result__a" href="/x">never closed', SITE).length, 0);
-  const untitled = '<a class="result__a" href="/x"></a><a class="result__snippet">Words</a>';
-  assert.equal(parseDuckDuckGoHtmlResults(untitled, SITE)[0]?.title, 'Words');
+  const untitled = '<a class="result__a" href="/x"></a><a class="result__snippet">W<b>or</b>ds<br>1&nbsp;&lt; 2</a>';
+  assert.equal(parseDuckDuckGoHtmlResults(untitled, SITE)[0]?.title, 'Words 1 < 2');
   const images = [' HTTPS://A.test/B.png ', 'https://localhost/a.png', 'ftp://a.test/b', 'https://'].map(
     normalizeImageUrl,
   );
