@@ -33,10 +33,11 @@ async function carryOver(chat: string): Promise<Refusal | null> {
     asks.drop(id);
     return null;
   };
+  const isOffered = made.status !== 404;
   asks.put({
-    ...{ id, chat, since: Date.now(), question: chatWords.notCarriedOver },
+    ...{ id, chat, since: Date.now(), question: isOffered ? chatWords.notCarriedOver : chatWords.noCarryOver },
     choices: [
-      { verb: commonWords.retry, kind: 'primary', run: () => carryOver(chat) },
+      ...(isOffered ? [{ verb: commonWords.retry, kind: 'primary' as const, run: () => carryOver(chat) }] : []),
       { verb: commonWords.dismiss, run: drop },
     ],
   });

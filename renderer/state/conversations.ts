@@ -383,7 +383,11 @@ export function createConversations(options: ConversationsOptions) {
       const answer = await ask(api.sessionPlacement.request('carry.over', { conversationId, language }));
       if (by !== identity) return null;
       const made = 'ok' in answer && answer.ok ? readConversation(answer.data)?.conversation : undefined;
-      if (!made) return { success: false };
+      if (!made) {
+        // It may have been made all the same, when only the answer was lost.
+        void load();
+        return { success: false, ...(answer.status && { status: answer.status }) };
+      }
       keep(made);
       return made;
     },

@@ -298,6 +298,7 @@ export const chatWords = {
   },
   onlyItsText: { zh: '只读了文字，没有看图片', en: 'Only its text was read, not its pictures' },
   carryOver: { zh: '在新对话中继续', en: 'Carry on in a new chat' },
+  noCarryOver: { zh: '这个对话无法在新对话中继续。', en: 'This chat can’t be carried on in a new one.' },
   notCarriedOver: { zh: '没能开始新的对话，请再试一次。', en: 'The new chat couldn’t be started. Please try again.' },
   nothingNewFor: { zh: (time: string) => `已有 ${time} 没有进展`, en: (time: string) => `Nothing new for ${time}` },
   toSettings: { zh: '在设置中更改', en: 'Change this in the settings' },
