@@ -91,13 +91,23 @@ const FOUND_PAGES = [
 ];
 
 const HERE = `device_node_${'a'.repeat(32)}`;
+const STUDIO = `device_node_${'b'.repeat(32)}`;
 const places = (): FakeAnswers => ({
+  'deviceQueue:list': conversationId => ({
+    ok: true,
+    items: [
+      {
+        ...{ queueId: 'sq_1', conversationId, nodeId: STUDIO, state: 'queued', userText: 'Sort the new photos, too' },
+        ...{ attachments: [], clientMessageId: null, originSurface: 'ios', createdAt: null },
+      },
+    ],
+  }),
   'localRunner:getStatus': () => ({ device: { nodeId: HERE } }) as never,
   'sessionPlacement:request': operation => {
     const groups = [
       { placement: 'cloud' },
       { placement: `device:${HERE}` },
-      { placement: `device:device_node_${'b'.repeat(32)}`, name: 'Studio Mac' },
+      { placement: `device:${STUDIO}`, name: 'Studio Mac' },
     ];
     const conversations = ['c1', 'c6', 'c9'].map(conversationId => ({ conversationId }));
     const data = operation === 'groups.get' ? { groups } : { conversations, nextCursor: 'c9' };
@@ -149,6 +159,13 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
     kept: open,
     answers: places,
     steps: [{ click: '.Sidebar-search > .IconButton' }, { press: 'End' }, { press: 'Enter' }],
+  },
+  'frame-chat-gone': {
+    kept: open,
+    answers: () => ({
+      'conversation:loadMessages': () => ({ success: false, error: 'There is no such conversation.' }),
+      'conversation:get': () => null,
+    }),
   },
   'frame-search-none': { steps: [{ click: '.Sidebar-search > input' }, { type: 'xyz' }] },
   'frame-empty': { answers: () => ({ 'conversation:list': () => [] }) },
