@@ -39,7 +39,10 @@ export interface ChatMessage extends StableChatMessage {
 }
 
 /** Why a message is back in the composer. */
-export type SendProblem = Pick<ChatSendAnswer, 'error' | 'errorCode' | 'quotaRefusal' | 'unsettled'>;
+export type SendProblem = Pick<
+  ChatSendAnswer,
+  'error' | 'errorCode' | 'quotaRefusal' | 'unsettled' | 'attachment' | 'markdownChunk'
+>;
 
 export interface Chat {
   readonly messages: readonly ChatMessage[];

@@ -47,6 +47,14 @@ export const chatWords = {
     zh: (reason: string) => `消息没有发出：${reason}`,
     en: (reason: string) => `Your message wasn’t sent: ${reason}`,
   },
+  messageTooLong: {
+    zh: '消息太长，没有发出。请缩短它，或把内容作为文件添加。',
+    en: 'Your message is too long and wasn’t sent. Shorten it, or add the text as a file.',
+  },
+  fileNotTaken: {
+    zh: (name: string, reason: string) => `消息没有发出：“${name}”没有被接受。${reason}`,
+    en: (name: string, reason: string) => `Your message wasn’t sent: “${name}” wasn’t accepted. ${reason}`.trim(),
+  },
   notSure: {
     zh: '不确定消息是否送达。如果已经送达，会自动停止。文字还在输入框里。',
     en: 'It isn’t clear whether your message arrived. If it did, it will be stopped. Your text is back in the field below.',

@@ -146,10 +146,14 @@ export function createSending(options: SendingOptions) {
       conversations.touch(place);
       return true;
     }
-    const { error, errorCode, quotaRefusal, unsettled, preflightFailed } = sent;
-    if (preflightFailed) refused = { id, text };
+    const { error, errorCode, quotaRefusal, unsettled, attachment, markdownChunk } = sent;
+    if (sent.preflightFailed) refused = { id, text };
     const isExplained = ASKED_FOR.has(errorCode);
-    failed(place, id, isExplained ? null : ({ error, errorCode, quotaRefusal, unsettled } as SendProblem));
+    failed(
+      place,
+      id,
+      isExplained ? null : ({ error, errorCode, quotaRefusal, unsettled, attachment, markdownChunk } as SendProblem),
+    );
     return unsettled === true;
   }
 

@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { wordsIn } from '../../words/useWords.ts';
+import { chatWords } from '../state/chatWords.ts';
+import type { Speech } from '../state/lines.ts';
+import { problemWords } from './problemWords.ts';
+
+const speech: Speech = { t: wordsIn(chatWords, 'en'), language: 'en' };
+
+test('a message that is back says which file was refused, and that a text was too long', () => {
+  const failed = { errorCode: 'attachment_failed', error: 'The file is too large.' };
+  for (const [problem, words] of [
+    [failed, 'Your message wasn’t sent: The file is too large.'],
+    [
+      { ...failed, attachment: { name: 'notes.txt', code: 'assistant_attachment_too_large' } },
+      'Your message wasn’t sent: “notes.txt” wasn’t accepted. The file is too large.',
+    ],
+    [
+      { ...failed, markdownChunk: { code: 'assistant_attachment_too_large', chunks: 5 } },
+      'Your message is too long and wasn’t sent. Shorten it, or add the text as a file.',
+    ],
+  ] as const) {
+    assert.equal(problemWords(problem, speech), words);
+  }
+});

@@ -1,0 +1,42 @@
+import {
+  type AssistantRunQuotaRefusal,
+  assistantRunQuotaResumeAt,
+} from '../../../core-adapter/account/quotaRefusal.ts';
+import { sentences } from '../../words/sentences.ts';
+import type { SendProblem } from '../state/chatState.ts';
+import { errorWords } from '../state/errorWords.ts';
+import type { Speech } from '../state/lines.ts';
+
+const OFFLINE: ReadonlySet<unknown> = new Set(['core_unreachable', 'conversation_ended', 'assistant_run_unreadable']);
+
+function quotaWords(refusal: AssistantRunQuotaRefusal, speech: Speech): string {
+  const { t, language } = speech;
+  const { code, exhausted } = refusal;
+  const isWeek = exhausted === 'week' || code === 'credit_week_exhausted';
+  const what = code === 'plan_tier_required' ? t.quotaTier : isWeek ? t.quotaWeek : t.quotaWindow;
+  const at = assistantRunQuotaResumeAt(refusal);
+  if (!at) return what;
+  const isSoon = Date.parse(at) - Date.now() < 20 * 3_600_000;
+  const when = new Date(at).toLocaleString(language, {
+    ...(!isSoon && { weekday: 'long' }),
+    hour: 'numeric',
+    minute: '2-digit',
+  });
+  return sentences([what, t.quotaAgain(when)], speech);
+}
+
+/** Why a message is back in the field. */
+export function problemWords(problem: SendProblem, speech: Speech): string {
+  const { error, errorCode, unsettled, quotaRefusal, markdownChunk, attachment } = problem;
+  const { t, language } = speech;
+  if (quotaRefusal !== undefined) return quotaWords(quotaRefusal as AssistantRunQuotaRefusal, speech);
+  // It went in parts, of which the person knows nothing.
+  if (markdownChunk) return t.messageTooLong;
+  if (errorCode === 'not_stopped') return t.notStopped;
+  if (errorCode === 'auth_required') return t.signInAgain;
+  if (unsettled) return t.notSure;
+  if (OFFLINE.has(errorCode)) return t.notSentOffline;
+  const why = errorWords({ code: attachment?.code ?? errorCode, message: error }, language);
+  if (attachment?.name) return t.fileNotTaken(attachment.name, why ?? '');
+  return why ? t.notSentBecause(why) : t.notSent;
+}
