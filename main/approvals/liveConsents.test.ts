@@ -35,6 +35,7 @@ test('a question is told while its run goes on, and answered once', async () => 
   consents.observeRunEvent('c', event);
   assert.deepEqual([...streams.keys()], ['/api/live-surface/stream?conversationId=c']);
   say({ requiresConsent: false });
+  say({ guidanceId: undefined });
   assert.equal(told.length, 0);
   say({});
   assert.deepEqual(told.at(-1)?.question, { words: 'Look', kinds: ['camera'], since: 0 });
@@ -63,20 +64,35 @@ test('a question has one answer, wherever it was given', async () => {
 });
 
 test('what is risky needs the box of the system, and Core has the last word', async () => {
-  const risky = { consentKinds: ['high_risk_automation'] };
-  const cases: [Parameters<typeof setUp>[0], boolean, string | undefined][] = [
-    [{ confirmed: true }, true, 'granted'],
-    [{ confirmed: false }, true, 'denied'],
-    [{ confirmed: null }, false, undefined],
-    [{ data: { decision: { decision: 'payment_blocked', reason: 'No payments' } } }, false, 'granted'],
+  const automation = { consentKinds: ['high_risk_automation'] };
+  const blocked = { decision: 'payment_blocked', blocked: false, reason: 'No payments' };
+  const cases: [object, Parameters<typeof setUp>[0], boolean, string | undefined][] = [
+    [automation, { confirmed: true }, true, 'granted'],
+    [automation, { confirmed: false }, true, 'denied'],
+    [{ riskLevel: 'critical' }, { confirmed: false }, true, 'denied'],
+    [automation, { confirmed: null }, false, undefined],
+    [automation, { data: { decision: blocked } }, false, 'granted'],
   ];
-  for (const [options, isDone, decision] of cases) {
+  for (const [risky, options, isDone, decision] of cases) {
     const { consents, sent, say } = setUp(options);
     consents.observeRunEvent('c', event);
     say(risky);
     assert.equal((await consents.decide('g', true)).success, isDone, JSON.stringify(options));
     assert.equal((sent[0] as { decision?: string }[] | undefined)?.[2]?.decision, decision, JSON.stringify(options));
   }
+});
+
+test('a yes counts for what was asked when it was given', async () => {
+  const { consents, sent, told, say } = setUp();
+  consents.observeRunEvent('c', event);
+  say({ eventId: '1', consentKinds: ['high_risk_automation'] });
+  const answer = consents.decide('g', true);
+  say({ eventId: '2', message: 'Pay', consentKinds: ['high_risk_automation'] });
+  assert.deepEqual([await answer, sent.length], [{ success: false, code: 'live_consent_changed' }, 0]);
+  assert.equal(told.at(-1)?.question?.words, 'Pay');
+  const late = consents.decide('g', false);
+  say({ eventId: '3', message: 'Look' });
+  assert.deepEqual([await late, sent.length, consents.waiting().length], [{ success: true }, 1, 1]);
 });
 
 test('where Core has no live sessions, nobody asks again', () => {

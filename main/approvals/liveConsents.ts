@@ -6,7 +6,8 @@ import {
   buildVeskPermissionDecisionPayload,
   normalizeVeskUsePermissionDecisionRecord,
 } from '../../core-contracts/approvals/permissionRecords.ts';
-import { normalizeVeskLiveGuidanceEvent } from '../../core-contracts/domains/live-session/records.ts';
+import { PASS_DECISION_KINDS } from '../../core-contracts/domains/policy/veskUse.ts';
+import { firstUsable, words } from '../../shared/reading/loose.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import type { LiveConsentNews } from '../../window-contract/requests/permissions.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
@@ -17,12 +18,14 @@ import type { RoutePort } from '../shared/core-requests/routeBridge.ts';
 const SETTLED: readonly string[] = ['succeeded', 'failed', 'blocked', 'cancelled'];
 /** Somebody else has answered, or nobody waits for it any more. */
 const OVER: readonly number[] = [404, 409, 410];
+const HIGH_RISKS: readonly string[] = ['high', 'critical'];
 const ANSWERED_KEPT = 200;
 
+/** Readers make up an id where there is none: nobody could be answered by that. */
+const sentId = firstUsable('guidanceId id', words);
+const sentEventId = firstUsable('eventId', words);
 const guidanceIdOf = (message: unknown) =>
-  isRecord(message) && own(message, 'type') === 'vesk_live_preview.guidance_event'
-    ? normalizeVeskLiveGuidanceEvent(message).guidanceId
-    : '';
+  isRecord(message) && own(message, 'type') === 'vesk_live_preview.guidance_event' ? sentId(message) : undefined;
 
 export interface LiveConsentsOptions {
   follow: FollowStream;
@@ -39,8 +42,10 @@ interface Followed {
 type Decided = { success: true } | Refusal;
 interface Asked {
   news: LiveConsentNews;
-  eventId: unknown;
+  eventId: string | undefined;
   isHighRisk: boolean;
+  /** What a yes would allow: the same guidance may come to ask for something else. */
+  subject: string;
   /** Whoever answers again meanwhile gets the outcome of the first answer. */
   deciding?: Promise<Decided>;
 }
@@ -50,7 +55,7 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
   const asked = new Map<string, Asked>();
   /** A line that was lost and comes back tells all again. */
   const answered = new Set<string>();
-  const keyOf = (guidanceId: string, eventId: unknown) => JSON.stringify([guidanceId, eventId ?? null]);
+  const keyOf = (guidanceId: string, eventId: string | undefined) => JSON.stringify([guidanceId, eventId ?? null]);
   function noteAnswered(key: string) {
     answered.add(key);
     if (answered.size > ANSWERED_KEPT) answered.delete(answered.values().next().value!);
@@ -66,18 +71,23 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
   };
 
   function hear(chat: string, message: unknown) {
+    const guidanceId = guidanceIdOf(message);
+    if (guidanceId === undefined) return;
     const event = normalizeVeskPermissionGuidanceEvent(message);
     // The same guidance that asks for nothing any more was answered elsewhere.
-    if (!event) return drop(guidanceIdOf(message));
-    const { guidanceId, status, message: words = '', consentKinds, riskLevel, highRiskGate, occurredAt } = event;
+    if (!event) return drop(guidanceId);
+    const { status, message: text = '', consentKinds, riskLevel, highRiskGate, occurredAt } = event;
     if (SETTLED.includes(status)) return drop(guidanceId);
-    const eventId = isRecord(message) ? own(message, 'eventId') : null;
+    const eventId = isRecord(message) ? sentEventId(message) : undefined;
     if (answered.has(keyOf(guidanceId, eventId))) return;
-    const isHighRisk = Boolean(highRiskGate) || riskLevel === 'high' || consentKinds.includes('high_risk_automation');
+    const isHighRisk =
+      Boolean(highRiskGate) || HIGH_RISKS.includes(riskLevel) || consentKinds.includes('high_risk_automation');
     const since = Date.parse(occurredAt ?? '') || 0;
-    const news = { guidanceId, chat, question: { words, kinds: consentKinds, since } };
-    const { deciding } = asked.get(guidanceId) ?? {};
-    asked.set(guidanceId, { news, eventId, isHighRisk, ...(deciding && { deciding }) });
+    const news = { guidanceId, chat, question: { words: text, kinds: consentKinds, since } };
+    const subject = JSON.stringify([text, consentKinds, isHighRisk]);
+    const held = asked.get(guidanceId);
+    const deciding = held?.subject === subject ? held.deciding : undefined;
+    asked.set(guidanceId, { news, eventId, isHighRisk, subject, ...(deciding && { deciding }) });
     tell(news);
   }
 
@@ -92,12 +102,14 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
 
   async function answer(
     guidanceId: string,
-    { news, eventId, isHighRisk }: Asked,
+    { news, eventId, isHighRisk, subject }: Asked,
     isAllowed: boolean,
   ): Promise<Decided> {
+    const isStillAsked = () => asked.get(guidanceId)?.subject === subject;
     const confirmed = isAllowed && isHighRisk ? await confirmHighRisk(news.question?.words ?? '') : isAllowed;
     if (confirmed === null) return { success: false, code: 'native_confirmation_unavailable' };
     if (!asked.has(guidanceId)) return { success: false, code: 'live_consent_over' };
+    if (!isStillAsked()) return { success: false, code: 'live_consent_changed' };
     const decision = confirmed ? 'granted' : 'denied'; // assumed
     const body = buildVeskPermissionDecisionPayload(guidanceId, decision, eventId ?? guidanceId);
     const given = await request('POST', liveConsentRoutes.decide.path(), body);
@@ -110,9 +122,11 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
     const ruled = isRecord(given.data)
       ? normalizeVeskUsePermissionDecisionRecord(own(given.data, 'decision'))
       : undefined;
-    if (confirmed && ruled?.blocked) return { success: false, code: ruled.decision, error: ruled.reason ?? '' };
+    if (confirmed && ruled && !PASS_DECISION_KINDS.has(ruled.decision)) {
+      return { success: false, code: 'live_consent_blocked', error: ruled.reason ?? '' };
+    }
     noteAnswered(keyOf(guidanceId, eventId));
-    drop(guidanceId);
+    if (isStillAsked()) drop(guidanceId);
     return { success: true };
   }
 
@@ -149,10 +163,11 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
     async decide(guidanceId: string, isAllowed: boolean): Promise<Decided> {
       const question = asked.get(guidanceId);
       if (!question) return { success: false, code: 'live_consent_over' };
-      question.deciding ??= answer(guidanceId, question, isAllowed).finally(() => {
-        delete asked.get(guidanceId)?.deciding;
-      });
-      return question.deciding;
+      const deciding = (question.deciding ??= answer(guidanceId, question, isAllowed).finally(() => {
+        const now = asked.get(guidanceId);
+        if (now?.deciding === deciding) delete now.deciding;
+      }));
+      return deciding;
     },
   };
 }

@@ -6,6 +6,8 @@ export const consentWords = {
     zh: '已经不再需要这项许可，你的允许没有生效。',
     en: 'This is not asked any more. Nothing was allowed.',
   },
+  blocked: { zh: '服务不允许这样做，什么都没有执行。', en: 'The service doesn’t allow this. Nothing was done.' },
+  changed: { zh: '现在问的是另一件事，请再看一下。', en: 'It asks for something else now. Please look again.' },
   close: { zh: '关闭', en: 'Close' },
   camera: { zh: '摄像头', en: 'the camera' },
   screen: { zh: '屏幕', en: 'the screen' },

@@ -1,7 +1,10 @@
 /** What a live session asks for: it waits on the message field of its chat. */
 import type { LiveConsentNews } from '../../window-contract/requests/permissions.ts';
 import { asks } from '../page/asks.ts';
-import { api, ask, isRefusal } from '../state/bridge.ts';
+import { saidInWords } from '../page/saidByCore.ts';
+import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { settings } from '../state/stores.ts';
+import { type Text, textIn } from '../words/useWords.ts';
 import { consentWords } from './consentWords.ts';
 
 type Question = NonNullable<LiveConsentNews['question']>;
@@ -24,13 +27,24 @@ function tellLate(id: string, chat: string) {
   asks.put({ id, chat, since: Date.now(), question: consentWords.late, isWhole: true, choices });
 }
 
+const REFUSALS = new Map<string | undefined, Text>([
+  ['live_consent_blocked', consentWords.blocked],
+  ['live_consent_changed', consentWords.changed],
+]);
+
+function inWords(refusal: Refusal): Refusal {
+  const { language } = settings.get();
+  const known = REFUSALS.get(refusal.code);
+  return known && !saidInWords(refusal, language) ? { ...refusal, error: textIn(known, language) } : refusal;
+}
+
 function take({ guidanceId, chat, question }: LiveConsentNews) {
   const id = `consent:${guidanceId}`;
   if (!question) return asks.drop(id);
   const decide = (isAllowed: boolean) => async () => {
     const answer = await ask(api.liveConsent.decide(guidanceId, isAllowed));
     const isLate = isRefusal(answer) && answer.code === 'live_consent_over';
-    if (isRefusal(answer) && !isLate) return answer;
+    if (isRefusal(answer) && !isLate) return inWords(answer);
     if (isLate && isAllowed) tellLate(id, chat);
     else asks.drop(id);
     return null;
