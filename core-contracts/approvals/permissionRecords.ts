@@ -88,8 +88,10 @@ export const normalizeVeskUsePermissionDecision = filledRecord((value): VeskUseP
 
 const short = (value: unknown, max: number) => cut(words(value) ?? '', max);
 const kindSent = firstGiven('decision kind status', value => short(value, 80));
-const ruleId = firstUsable('ruleId', words);
-const expiresAt = firstUsable('expiresAt', words);
+/** Zero and false say as little as nothing does. */
+const said = (value: unknown) => (value ? words(value) : undefined);
+const ruleId = firstUsable('ruleId', said);
+const expiresAt = firstUsable('expiresAt', said);
 const harmlessMetadata = pinnedMetadata({ sensitiveBodyIncluded: false, rawContentIncluded: false });
 
 /** The short form of a received decision, which carries neither a gate nor any content; absent without a decision. */
@@ -98,7 +100,7 @@ export function normalizeVeskUsePermissionDecisionRecord(value: unknown) {
   if (!decided || !isFilled(value) || kindSent(value) === '') return undefined;
   const { decision, allowed, browserAssistAllowed, desktopLocalAllowed, confirmationRequired, blocked } = decided;
   return compact({
-    type: short(own(value, 'type'), 80) || 'vesk_use.permission_decision.v1',
+    type: short(said(own(value, 'type')), 80) || 'vesk_use.permission_decision.v1',
     decision,
     surface: decided.surface ?? (short(own(recordOf(own(value, 'metadata')), 'surface'), 80) || undefined),
     allowed,
@@ -106,7 +108,7 @@ export function normalizeVeskUsePermissionDecisionRecord(value: unknown) {
     desktopLocalAllowed,
     confirmationRequired,
     blocked,
-    source: short(own(value, 'source'), 80) || 'vesk_core_contract',
+    source: short(said(own(value, 'source')), 80) || 'vesk_core_contract',
     reason: short(decided.reason, 280) || undefined,
     ruleId: short(ruleId(value), 120) || undefined,
     expiresAt: short(expiresAt(value), 80) || undefined,

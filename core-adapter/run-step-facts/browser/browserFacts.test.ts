@@ -26,6 +26,7 @@ test('a browser action reads whole or not at all', () => {
   const readable: object[] = [
     {},
     { url: null, tabRef: null },
+    { url: 'http://[::1]:5173/cart' },
     // An old page's apostrophe, in the name of its button.
     { label: 'Click Sam\u0092s shop' },
     { point, targetRef: 'e12', category: 'payment', confirmed: true, confirmedBy: 'judge' },
@@ -73,6 +74,7 @@ test('the outcome is told in words that no page can bend', () => {
     [{ confirmed: true, confirmedBy: 'full_access' }, 'Ran under full access'],
     [{ ...granted, url: 'HTTPS://10.0.0.7:8443/cart' }, `${grant} · 10.0.0.7`],
     [{ ...granted, url: null }, grant],
+    [{ ...granted, url: 'http://[::1]:5173/cart' }, `${grant} · [::1]`],
     [{ ...granted, url: 'https://Medium.com/@bank.example/x' }, `${grant} · medium.com`],
     [{ ...granted, url: 'https://evil.example\\@bank.example/' }, `${grant} · evil.example`],
     [{ ...granted, url: 'https://bank.example@evil.example/' }, `${grant} · evil.example`],

@@ -42,7 +42,7 @@ const REFUSALS = new Map<string | undefined, Bilingual>(
 );
 
 // A page must not be able to name another site: a user part ends before the path, and "\" opens the path as "/" does.
-const HOST = /^https?:\/\/(?:[^/\\?#]*@)?([^/\\?#:\s]+)/i;
+const HOST = /^https?:\/\/(?:[^/\\?#]*@)?(\[[\da-f:.]+\]|[^/\\?#:\s]+)/i;
 
 const joined = ({ zh, en }: Bilingual, more: Bilingual | undefined): Bilingual =>
   more ? { zh: `${zh} · ${more.zh}`, en: `${en} · ${more.en}` } : { zh, en };

@@ -93,5 +93,6 @@ export const IN_APP_BROWSER_TAB_ID = /^[A-Za-z0-9_.:-]{1,128}$/; // assumed
 /** An element of the latest snapshot of a page. */
 export const IN_APP_BROWSER_TARGET_REF = /^e\d{1,9}$/; // assumed
 /** Scheme, host, port and path; a query, a fragment or a user name never gets into a fact. */
-export const IN_APP_BROWSER_FACT_URL = /^https?:\/\/[^\s/\\?#@:]+(?::\d{1,5})?(?:\/[^\s\\?#]*)?$/i; // assumed
+export const IN_APP_BROWSER_FACT_URL =
+  /^https?:\/\/(?:[^\s/\\?#@:[\]]+|\[[\da-f:.]+\])(?::\d{1,5})?(?:\/[^\s\\?#]*)?$/i; // assumed
 export const IN_APP_BROWSER_REASON_CODE = /^[a-z0-9_]{1,64}$/;
