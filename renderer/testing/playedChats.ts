@@ -27,6 +27,7 @@ import type { Answer, Script, Steps } from '../../stand-ins/core/runs/script.ts'
 import { research, task } from '../../stand-ins/core/runs/taskScripts.ts';
 import { updateScript } from '../../stand-ins/core/runs/updateScript.ts';
 import type { Language } from '../state/settings.ts';
+import { browsedPages } from './browsedPages.ts';
 import type { FakeAnswers, FakeApi } from './fakeApi.ts';
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
@@ -43,7 +44,16 @@ const SCRIPTS: Readonly<Record<string, Script>> = {
     project,
     search,
   },
-  ...{ kernel, update: updateScript, memory, research, task, website, components: componentsWith({}) },
+  ...{
+    browsed: browsedPages,
+    kernel,
+    update: updateScript,
+    memory,
+    research,
+    task,
+    website,
+    components: componentsWith({}),
+  },
 };
 const PAGE = 50;
 const DAY = 86_400_000;

@@ -1,6 +1,6 @@
 /** What a call of the agent kernel found on a device, or what it lacks to work there. */
 import type { AssistantRunKernelToolCall } from '../../../core-adapter/run-step-facts/kernel/kernelToolCalls.ts';
-import { type LineDetail, type Speech, textDetail } from '../state/lines.ts';
+import { type LineDetail, type Speech, siteOf, textDetail } from '../state/lines.ts';
 
 const told = (...words: (string | null | undefined | false)[]) => textDetail(words.filter(Boolean).join(' · '));
 
@@ -36,9 +36,16 @@ function whereAllowed({ refusal }: AssistantRunKernelToolCall, { t }: Speech): L
   return [{ type: 'settings', tab: SETTINGS_PAGES.has(page) ? page : 'permissions', text: t.toSettings }];
 }
 
+/** What the call worked on in the end, unless its title says so. */
+function place({ actualTarget: target, displayTitle }: AssistantRunKernelToolCall, { language }: Speech): LineDetail[] {
+  if (target?.kind === 'browser' && target.url) return [{ type: 'link', href: target.url, text: siteOf(target.url) }];
+  return target?.kind === 'file' && !displayTitle?.[language].includes(target.path) ? textDetail(target.path) : [];
+}
+
 export function callFacts(call: AssistantRunKernelToolCall, speech: Speech): LineDetail[] {
   const { remoteControlOffer } = call;
   return [
+    ...place(call, speech),
     ...connections(call, speech),
     ...programs(call, speech),
     ...whereAllowed(call, speech),

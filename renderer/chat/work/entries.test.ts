@@ -140,6 +140,40 @@ test('a kernel run tells what a device lacks, its newest list, and which pages l
   assert.deepEqual(details(pages), ['example.com/members']);
 });
 
+test('an action that was only passed on does not count as done', async () => {
+  const { live } = await played('/kernel opens');
+  const answer = (await fake.api.assistantRun.getKernelToolCalls(live.runId)).payload;
+  const entries = workEntries(live, '', speech, readAssistantRunKernelReadPlane(answer)).slice(-3);
+  assert.deepEqual(entries.map(told), [
+    'Open the timetable | done',
+    'Open the map | The result isn’t certain | cancelled',
+    'Open the tickets | failed',
+  ]);
+  const [{ view } = {}] = entries;
+  const page = { type: 'link', href: 'https://example.com/timetable', text: 'example.com/timetable' };
+  assert.deepEqual(view?.type === 'line' && view.details, [page]);
+});
+
+test('a line says how an action in the browser ended, and no mark says more', async () => {
+  const { live } = await played('/browsed');
+  const lines = workEntries(live, '', speech).map(told);
+  assert.deepEqual(lines, [
+    'Open the shop | shop.example/cart | done',
+    'Order | Confirmed once · Payment | done',
+    "Save the cart | Ran under this task's grant · shop.example | done",
+    'Write into the field | You enter the card details on the page | cancelled',
+    'Open the account | Your turn · the page asks you to sign in | cancelled',
+    'Publish the review | You declined · Send or publish | cancelled',
+    'Open the router | Blocked: this address is not allowed | failed',
+    'Next page | Failed | failed',
+    'Next page | Blocked: you are using this tab | failed',
+    'Pay | cancelled',
+  ]);
+  const asking = { ...live, run: { ...live.run!, events: live.run!.events, pending: true } };
+  const newest = workEntries(asking, '', speech).map(told).at(-1);
+  assert.equal(newest, 'Pay | Waiting for your confirmation · Payment | waiting');
+});
+
 test('what the automatic mode refused says why, and where a connector can be allowed', async () => {
   const { live, reply } = await played('/kernel auto');
   const answer = (await fake.api.assistantRun.getKernelToolCalls(live.runId)).payload;

@@ -6,8 +6,12 @@ import {
   type RunTimelineStatus,
 } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
+import type { AssistantRunBrowserActionFact } from '../../../core-adapter/run-step-facts/browser/browserFacts.ts';
 import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
-import { summarizeAssistantRunToolSteps } from '../../../core-adapter/run-step-facts/toolActivity.ts';
+import {
+  type AssistantRunToolActivity,
+  summarizeAssistantRunToolSteps,
+} from '../../../core-adapter/run-step-facts/toolActivity.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { commentariesIn } from '../state/commentaries.ts';
 import { type ChatWords, type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
@@ -31,6 +35,23 @@ const TOOL_STATUSES = {
   failed: 'failed',
 } as const;
 
+/** What the assistant did not do in its browser, although its call came to an end. */
+const BROWSER_STATUSES: Partial<Record<AssistantRunBrowserActionFact['outcome'], RunTimelineStatus>> = {
+  ...{ refused: 'failed', failed: 'failed', unavailable: 'failed' },
+  ...{ declined: 'cancelled', sensitive_field: 'cancelled', user_takeover: 'cancelled' },
+};
+const LEFT_TO_PERSON: readonly unknown[] = ['sensitive_field', 'user_takeover'];
+
+/** `isNewest` while the run goes on and has called nothing since. */
+function statusOf(tool: AssistantRunToolActivity, isOver: boolean, isNewest: boolean): RunTimelineStatus {
+  const { status, settled, command, browserAction } = tool;
+  if (!settled) return isOver ? 'cancelled' : TOOL_STATUSES[status];
+  // The tool did its part, and the tests that it ran failed all the same.
+  if (command?.exitCode || command?.timedOut) return 'failed';
+  if (isNewest && LEFT_TO_PERSON.includes(browserAction?.outcome)) return 'waiting';
+  return (browserAction && BROWSER_STATUSES[browserAction.outcome]) ?? TOOL_STATUSES[status];
+}
+
 function toolEntries(events: Events, runId: string, isOver: boolean, speech: Speech): WorkEntry[] {
   const places = new Map<unknown, number>();
   for (const { seq, payload } of events) {
@@ -38,18 +59,13 @@ function toolEntries(events: Events, runId: string, isOver: boolean, speech: Spe
     if (call !== undefined && !places.has(call)) places.set(call, seq);
   }
   let lastPage: string | null = null;
-  return summarizeAssistantRunToolSteps(runId, events).map(tool => {
-    const { exitCode, timedOut } = tool.command ?? {};
-    // The tool did its part, and the tests that it ran failed all the same.
-    const isBad = tool.status === 'completed' && (Boolean(exitCode) || timedOut === true);
-    const status: RunTimelineStatus =
-      isOver && !tool.settled ? 'cancelled' : isBad ? 'failed' : TOOL_STATUSES[tool.status];
-    const view = toolLine(tool, speech, lastPage);
+  return summarizeAssistantRunToolSteps(runId, events).map((tool, at, all) => {
+    const view = toolLine(tool, speech, { lastPage, isOver });
     lastPage = tool.browserAction?.url ?? lastPage;
     return workEntry({
       key: tool.toolCallId,
       kind: tool.kind === 'command' || tool.kind === 'file' ? tool.kind : 'observe',
-      status,
+      status: statusOf(tool, isOver, !isOver && at === all.length - 1),
       seq: places.get(tool.toolCallId) ?? null,
       startedAtMs: tool.startedAt,
       endedAtMs: tool.settled ? tool.updatedAt : null,

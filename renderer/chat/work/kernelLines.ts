@@ -1,5 +1,6 @@
 /** Lines for a run of the agent kernel, made of its records: no event tells of its calls. */
 
+import { actionResultStateRank } from '../../../core-adapter/artifacts/workTargetV1.ts';
 import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
 import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
 import { assistantRunKernelRefusalTemplateKey } from '../../../core-adapter/run-step-facts/kernel/kernelRefusals.ts';
@@ -33,6 +34,14 @@ const STATUSES: Readonly<Record<NonNullable<AssistantRunKernelToolCall['resultOu
   refused: 'cancelled',
   cancelled: 'cancelled',
 };
+
+/** Null while nobody knows how it went: a tool may only have passed its action on. */
+function statusOf({ resultOutcome, resultState }: AssistantRunKernelToolCall): RunTimelineStatus | null {
+  if (resultOutcome !== 'ok' || !resultState) return resultOutcome && STATUSES[resultOutcome];
+  if (resultState === 'failed') return 'failed';
+  if (resultState === 'refused') return 'cancelled';
+  return actionResultStateRank(resultState) >= actionResultStateRank('opened') ? 'done' : null;
+}
 
 /** Null for a call that the automatic mode did not refuse. */
 function autoRefusal(call: AssistantRunKernelToolCall, { t, language }: Speech): LineDetail[] | null {
@@ -148,12 +157,15 @@ export function kernelEntries(plane: AssistantRunKernelReadPlane | null, reply: 
     if (isOlderList(call)) return [];
     const todo = call === list?.call ? list.todo : null;
     const { toolCallId, toolName, resultOutcome, displayTitle, resultSummary, createdAtMs } = call;
+    const status = statusOf(call);
+    const end = status === 'cancelled' && resultOutcome !== 'cancelled' ? t.notRun : undefined;
+    const isUncertain = status === null && resultOutcome !== null;
     const icon = toolName.startsWith('web.') ? 'web' : assistantRunToolKind(`tool.${toolName}`);
     return workEntry({
       ...placeOf(call),
       key: toolCallId,
       kind: icon === 'command' || icon === 'file' ? icon : 'observe',
-      status: resultOutcome ? STATUSES[resultOutcome] : terminal ? 'cancelled' : 'running',
+      status: status ?? (terminal ? 'cancelled' : 'running'),
       startedAtMs: createdAtMs,
       view: {
         type: 'line',
@@ -161,7 +173,7 @@ export function kernelEntries(plane: AssistantRunKernelReadPlane | null, reply: 
         title: todo ? t.todoList : (displayTitle?.[language] ?? t[TOOL_TITLES[icon]]),
         about: todo
           ? t.doneOf(todo.completed, todo.total)
-          : (resultSummary?.[language] ?? (resultOutcome === 'refused' ? t.notRun : undefined)),
+          : [resultSummary?.[language] ?? end, isUncertain && t.goalOpen].filter(Boolean).join(' · ') || undefined,
         details: todo
           ? todo.items.flatMap(item => textDetail(`${TODO_MARKS[item.status]} ${item.text}`))
           : detailsOf(call, speech),

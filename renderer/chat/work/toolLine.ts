@@ -73,19 +73,19 @@ function pictureDetails({ web, device }: AssistantRunToolActivity): LineDetail[]
 }
 
 /** What Core says of how it went, where that is more than that it worked. */
-function outcomeDetails(tool: AssistantRunToolActivity, { t, language }: Speech): LineDetail[] {
-  const { browserAction = null, dataPolicy = null, previewProbe, reasonCode, resultCode, approval, status } = tool;
+function outcomeDetails(tool: AssistantRunToolActivity, { t, language }: Speech, isAsked: boolean): LineDetail[] {
+  const { browserAction, dataPolicy = null, previewProbe, reasonCode, resultCode, approval, status } = tool;
   const { screenshot } = tool;
   const texts = [
-    assistantRunBrowserActionOutcomeText(browserAction),
     assistantRunToolDataPolicyText(dataPolicy),
     previewProbe && appPreviewProbeText(previewProbe),
     appPreviewFailureText(reasonCode),
     screenshot?.reason === reasonCode ? null : appPreviewFailureText(screenshot?.reason),
     status === 'failed' ? appControlErrorText(resultCode) : null,
   ].flatMap(words => textDetail(words?.[language]));
-  const confirm = status === 'awaiting_confirmation' && approval ? t.confirmOn(approval.deviceName) : null;
-  const known = texts.length > 0 || tool.command || tool.publicDetail;
+  const confirm = isAsked && approval ? t.confirmOn(approval.deviceName) : null;
+  const known =
+    texts.length > 0 || tool.command || tool.publicDetail || (browserAction && browserAction.outcome !== 'done');
   const allowed = tool.device?.autoApproved ? t.allowedItself : null;
   return [
     ...texts,
@@ -107,7 +107,14 @@ function feedbackDetails({ feedback }: AssistantRunToolActivity, t: ChatWords): 
   });
 }
 
-export function toolLine(tool: AssistantRunToolActivity, speech: Speech, lastPage: string | null = null): Line {
+export interface ToolLinePlace {
+  /** Where the browser was before. */
+  lastPage: string | null;
+  /** Nobody waits for an answer of the person any more. */
+  isOver: boolean;
+}
+
+export function toolLine(tool: AssistantRunToolActivity, speech: Speech, { lastPage, isOver }: ToolLinePlace): Line {
   const { t, language } = speech;
   const { publicTitle, publicDetail, kind, stepId, file, target, readEvidence } = tool;
   const title =
@@ -117,7 +124,10 @@ export function toolLine(tool: AssistantRunToolActivity, speech: Speech, lastPag
   const isNamed = told && (title.includes(told) || (site && told.startsWith(site) && title.includes(site)));
   const subject = isNamed ? undefined : told;
   const errors = tool.feedback?.files.reduce((sum, file) => sum + file.errors, 0) ?? 0;
-  const about = errors > 0 ? [subject, t.errors(errors)].filter(Boolean).join(' · ') : subject;
+  const isAsked = tool.status === 'awaiting_confirmation' && !isOver;
+  const action = tool.browserAction?.outcome === 'confirmation_required' && !isAsked ? null : tool.browserAction;
+  const outcome = assistantRunBrowserActionOutcomeText(action ?? null)?.[language];
+  const about = [subject, outcome, errors > 0 && t.errors(errors)].filter(Boolean).join(' · ') || undefined;
   const path = target && target.kind !== 'url' ? target.label : publicDetail;
   const hasLines = file && (file.addedLines !== null || file.removedLines !== null);
   const range = readEvidence?.range;
@@ -136,7 +146,7 @@ export function toolLine(tool: AssistantRunToolActivity, speech: Speech, lastPag
         : []),
       ...textDetail(range && t.lines(range.from, range.to)),
       ...feedbackDetails(tool, t),
-      ...outcomeDetails(tool, speech),
+      ...outcomeDetails(tool, speech, isAsked),
     ],
   };
 }

@@ -1,6 +1,7 @@
 /**
- * A run of the agent kernel, with `auto` in the automatic mode, with `lacks` on a device that lacks much, and with `pages`
- * one that only the person can help on. No event tells of its tool calls: they stand in the records of the run.
+ * A run of the agent kernel, with `auto` in the automatic mode, with `lacks` on a device that lacks much, with `pages` one
+ * that only the person can help on, and with `opens` one that doesn't always learn how far it got. No event tells of its
+ * tool calls: they stand in the records of the run.
  */
 import {
   ASSISTANT_RUN_WEB_CRAWL_CHOICES,
@@ -82,14 +83,43 @@ function* stoppedAtPages(turn: Turn): Steps {
   );
 }
 
+/** What it opens it only passes on, and hears how far that got. */
+function* passingOn(turn: Turn): Steps {
+  const url = 'https://example.com/timetable';
+  const page = { kind: 'browser', plane: 'desktop_in_app', url };
+  const results: [tool: string, title: Words, result: JsonRecord][] = [
+    [
+      'browser.navigate',
+      { en: 'Open the timetable', zh: '打开时刻表' },
+      { actionResult: { intent: 'open', state: 'rendered', actualTarget: page, executionSite: 'desktop' } },
+    ],
+    [
+      'desktop.open_app',
+      { en: 'Open the map', zh: '打开地图' },
+      { actionResult: { intent: 'open', state: 'dispatched', executionSite: 'desktop' } },
+    ],
+    ['desktop.open_file', { en: 'Open the tickets', zh: '打开车票' }, { resultState: 'failed' }],
+  ];
+  for (const [tool, title, result] of results) yield* call(turn, tool, { title, arguments: {}, result });
+  yield* reply(
+    turn.chinese
+      ? '时刻表已打开。地图是否打开还不确定，车票没能打开。'
+      : 'The timetable is open. I can’t tell whether the map is, and the tickets did not open.',
+  );
+}
+
+const VARIANTS: Readonly<Record<string, (turn: Turn) => Steps>> = {
+  lacks: lacking,
+  pages: stoppedAtPages,
+  opens: passingOn,
+};
+
 export const kernel: Script = function* (turn) {
   const say = (en: string, zh: string) => (turn.chinese ? zh : en);
-  if (/\b(lacks|pages)\b/.test(turn.text)) {
-    yield* opening(turn, KERNEL);
-    return yield* /\blacks\b/.test(turn.text) ? lacking(turn) : stoppedAtPages(turn);
-  }
   const path = 'src/sum.ts';
   yield* opening(turn, KERNEL);
+  const [variant] = /\b(?:lacks|pages|opens)\b/.exec(turn.text) ?? [];
+  if (variant) return yield* VARIANTS[variant]!(turn);
   yield* lead(turn, say('I read the function and run its tests.', '我先读一下这个函数，再运行测试。'), 2);
   yield* call(turn, 'project.read_file', {
     title: { en: 'Read src/sum.ts', zh: '读取 src/sum.ts' },

@@ -1,0 +1,64 @@
+/** A run whose browser actions end in every way that there is. */
+import type { JsonRecord } from '../../shared/reading/read.ts';
+import { opening, reply, type Script, step } from '../../stand-ins/core/runs/script.ts';
+
+const SHOP = 'https://shop.example/cart';
+const ENDS: readonly [tool: string, en: string, zh: string, status: string, fact: JsonRecord][] = [
+  ['navigate', 'Open the shop', '打开商店', 'completed', { outcome: 'done' }],
+  [
+    'click',
+    'Order',
+    '下单',
+    'completed',
+    { outcome: 'done', category: 'payment', confirmed: true, confirmedBy: 'user' },
+  ],
+  [
+    'click',
+    'Save the cart',
+    '保存购物车',
+    'completed',
+    { outcome: 'done', category: 'submit_form', confirmed: true, confirmedBy: 'task_site_grant' },
+  ],
+  [
+    'type',
+    'Write into the field',
+    '填写表单',
+    'completed',
+    { outcome: 'sensitive_field', sensitiveField: 'credit_card' },
+  ],
+  [
+    'click',
+    'Open the account',
+    '打开账户',
+    'completed',
+    { outcome: 'user_takeover', userTakeover: { reason: 'sign_in' } },
+  ],
+  ['click', 'Publish the review', '发布评价', 'failed', { outcome: 'declined', category: 'publish' }],
+  ['navigate', 'Open the router', '打开路由器', 'failed', { outcome: 'refused', reasonCode: 'url_policy', url: null }],
+  ['click', 'Next page', '下一页', 'failed', { outcome: 'failed', reasonCode: 'element_gone' }],
+  ['click', 'Next page', '下一页', 'completed', { outcome: 'refused', reasonCode: 'taken_over' }],
+  ['click', 'Pay', '付款', 'awaiting_confirmation', { outcome: 'confirmation_required', category: 'payment' }],
+];
+
+export const browsedPages: Script = function* (turn) {
+  yield* opening(turn);
+  for (const [at, [tool, en, zh, status, fact]] of ENDS.entries()) {
+    const label = turn.chinese ? zh : en;
+    const action = {
+      plane: 'in_app',
+      tool: `browser.${tool}`,
+      kind: tool,
+      tabRef: null,
+      url: SHOP,
+      label,
+      seq: at + 1,
+    };
+    const toolCallId = turn.id('agent_tool_call', at);
+    yield step(`tool.browser.${tool}`, 'tool', 'started', { toolCallId, publicTitle: label });
+    yield step(`tool.browser.${tool}`, 'tool', status, {
+      ...{ toolCallId, publicTitle: label },
+      browserAction: { ...action, ...fact },
+    });
+  }
+  yield* reply(turn.chinese ? '还有一件事需要你来决定。' : 'One thing is left for you to decide.');
+};
