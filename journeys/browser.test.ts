@@ -79,7 +79,6 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   assert.match(await wholeAnswer(page), /9:10 is booked/);
   // Each of its steps stands in the chat.
   await page.waitForText('Writing to the crew');
-  await page.click('.Work button[aria-expanded="false"]');
   await page.waitForText('Confirmed once · Payment');
   // What it saw last stays on this computer, for the person to look at.
   await page.waitFor(() => {

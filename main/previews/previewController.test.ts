@@ -3,7 +3,11 @@ import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import type { WebContentsView } from 'electron';
 import { CORE_RENDERER_ORIGIN } from '../../core-contracts/previews/origins.ts';
-import { DESKTOP_PREVIEW_BOOTSTRAP_PATH, DESKTOP_PREVIEW_REVOKE_PATH } from '../../core-contracts/previews/routes.ts';
+import {
+  DESKTOP_PREVIEW_BOOTSTRAP_PATH,
+  DESKTOP_PREVIEW_LAUNCH_PATH,
+  DESKTOP_PREVIEW_REVOKE_PATH,
+} from '../../core-contracts/previews/routes.ts';
 import { recordingLog } from '../../shared/log.ts';
 import { TestClock } from '../../shared/testClock.ts';
 import type { ViewHost } from '../shared/views/viewHost.ts';
@@ -88,12 +92,12 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
     async signedCoreRequest(_method, path, body) {
       asked.push(path);
       const { artifactId, artifactVersionId } = body as Record<string, string>;
-      await answers[path]?.();
+      const delivered = (await answers[path]?.()) ?? artifactVersionId;
       return {
         launch: {
           ...{ type: 'artifact_preview.device_launch.v1', rendererOrigin: CORE_RENDERER_ORIGIN, grant: 'g' },
           ...{ bootstrapPath: DESKTOP_PREVIEW_BOOTSTRAP_PATH, method: 'POST', embedding: 'deny', deviceNodeId: NODE },
-          binding: { domain: 'assistant', artifactId, artifactVersionId, deliveryId: 'd' },
+          binding: { domain: 'assistant', artifactId, artifactVersionId: delivered, deliveryId: 'd' },
         },
       };
     },
@@ -143,6 +147,16 @@ test('a page comes into the window once it is there, and the next version replac
 
   await open('v3', true);
   assert.deepEqual([inWindow.length, pages[0]!.isLive, controller.state().artifactVersionId], [1, false, 'v3']);
+});
+
+test('an older version that Core shows instead is named', async () => {
+  const { controller, answers, open } = preview();
+  answers[DESKTOP_PREVIEW_LAUNCH_PATH] = async () => 'v1';
+  await open('v2');
+  const { artifactVersionId, deliveredArtifactVersionId } = controller.state();
+  assert.deepEqual([artifactVersionId, deliveredArtifactVersionId], ['v2', 'v1']);
+  await open('v1', true);
+  assert.ok(!('deliveredArtifactVersionId' in controller.state()));
 });
 
 test('only its owner closes it, Core hears of the end, and a late end does not hide what came next', async () => {

@@ -124,6 +124,8 @@ export class DesktopPreviewController {
       if (!this.#isStill(turn)) return this.state();
       const launch = validateLaunch(answer, this.#options.deviceNodeId(), { artifactId });
       this.#knownOrigin = launch.rendererOrigin;
+      const { deliveredArtifactVersionId } = launch;
+      if (deliveredArtifactVersionId !== artifactVersionId) this.#stage.publish({ deliveredArtifactVersionId });
       await this.#openRendered(turn, launch, buildDesktopPreviewBootstrapProofPayload, launch.bootstrapUrl, WHITE);
     } catch (error) {
       this.#refuse(turn, error, 'desktop_preview_launch_failed');

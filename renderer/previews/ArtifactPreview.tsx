@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { previewVersionBehind } from '../../core-adapter/artifacts/previewVersionState.ts';
 import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
-import { api } from '../state/bridge.ts';
+import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { Behind, PointBar } from './PointBar.tsx';
 import { endStandIn, standIn } from './pagesBeingWritten.ts';
@@ -31,6 +31,16 @@ export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; c
   const behind = useStore(previewed, ({ artifactId: of, version }) =>
     of === artifactId && previewVersionBehind(version) ? version!.state : null,
   );
+  const isInstead = useStore(
+    finishedPage.shown,
+    ({ now }) => now?.artifactVersionId === artifactVersionId && now.deliveredArtifactVersionId !== undefined,
+  );
+  const launch = () => {
+    const restoreScroll = scrolledPlace(artifactId);
+    const version = { artifactId, artifactVersionId };
+    return api.preview.desktopLaunch({ ...version, seamless: true, ...(restoreScroll && { restoreScroll }) });
+  };
+  const again = isInstead && status === 'open' ? () => void ask(launch()) : null;
   useEffect(() => previewSaved({ artifactId, artifactVersionId }), [artifactId, artifactVersionId]);
   const isSettled = status !== null && status !== 'launching';
   useEffect(() => {
@@ -45,11 +55,17 @@ export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; c
   return (
     <div className="ArtifactPreview">
       {chat !== null && hasElements ? (
-        <PointBar chat={chat} artifact={artifact} isReady={status === 'open'} behind={behind} />
+        <PointBar
+          chat={chat}
+          artifact={artifact}
+          isReady={status === 'open' && !behind}
+          behind={behind}
+          again={again}
+        />
       ) : (
         behind && (
           <div className="PointBar">
-            <Behind state={behind} />
+            <Behind behind={behind} again={again} />
           </div>
         )
       )}
@@ -58,11 +74,7 @@ export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; c
         view={isStoodIn ? bothViews : finishedPage}
         isIts={state => state.artifactId === artifactId && state.artifactVersionId === artifactVersionId}
         isBefore={state => state.artifactId === artifactId && state.artifactVersionId !== artifactVersionId}
-        launch={() => {
-          const restoreScroll = scrolledPlace(artifactId);
-          const version = { artifactId, artifactVersionId };
-          return api.preview.desktopLaunch({ ...version, seamless: true, ...(restoreScroll && { restoreScroll }) });
-        }}
+        launch={launch}
       />
     </div>
   );

@@ -14,16 +14,27 @@ export interface PointBarProps {
   isReady: boolean;
   /** How it stands with the saved version while one sees an older one. */
   behind: PreviewVersionStateV1['state'] | null;
+  /** Asks for the saved one again, where it doesn't come by itself. */
+  again: (() => void) | null;
 }
 
 /** Says that one sees another version than the saved one. */
-export function Behind({ state }: { state: PointBarProps['behind'] }) {
+export function Behind({ behind, again }: Pick<PointBarProps, 'behind' | 'again'>) {
   const t = useWords(pointingWords);
-  return <span role="status">{state && (state === 'failed' ? t.olderStays : t.older)}</span>;
+  return (
+    <>
+      <span role="status">{behind && (behind === 'failed' ? t.olderStays : t.older)}</span>
+      {behind && again && (
+        <Button size="small" kind="quiet" onClick={again}>
+          {t.lookAgain}
+        </Button>
+      )}
+    </>
+  );
 }
 
 /** Over a preview: the person says what should change by pointing at it. */
-export function PointBar({ chat, artifact, isReady, behind }: PointBarProps) {
+export function PointBar({ chat, artifact, isReady, behind, again }: PointBarProps) {
   const t = useWords(pointingWords);
   const phase = useStore(pointing, held => held.phase);
   const other = useStore(otherSide, held => held[artifact.artifactVersionId] ?? null);
@@ -44,7 +55,7 @@ export function PointBar({ chat, artifact, isReady, behind }: PointBarProps) {
           {other.is === 'before' ? t.before : t.after}
         </Button>
       )}
-      {phase === 'pointing' ? <span role="status">{t.pointing}</span> : <Behind state={behind} />}
+      {phase === 'pointing' ? <span role="status">{t.pointing}</span> : <Behind behind={behind} again={again} />}
     </div>
   );
 }

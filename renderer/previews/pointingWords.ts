@@ -6,6 +6,7 @@ export const pointingWords = {
     zh: '这个版本无法显示，现在显示的是另一个版本。',
     en: 'Another version is shown, since this one can’t be.',
   },
+  lookAgain: { zh: '再看一次', en: 'Look again' },
   before: { zh: '查看修改前', en: 'Show it as it was' },
   after: { zh: '查看修改后', en: 'Show the change' },
   whatChanges: { zh: '要怎么改？', en: 'What should change?' },

@@ -18,7 +18,8 @@ export const previewed = createStore<Previewed>({ artifactId: '', version: null 
 const EVENTS = { open: 'ready', error: 'failed' } as const;
 
 function follow() {
-  const { artifactId, artifactVersionId: versionId, status } = finishedPage.shown.get().now ?? {};
+  const { artifactId, artifactVersionId, deliveredArtifactVersionId, status } = finishedPage.shown.get().now ?? {};
+  const versionId = status === 'open' ? (deliveredArtifactVersionId ?? artifactVersionId) : artifactVersionId;
   previewed.set(held => {
     const { version } = held;
     if (!version || !versionId || artifactId !== held.artifactId) return held;

@@ -1,4 +1,5 @@
 import type { NativeArtifactCommand, SavedResult } from '../../../window-contract/requests/artifactNative.ts';
+import type { DesktopPreviewState } from '../../../window-contract/requests/views/desktopPreviews.ts';
 import type { Language } from '../../state/settings.ts';
 import type { FakeAnswers } from '../fakeApi.ts';
 import { playedChats } from '../playedChats.ts';
@@ -29,6 +30,12 @@ const tell = (command: Partial<NativeArtifactCommand>): Step => ({
   ],
 });
 
+const olderShown: DesktopPreviewState = {
+  ...{ status: 'open', code: null, message: null, reason: null, mode: 'artifact', ...version },
+  ...{ deliveredArtifactVersionId: 'older', projectId: null, runtimeBindingId: null, workspaceGrantId: null },
+  ...{ runId: null, draftId: null, rendererOrigin: null, source: null },
+};
+
 const answers =
   (results: SavedResult[] = []) =>
   (language: Language): FakeAnswers => ({
@@ -53,6 +60,11 @@ export const artifactScenes: Readonly<Record<string, Scene>> = {
     tell({ phase: 'failed', failureCode: 'native_artifact_write_failed', trouble: 'disk_full', saved }),
   ]),
   'artifact-view': chat([{ click: '.ArtifactActions .Button + .Button' }, { wait: 600 }]),
+  /** Core can't show this version yet, and gives the one before it. */
+  'artifact-older': chat([
+    ...[{ click: '.ArtifactActions .Button + .Button' }, { wait: 600 }],
+    { emit: ['preview:desktopState', olderShown] },
+  ]),
   'artifact-results': {
     kept: { 'place.lena': { route: { page: 'place', id: 'projects', at: null }, conversationId: null } },
     answers: answers([saved, result(1, { isThere: false }), ...Array.from({ length: 24 }, (_, at) => result(at + 2))]),

@@ -20,6 +20,8 @@ export interface DesktopPreviewState {
   mode: 'artifact' | 'workspace' | 'draft' | null;
   artifactId: string | null;
   artifactVersionId: string | null;
+  /** The version that one sees instead, as long as Core can't show the one that was asked for. */
+  deliveredArtifactVersionId?: string;
   projectId: string | null;
   runtimeBindingId: string | null;
   workspaceGrantId: string | null;
