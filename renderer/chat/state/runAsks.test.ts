@@ -40,9 +40,15 @@ test('where to sign in is answered once, by whichever device was first', async (
       localizedDetail: null,
       attachmentIds: [],
     };
-    fake.emit('chat:turnLive', { sessionId: 'c', runId, waitingUser: wait } as never);
-    fake.emit('runtime:run', { sessionId: 'c', runId, run: { pending: true, events: [{ seq: 1, payload }] } } as never);
+    const tell = (events: object[]) =>
+      fake.emit('runtime:run', { sessionId: 'c', runId, run: { pending: true, events } } as never);
     const ask = () => shown.get(`run:${runId}`)!;
+    tell([{ seq: 1, payload }]);
+    assert.equal(ask().choices.length, 2, 'whether or not the run says that it waits');
+    tell([{ seq: 2, payload: { ...payload, choice: 'bind_desktop' } }]);
+    assert.equal(shown.size, 0);
+    fake.emit('chat:turnLive', { sessionId: 'c', runId, waitingUser: wait } as never);
+    tell([{ seq: 3, payload }]);
     assert.equal(ask().choices.length, 2);
     assert.equal(await ask().choices[0]!.run(), null);
     const asked = fake.asked.filter(([channel]) => channel === 'core:localRunnerRelayRequest');

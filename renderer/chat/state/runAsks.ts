@@ -31,8 +31,23 @@ function hintOf({ reason }: AssistantRunWaitingUser, isHere: boolean): Text {
 
 const LOGIN_WORDS = { bind_desktop: chatWords.loginHere, continue_in_cloud: chatWords.loginNot };
 
-const bindingCardIn = (events: readonly AssistantRunEvent[]) =>
-  events.flatMap(({ payload }) => readAssistantRunBrowserPlanePayload(payload) ?? []).at(-1)?.bindingCard;
+interface LoginQuestion {
+  card: AssistantRunBrowserBindingCard;
+  words: Text;
+  since: number;
+}
+/** Null once the run has gone on in one browser or the other, and undefined where nothing is said of that. */
+function loginIn(events: readonly AssistantRunEvent[]): LoginQuestion | null | undefined {
+  const planes = events.flatMap(({ createdAt, payload }) => {
+    const plane = readAssistantRunBrowserPlanePayload(payload);
+    return plane ? [{ ...plane, since: Date.parse(createdAt) }] : [];
+  });
+  const { bindingCard: card = null, detail: words, since } = planes.at(-1) ?? {};
+  if (planes.length === 0) return undefined;
+  return card && { card, words: words!, since: since! };
+}
+/** A run that waits for anything else wants that answered first. */
+const LOGIN_WAITS: ReadonlySet<string | undefined> = new Set([undefined, 'browser_takeover', 'desktop_handoff']);
 
 const parseQuestionsIn = (events: readonly AssistantRunEvent[], afterSeq: number) =>
   events.flatMap(({ seq, payload }) =>
@@ -60,7 +75,7 @@ export interface RunAsksOptions {
 interface Waiting {
   conversationId: string;
   wait: AssistantRunWaitingUser | null;
-  card: AssistantRunBrowserBindingCard | null;
+  login: LoginQuestion | null;
   /** Of each document, until it is decided. */
   parse: readonly AssistantRunCloudParseQuestion[];
   /** The browser that it waits for is that of this computer. */
@@ -84,7 +99,7 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
         const state = await ask(api.core.localRunnerRelayRequest(path));
         if (!isRefusal(state) && readBrowserPlaneStateResponse(state.payload)?.choice) {
           const held = runs.get(runId);
-          if (held) show(runId, { conversationId: held.conversationId, card: null });
+          if (held) show(runId, { conversationId: held.conversationId, login: null });
           return null;
         }
         const answer = await ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body: { choice } }));
@@ -128,23 +143,27 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
 
   function show(runId: string, change: Partial<Waiting> & Pick<Waiting, 'conversationId'>) {
     const before = runs.get(runId)?.wait?.reason;
-    const held = { wait: null, card: null, parse: [], isHere: false, ...runs.get(runId), ...change };
+    const held = { wait: null, login: null, parse: [], isHere: false, ...runs.get(runId), ...change };
     runs.set(runId, held);
-    const { conversationId, wait, card, parse, isHere } = held;
+    const { conversationId, wait, parse, isHere } = held;
+    const login = LOGIN_WAITS.has(wait?.reason) ? held.login : null;
     if (wait?.reason === 'browser_takeover' && before !== 'browser_takeover') {
       void browser.handOff(conversationId).then(isHere => {
         if (runs.has(runId)) show(runId, { conversationId, isHere });
       });
     }
     const id = `run:${runId}`;
-    if (!wait) return asks.drop(id);
+    if (!wait) {
+      if (!login) return asks.drop(id);
+      const { card, words: question, since } = login;
+      return asks.put({ id, chat: conversationId, since, question, choices: loginChoices(card) });
+    }
     const asked = wait.localizedDetail;
     const said = saidIn(conversationId, runId);
     const isSaid = asked ? [asked.zh, asked.en].some(words => said.includes(words)) : ANSWERED.has(wait.reason);
     const document = parse.find(({ attachmentId }) => wait.attachmentIds.includes(attachmentId));
     // All are decided: Core goes on in a moment.
     if (wait.reason === 'cloud_parse_consent' && !document && heard.has(runId)) return asks.drop(id);
-    const login = wait.reason === 'browser_takeover' ? card : null;
     asks.put({
       id,
       chat: conversationId,
@@ -153,7 +172,7 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
       isInAnswer: isSaid,
       ...(!login && { about: document ? nobodyReads(document) : hintOf(wait, isHere) }),
       choices: login
-        ? loginChoices(login)
+        ? loginChoices(login.card)
         : document
           ? parseChoices(runId, document)
           : wait.reason === 'browser_takeover' && isHere
@@ -174,8 +193,8 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
       }
       // After a start the wait is told before the words with which the answer asks.
       if (runs.get(runId)?.wait) show(runId, { conversationId: sessionId });
-      const card = bindingCardIn(run.events ?? []);
-      if (card) show(runId, { conversationId: sessionId, card });
+      const login = loginIn(run.events ?? []);
+      if (login !== undefined) show(runId, { conversationId: sessionId, login });
       const asked = parseQuestionsIn(run.events ?? [], heard.get(runId) ?? 0);
       if (asked.length === 0) return;
       heard.set(runId, run.events!.at(-1)!.seq);
