@@ -72,6 +72,7 @@ test('what is risky needs the box of the system, and Core has the last word', as
     [{ riskLevel: 'critical' }, { confirmed: false }, true, 'denied'],
     [automation, { confirmed: null }, false, undefined],
     [automation, { data: { decision: blocked } }, false, 'granted'],
+    [automation, { data: { decision: { guidanceId: 'g', decision: 'granted' } } }, true, 'granted'],
   ];
   for (const [risky, options, isDone, decision] of cases) {
     const { consents, sent, say } = setUp(options);

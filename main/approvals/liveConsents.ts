@@ -100,6 +100,12 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
     dropAllOf(chat);
   }
 
+  /** The question is gone, or another one has come in its place. */
+  const notAsked = (guidanceId: string): Refusal => ({
+    success: false,
+    code: asked.has(guidanceId) ? 'live_consent_changed' : 'live_consent_over',
+  });
+
   async function answer(
     guidanceId: string,
     { news, eventId, isHighRisk, subject }: Asked,
@@ -108,20 +114,19 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
     const isStillAsked = () => asked.get(guidanceId)?.subject === subject;
     const confirmed = isAllowed && isHighRisk ? await confirmHighRisk(news.question?.words ?? '') : isAllowed;
     if (confirmed === null) return { success: false, code: 'native_confirmation_unavailable' };
-    if (!asked.has(guidanceId)) return { success: false, code: 'live_consent_over' };
-    if (!isStillAsked()) return { success: false, code: 'live_consent_changed' };
+    if (!isStillAsked()) return notAsked(guidanceId);
     const decision = confirmed ? 'granted' : 'denied'; // assumed
     const body = buildVeskPermissionDecisionPayload(guidanceId, decision, eventId ?? guidanceId);
     const given = await request('POST', liveConsentRoutes.decide.path(), body);
     if (OVER.includes(given.status)) {
-      drop(guidanceId);
-      return { success: false, code: 'live_consent_over' };
+      if (isStillAsked()) drop(guidanceId);
+      return notAsked(guidanceId);
     }
     if (!given.ok) return { ...relayedAnswer(given), success: false };
-    // Core may know better than the person, and says why.
-    const ruled = isRecord(given.data)
-      ? normalizeVeskUsePermissionDecisionRecord(own(given.data, 'decision'))
-      : undefined;
+    // Core may know better than the person, and says why. It may as well repeat what it was told.
+    const ruling = isRecord(given.data) ? own(given.data, 'decision') : undefined;
+    const isRepeated = isRecord(ruling) && own(ruling, 'decision') === decision;
+    const ruled = isRepeated ? undefined : normalizeVeskUsePermissionDecisionRecord(ruling);
     if (confirmed && ruled && !PASS_DECISION_KINDS.has(ruled.decision)) {
       return { success: false, code: 'live_consent_blocked', error: ruled.reason ?? '' };
     }
@@ -162,7 +167,7 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
     waiting: (): LiveConsentNews[] => [...asked.values()].map(({ news }) => news),
     async decide(guidanceId: string, isAllowed: boolean): Promise<Decided> {
       const question = asked.get(guidanceId);
-      if (!question) return { success: false, code: 'live_consent_over' };
+      if (!question) return notAsked(guidanceId);
       const deciding = (question.deciding ??= answer(guidanceId, question, isAllowed).finally(() => {
         const now = asked.get(guidanceId);
         if (now?.deciding === deciding) delete now.deciding;

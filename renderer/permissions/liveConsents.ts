@@ -43,9 +43,10 @@ function take({ guidanceId, chat, question }: LiveConsentNews) {
   if (!question) return asks.drop(id);
   const decide = (isAllowed: boolean) => async () => {
     const answer = await ask(api.liveConsent.decide(guidanceId, isAllowed));
-    const isLate = isRefusal(answer) && answer.code === 'live_consent_over';
-    if (isRefusal(answer) && !isLate) return inWords(answer);
-    if (isLate && isAllowed) tellLate(id, chat);
+    // The question is taken away by who asked: another one may stand in its place by now.
+    if (!isRefusal(answer)) return null;
+    if (answer.code !== 'live_consent_over') return inWords(answer);
+    if (isAllowed) tellLate(id, chat);
     else asks.drop(id);
     return null;
   };
