@@ -3,8 +3,10 @@ import type { JsonRecord } from '../../shared/reading/read.ts';
 import { opening, reply, type Script, step } from '../../stand-ins/core/runs/script.ts';
 
 const SHOP = 'https://shop.example/cart';
+const GONE = { class: 'error_page', httpStatus: 404, suggestedAction: 'change_source' };
 const ENDS: readonly [tool: string, en: string, zh: string, status: string, fact: JsonRecord][] = [
   ['navigate', 'Open the shop', '打开商店', 'completed', { outcome: 'done' }],
+  ['click', 'Open the sale', '打开特价页', 'completed', { outcome: 'done', page: GONE }],
   [
     'click',
     'Order',

@@ -159,6 +159,7 @@ test('a line says how an action in the browser ended, and no mark says more', as
   const lines = workEntries(live, '', speech).map(told);
   assert.deepEqual(lines, [
     'Open the shop | shop.example/cart | done',
+    'Open the sale | The page answered 404 | done',
     'Order | Confirmed once · Payment | done',
     "Save the cart | Ran under this task's grant · shop.example | done",
     'Write into the field | You enter the card details on the page | cancelled',

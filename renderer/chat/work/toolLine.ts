@@ -127,7 +127,8 @@ export function toolLine(tool: AssistantRunToolActivity, speech: Speech, { lastP
   const isAsked = tool.status === 'awaiting_confirmation' && !isOver;
   const action = tool.browserAction?.outcome === 'confirmation_required' && !isAsked ? null : tool.browserAction;
   const outcome = assistantRunBrowserActionOutcomeText(action ?? null)?.[language];
-  const about = [subject, outcome, errors > 0 && t.errors(errors)].filter(Boolean).join(' · ') || undefined;
+  const pageStatus = tool.browserAction?.page?.httpStatus ?? 0;
+  const about = [subject, outcome, pageStatus >= 400 && t.httpStatus(pageStatus), errors > 0 && t.errors(errors)];
   const path = target && target.kind !== 'url' ? target.label : publicDetail;
   const hasLines = file && (file.addedLines !== null || file.removedLines !== null);
   const range = readEvidence?.range;
@@ -135,7 +136,7 @@ export function toolLine(tool: AssistantRunToolActivity, speech: Speech, { lastP
     type: 'line',
     icon: kind,
     title,
-    about,
+    about: about.filter(Boolean).join(' · ') || undefined,
     details: [
       ...textDetail(publicDetail !== told && !hasLines ? publicDetail : null),
       ...commandDetails(tool, t),
