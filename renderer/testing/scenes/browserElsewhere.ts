@@ -99,6 +99,18 @@ const download = (fileName: string, last: string) =>
     },
   });
 
+/** A live session asks for something, and `code` is what comes of a yes. */
+const consent = (code: string, steps: Step[] = []): Scene => ({
+  kept: { 'place.lena': beside('', null)['place.lena'] },
+  answers: () => ({
+    'liveConsent:waiting': () => [
+      { guidanceId: 'g', chat: CHAT, question: { words: '', kinds: ['camera', 'microphone'], since: 1 } },
+    ],
+    'liveConsent:decide': () => ({ success: false, code }),
+  }),
+  steps: [{ wait: 800 }, ...steps],
+});
+
 export const browserElsewhereScenes: Readonly<Record<string, Scene>> = {
   'elsewhere-watched': {
     kept: beside('browser-elsewhere', { chat: CHAT }),
@@ -135,16 +147,8 @@ export const browserElsewhereScenes: Readonly<Record<string, Scene>> = {
       { wait: 300 },
     ],
   },
-  'elsewhere-consent': {
-    kept: { 'place.lena': beside('', null)['place.lena'] },
-    answers: () => ({
-      'liveConsent:waiting': () => [
-        { guidanceId: 'g', chat: CHAT, question: { words: '', kinds: ['camera', 'microphone'], since: 1 } },
-      ],
-      'liveConsent:decide': () => ({ success: false, code: 'live_consent_over' }),
-    }),
-    steps: [{ wait: 800 }],
-  },
+  'elsewhere-consent': consent('live_consent_over'),
+  'elsewhere-consent-blocked': consent('live_consent_blocked', [{ click: '.AskChoices .Button' }, { wait: 300 }]),
   'elsewhere-closed': {
     kept: beside('browser-elsewhere', { chat: CHAT }),
     answers: () => browsersElsewhere,
