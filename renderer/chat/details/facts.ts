@@ -6,7 +6,10 @@ import {
 } from '../../../core-adapter/conversation-facts/context/assistantRunSourceFacts.ts';
 import type { AssistantRunAttachmentCoverage } from '../../../core-adapter/conversation-facts/context/documentCoverage.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
-import { ROUTE_DECISION_EVENT } from '../../../core-adapter/run-step-facts/routeDecisionExtras.ts';
+import {
+  isAssistantRunRouteDecidedByRules,
+  ROUTE_DECISION_EVENT,
+} from '../../../core-adapter/run-step-facts/routeDecisionExtras.ts';
 import { own } from '../../../shared/reading/read.ts';
 import type { ChatMessage } from '../state/chatState.ts';
 import { duration } from '../state/figures.ts';
@@ -34,7 +37,9 @@ function found<T>(events: Events, read: (payload: unknown) => T | null | undefin
 function models(events: Events): string[] {
   const used = found(events, payload => readAssistantRunStepModelUsedPayload(payload)?.used);
   if (used.length > 0) return used;
-  const model = own(events.findLast(({ type }) => type === ROUTE_DECISION_EVENT)?.payload ?? {}, 'model');
+  const decision = events.findLast(({ type }) => type === ROUTE_DECISION_EVENT)?.payload ?? {};
+  // Rules decide, and write nothing.
+  const model = isAssistantRunRouteDecidedByRules(decision) ? null : own(decision, 'model');
   return typeof model === 'string' ? [model] : [];
 }
 

@@ -223,6 +223,14 @@ test('the details of a reply name its model, its sources and how long it took', 
   assert.deepEqual(facts['Sources'], [{ href: 'https://example.com/', text: 'Example Domain' }]);
   assert.deepEqual(facts['Model'], ['deepseek/deepseek-v4.1-flash']);
   assert.equal(facts['Cost'], undefined);
+
+  const run = live.run!;
+  const events = run.events.map(event => ({ ...event, payload: { ...event.payload, model: 'core-route-rules' } }));
+  const byRules = messageFacts(reply, { ...live, run: { ...run, events } }, speech);
+  assert.ok(
+    !byRules.some(({ label }) => label === 'Model'),
+    'no model chose the way, and none is known to have written',
+  );
 });
 
 test('the details tell on what a reply drew, what it took, and what is to be remembered', async () => {

@@ -28,7 +28,10 @@ export const document: Script = function* (turn) {
   const { title, sectionCount, files: written } = documentFiles(turn.chinese);
   const files = /\bpages\b/.test(turn.text) ? [pagesDocument] : written;
   const { filePath: primaryFilePath, mimeType, content } = files[0]!;
-  yield* opening(turn, DOCUMENT);
+  // "/document library" belongs to no folder of its project.
+  const staysInLibrary = /\blibrary\b|成果库/.test(turn.text);
+  const routeRule = { rule: 'single_file_mode', outcome: 'kept', reason: 'document_library' };
+  yield* opening(turn, DOCUMENT, staysInLibrary ? { routeRule } : {});
   yield step('document.outline', 'document', 'completed', { format, sectionCount, clippedFieldCount: 0 });
   yield step('document.render', 'document', 'started', version);
   yield { pauseMs: 1_500 };
