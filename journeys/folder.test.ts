@@ -85,6 +85,22 @@ test('a page of the folder is shown beside the chat, without its address reachin
   await page.evaluate(() => veskBrell.localRunner.closePreview());
 });
 
+test('a folder that holds no page says so, and is previewed once it has one', async () => {
+  await using desk = await boundFolder({ 'a.txt': 'old\n' });
+  const { page, application, folder, binding } = desk;
+  await page.evaluate(async project => void (await veskBrell.conversation.create('Site', project)), binding.projectId!);
+  await page.evaluate(() => location.reload());
+  await page.click({ role: 'button', name: 'Site' });
+  await application.electron.answerMenu('Preview');
+  await page.press('Control+j');
+  await page.click({ role: 'button', name: 'Open…' });
+  await page.waitForText('There is no page to preview in this folder yet.');
+  writeFileSync(join(folder, 'index.html'), '<title>Club</title>');
+  await page.click({ role: 'button', name: 'Open it again' });
+  const shown = await application.pageAt('127.0.0.1');
+  await shown.waitFor(() => document.title === 'Club');
+});
+
 test('a page that needs a program is previewed once the person starts it, and that is remembered for the folder', async () => {
   const server = `import { createServer } from 'node:http';
 const page = '<title>Served</title>It runs';

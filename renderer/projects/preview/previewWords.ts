@@ -56,6 +56,10 @@ export const previewProblems = {
   preview_restart_failed: { zh: '没有重新启动，预览已停止。', en: 'It didn’t restart, and is no longer served.' },
   preview_server_exited: { zh: '服务启动后立即结束了。', en: 'The server ended right after it was started.' },
   preview_server_unreachable: { zh: '服务已启动，但没有响应。', en: 'The server was started, but doesn’t answer.' },
+  preview_page_missing: {
+    zh: '这个文件夹里还没有可以预览的网页。',
+    en: 'There is no page to preview in this folder yet.',
+  },
   runner_unavailable: { zh: '本机执行器没有运行。', en: 'The Local Runner isn’t running.' },
   preview_binding_not_found: {
     zh: '服务端还不知道这个文件夹，因此暂时无法预览。',

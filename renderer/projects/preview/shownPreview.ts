@@ -79,7 +79,10 @@ export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState
   if (!folder) return { success: false, code: 'no_folder' };
   if (folder.workspaceBindingId === null) return { success: false, code: 'preview_binding_not_found' };
   const started = await ask(operationAnswer(localRunner.startPreviewForBinding(folder.workspaceBindingId)));
-  if (!isRefusal(started)) return show(started.previewId, false);
+  if (!isRefusal(started)) {
+    if (started.ready?.status === 404) return { success: false, code: 'preview_page_missing' };
+    return show(started.previewId, false);
+  }
   // An older Runner serves the files of a run only.
   const runs =
     started.code === 'runner_method_unsupported' &&

@@ -1,6 +1,6 @@
 /** Serves the files of a bound folder, or starts the project's own server, on a port of this computer. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { extname } from 'node:path';
@@ -144,7 +144,8 @@ export const previewMethods: Subject = runner => {
         one => one.runId === null && one.rootId === folder.rootId && one.entry === entry,
       );
       const session = served ? shown(served) : await serveFiles(folder, null, String(entry), newId());
-      const ready: JsonRecord = { ok: true, status: 200, durationMs: 1, contentType: 'text/html' };
+      const isThere = existsSync(placeOf(folder, String(entry) || 'index.html'));
+      const ready: JsonRecord = { ok: isThere, status: isThere ? 200 : 404, durationMs: 1, contentType: 'text/html' };
       return { ...session, source: 'project', entry, reused: served !== undefined, ready };
     },
     'preview.startDevServer': ({ runId, argv, cwd = '' }) =>
