@@ -64,8 +64,14 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
     void saving.run(change);
   };
   const isOwn = policy.presetId === 'custom';
-  const canAskPerTask = useRunnerStatus().answer?.capabilities?.includes(LOCAL_FULL_ACCESS_PER_TASK_FEATURE) === true;
-  const offered = PRESETS.filter(id => id !== 'full_access_per_task' || id === policy.presetId || canAskPerTask);
+  const { capabilities, sandbox } = useRunnerStatus().answer ?? {};
+  /** What this computer can do no more stays where it was chosen. */
+  const isOffered = (id: PermissionPresetRow) => {
+    if (id === policy.presetId) return true;
+    if (id === 'strong_isolation') return sandbox?.strongIsolation === true;
+    return id !== 'full_access_per_task' || capabilities?.includes(LOCAL_FULL_ACCESS_PER_TASK_FEATURE) === true;
+  };
+  const offered = PRESETS.filter(isOffered);
   const choices: PermissionPresetId[] = isOwn ? [...offered, 'custom'] : offered;
   const reachable = LOCAL_PERMISSION_NETWORKS.filter(network => network !== 'on' || policy.scope === 'unsandboxed');
 
