@@ -261,6 +261,7 @@ export const chatWords = {
     en: (count: number) => (count === 1 ? '1 warning' : `${count} warnings`),
   },
   atLine: { zh: (line: number) => `第 ${line} 行`, en: (line: number) => `line ${line}` },
+  goesOn: { zh: (part: number) => `接着做，第 ${part} 段`, en: (part: number) => `going on, part ${part}` },
   allowedItself: { zh: '已自动允许，没有询问你', en: 'Allowed without asking you' },
   confirmOn: {
     zh: (device: string) => `等待在“${device}”上确认`,

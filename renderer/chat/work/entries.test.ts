@@ -426,3 +426,18 @@ test('a failed step on the desktop says why in words, and by its code where ther
   assert.deepEqual(why('desktop_app_not_found'), [{ type: 'text', text: 'There is no such app on this computer.' }]);
   assert.deepEqual(why('desktop_new_code'), [{ type: 'text', text: 'desktop_new_code' }]);
 });
+
+test('a step that goes on where its last round ended says which part this is', async () => {
+  const { live } = await played('/task');
+  const started = live.run!.events.find(({ payload }) => payload['stepId'] === 'agent.step.started')!;
+  const step = started.payload['step'] as { attempt?: number };
+  const told = (seq: number, attempt: number, more: object) => ({
+    ...{ ...started, eventId: `part-${seq}`, seq },
+    payload: { ...started.payload, order: 900 + seq, step: { ...step, attempt }, ...more },
+  });
+  const ended = { stepId: 'agent.step.failed', status: 'failed', failureCode: 'agent_task_step_continued' };
+  const events = [started, told(901, 1, ended), told(902, 2, {})];
+  const entries = workEntries({ ...live, run: { ...live.run!, events } } as typeof live, '', speech);
+  const [line] = entries.flatMap(({ view }) => (view.type === 'line' && view.icon === 'task' ? [view.about] : []));
+  assert.equal(line, 'going on, part 2');
+});

@@ -69,7 +69,8 @@ export function taskEntries(runId: string, events: Events, isOver: boolean, spee
   const { language, t } = speech;
   const task = summarizeAssistantRunAgentTask(runId, events);
   if (!task) return [];
-  const steps = task.steps.map(({ stepKey, title, lifecycle, durationMs, failureCode, failureDetail }) => {
+  const steps = task.steps.map(step => {
+    const { stepKey, title, lifecycle, durationMs, failureCode, failureDetail, continuedStretch } = step;
     const first = events.find(event => stepKeyOf(event) === stepKey);
     const startedAtMs = Date.parse(first?.createdAt ?? '');
     const waits = lifecycle === 'interrupted' && failureCode === NEEDS_LEAVE;
@@ -83,6 +84,7 @@ export function taskEntries(runId: string, events: Events, isOver: boolean, spee
       endedAtMs: durationMs === null ? null : startedAtMs + durationMs,
       view: {
         ...{ type: 'line', icon: 'task', title },
+        about: continuedStretch === undefined ? undefined : t.goesOn(continuedStretch),
         details: textDetail((failureDetail ?? deviceStepText(failureCode))?.[language]),
       },
     });
