@@ -36,7 +36,7 @@ test('a message that was on its way when the process was killed is sent by the n
   assert.deepEqual(next.chat.unsent.messages(), []);
 });
 
-test('a draft is on the disk a second after it was written, and belongs to its account', async t => {
+test('a draft is on the disk a second after it was written, a sent one at once, and belongs to its account', async t => {
   const { store, open } = openTestStore(t);
   const clock = new TestClock();
   const start = (of = store) => createUnsentMessages({ store: of, account: () => 'lena', clock });
@@ -49,6 +49,10 @@ test('a draft is on the disk a second after it was written, and belongs to its a
   await clock.advance(500);
   const next = start(open().store);
   assert.deepEqual([next.drafts('lena'), next.drafts('bo')], [[draft('Hello')], []]);
+  const sent = { ...draft('', 'c'), onTheWay: [{ id: 'message-1', text: 'Sent' }] };
+  next.keepDraft('lena', sent);
+  assert.deepEqual(start(open().store).drafts('lena').at(-1), sent, 'at once');
+  next.keepDraft('lena', draft('', 'c'));
   // At the end of the process nothing waits, not even what comes after it.
   next.keepDraft('lena', draft('Hello!'));
   next.close();

@@ -84,6 +84,8 @@ export function createDrafts({ api, clock }: DraftsOptions) {
     send(conversationId: string, message: { id: string; text: string }, text = '') {
       awaited.add(message.id);
       change(conversationId, { text, onTheWay: [...without(of(conversationId), message.id), message] });
+      // A new chat has to come about before the message can leave.
+      flush();
     },
     sent(conversationId: string, messageId: string) {
       awaited.delete(messageId);
