@@ -68,3 +68,15 @@ test('a message that was on its way at the end comes back, unless Core has it', 
   await again.settle('a', () => false);
   assert.equal(again.textOf('a'), 'Lost\n\nNext');
 });
+
+test('a message in a new chat is kept as it is sent, and goes with it to its conversation', async () => {
+  const { start } = restartable();
+  const drafts = await start();
+  drafts.send('', { id: '1', text: 'Hello' });
+  const cutOff = await start();
+  assert.deepEqual([await cutOff.settle('', () => false), cutOff.textOf('')], [true, 'Hello']);
+  drafts.move('', 'a');
+  const later = await start();
+  assert.deepEqual([await later.settle('', () => false), later.textOf('')], [false, '']);
+  assert.deepEqual([await later.settle('a', () => false), later.textOf('a')], [true, 'Hello']);
+});

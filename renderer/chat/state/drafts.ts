@@ -99,21 +99,24 @@ export function createDrafts({ api, clock }: DraftsOptions) {
       if (!message) return;
       change(conversationId, { text: joined(message.text, draft.text), onTheWay: without(draft, messageId) });
     },
-    /** What was on its way when a page ended, and is neither at Core nor still being sent, comes back. */
-    async settle(conversationId: string, hasMessage: (messageId: string) => boolean) {
+    /** What was on its way when a page ended, and is neither at Core nor still being sent, comes back. True if any did. */
+    async settle(conversationId: string, hasMessage: (messageId: string) => boolean): Promise<boolean> {
       await entered;
       const draft = of(conversationId);
       const left = draft.onTheWay.filter(({ id }) => !awaited.has(id));
-      if (left.length === 0) return;
+      if (left.length === 0) return false;
       const lost = left.filter(({ id }) => !hasMessage(id)).map(({ text }) => text);
       const onTheWay = draft.onTheWay.filter(({ id }) => awaited.has(id));
       change(conversationId, { text: joined(...lost, draft.text), onTheWay });
+      return lost.length > 0;
     },
     /** The new chat has got its conversation. */
     move(from: string, to: string) {
       const { text, onTheWay } = of(from);
-      change(to, { text: joined(text, of(to).text), onTheWay: [...onTheWay, ...of(to).onTheWay] });
       change(from, { text: '', onTheWay: [] });
+      change(to, { text: joined(text, of(to).text), onTheWay: [...onTheWay, ...of(to).onTheWay] });
+      // After a crash the text is where the person is.
+      flush();
     },
   };
 }

@@ -118,7 +118,8 @@ session.onIdentity(now => {
   drafts.enter(account);
   places.enter(account);
   wishes.enter(account);
-  void drafts.settle(NEW_CHAT, () => false);
+  // Its chat never came about: without this the person would be in the one before, and miss the message.
+  void drafts.settle(NEW_CHAT, () => false).then(isBack => void (isBack && route.openChat(null)));
   for (const kind of offered.attachments) kind.settle(NEW_CHAT, () => false);
 });
 connection.onChanged(online => void (online && chats.retry()));
