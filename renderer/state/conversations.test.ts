@@ -8,7 +8,7 @@ import { settle, TestClock } from '../../shared/testClock.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { createFakeApi, type FakeAnswers } from '../testing/fakeApi.ts';
 import { madeUpConversation } from '../testing/madeUp.ts';
-import { createConversations } from './conversations.ts';
+import { createConversations, type OwnView } from './conversations.ts';
 
 const one = madeUpConversation('1', { updatedAt: 10 });
 const two = madeUpConversation('2', { updatedAt: 20 });
@@ -92,15 +92,12 @@ test('changes of one conversation are asked for one after the other, and the las
   assert.deepEqual(conversations.get().list?.[1], { ...renamed, pinned: true });
 });
 
-test('a service that keeps no pins leaves them to this window', async () => {
-  const pins = new Map<string, true>();
+test('a service that keeps neither pins nor what was seen leaves both to this window', async () => {
+  const own = new Map<string, OwnView>();
   const fake = createFakeApi({ 'conversation:list': () => [one, two] });
   const conversations = createConversations({
     ...{ api: fake.api, clock: new TestClock() },
-    ownPins: {
-      of: id => pins.get(id),
-      set: (id, isPinned) => void (isPinned ? pins.set(id, isPinned) : pins.delete(id)),
-    },
+    ownView: { of: id => own.get(id), set: (id, view) => void (view ? own.set(id, view) : own.delete(id)) },
   });
   await conversations.load();
   const pinned = () => conversations.get().list?.flatMap(({ id, pinned }) => (pinned ? id : []));
@@ -116,7 +113,27 @@ test('a service that keeps no pins leaves them to this window', async () => {
   assert.deepEqual(pinned(), ['1']);
   answer(200);
   assert.equal(await conversations.pin('1', false), null);
-  assert.deepEqual([pinned(), pins.size], [[], 0]);
+  assert.deepEqual([pinned(), own.size], [[], 0]);
+
+  conversations.start();
+  answer(404);
+  for (const [sessionId, status] of [
+    ['1', 'executing'],
+    ['2', 'executing'],
+    ['1', 'succeeded'],
+  ] as const) {
+    fake.emit('runtime:run', { sessionId, runId: 'r', messageId: '', requestId: '', run: { status } } as never);
+  }
+  conversations.see('1');
+  await settle();
+  fake.emit('runtime:run', { ...{ sessionId: '2', runId: 'r' }, run: { status: 'succeeded' } } as never);
+  // After a restart it is still new.
+  conversations.reset();
+  await conversations.load();
+  const unread = () => conversations.get().list?.flatMap(({ id, unread }) => (unread ? id : []));
+  assert.deepEqual(unread(), ['2']);
+  conversations.see('2');
+  assert.deepEqual([unread(), own.size], [[], 0]);
 });
 
 test("nothing of one account's reaches the next one's list", async () => {

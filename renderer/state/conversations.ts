@@ -84,20 +84,29 @@ interface PlacePage {
   isThere: boolean;
 }
 
+export interface OwnView {
+  pinned?: true | undefined;
+  /** An answer has ended that nobody has looked at yet. */
+  isNew?: true | undefined;
+}
+
 export interface ConversationsOptions {
   api: Pick<WindowApi, 'on' | 'conversation' | 'sessionPlacement'>;
   /** Whether somebody looks at the conversation right now. */
   isInSight?: (id: string) => boolean;
   /** Told of every reading of the list whether Core answered. */
   reached?: (didAnswer: boolean) => void;
-  /** The chats that are pinned in this window alone, since the service keeps no pins. */
-  ownPins?: Pick<KeptByConversation<true>, 'of' | 'set'>;
+  /** What this window alone keeps of chats, where the service does not. */
+  ownView?: Pick<KeptByConversation<OwnView>, 'of' | 'set'>;
   clock?: Clock;
 }
 
+/** How a service answers that keeps neither pins nor what was seen. */
+const isKeptHere = ({ status }: { status: number }) => status === 400 || status === 404;
+
 export function createConversations(options: ConversationsOptions) {
   const { api, reached = () => {}, isInSight = () => false, clock = systemClock } = options;
-  const { ownPins = { of: () => undefined, set() {} } } = options;
+  const { ownView = { of: () => undefined, set() {} } } = options;
   const store = createStore<Conversations>(EMPTY);
   /** As Core last told them. */
   let told = new Map<string, Conversation>();
@@ -112,6 +121,8 @@ export function createConversations(options: ConversationsOptions) {
   /** When each was last changed here, counted: a list that was asked for before does not know of it. */
   const changedAt = new Map<string, number>();
   let changes = 0;
+  /** The service does not keep what was seen. */
+  let isSeenOwn = false;
   /** Another number: what was asked before belongs to somebody else. */
   let identity = 0;
   let reading: Promise<void> | null = null;
@@ -119,10 +130,19 @@ export function createConversations(options: ConversationsOptions) {
   let failures = 0;
   let cancelRetry: Cancel = () => {};
 
+  function withOwnView(one: Conversation): Conversation {
+    const { pinned, isNew } = ownView.of(one.id) ?? {};
+    return pinned || isNew ? { ...one, ...(pinned && { pinned }), ...(isNew && { unread: true }) } : one;
+  }
+  function keepOwn(id: string, change: OwnView) {
+    const next = { ...ownView.of(id), ...change };
+    ownView.set(id, next.pinned || next.isNew ? next : undefined);
+  }
+
   function show() {
     store.set(held => {
       const shown = [...told.values()]
-        .map(one => (ownPins.of(one.id) ? changedBy(one, { pinned: true }) : one))
+        .map(withOwnView)
         .map(one => (wishes.get(one.id) ?? []).reduce(changedBy, one))
         .sort((a, b) => b.updatedAt - a.updatedAt);
       const before = new Map(held.list?.map(one => [one.id, one]));
@@ -175,6 +195,7 @@ export function createConversations(options: ConversationsOptions) {
   function drop(id: string) {
     told.delete(id);
     older.delete(id);
+    ownView.set(id, undefined);
     changed(id);
     if (runs.delete(id)) showRuns();
     note('ended', id, false);
@@ -194,17 +215,28 @@ export function createConversations(options: ConversationsOptions) {
     });
   const leave = (id: string, leaving: boolean) => note('leaving', id, leaving);
 
-  /** Core keeps it for all devices of the account. One that cannot just tells nobody what is new. */
-  const tellSeen = (id: string) => void ask(api.sessionPlacement.request('view.seen', { conversationId: id }));
+  /** Core keeps it for all devices of the account. Where it cannot, this window remembers what is new. */
+  async function tellSeen(id: string): Promise<void> {
+    const by = identity;
+    const answer = await ask(api.sessionPlacement.request('view.seen', { conversationId: id }));
+    if (by !== identity || !('ok' in answer)) return;
+    if (answer.ok) isSeenOwn = false;
+    else if (isKeptHere(answer)) {
+      isSeenOwn = true;
+      for (const ended of store.get().ended) keepOwn(ended, { isNew: true });
+    }
+  }
   function see(id: string) {
     const held = told.get(id);
-    if (!held?.unread && !store.get().ended.has(id)) return;
+    const isOwnNew = ownView.of(id)?.isNew;
+    if (!held?.unread && !isOwnNew && !store.get().ended.has(id)) return;
+    if (isOwnNew) keepOwn(id, { isNew: undefined });
     note('ended', id, false);
     if (held) {
       const { unread: _, ...seen } = held;
       keep(seen);
     }
-    tellSeen(id);
+    void tellSeen(id);
   }
 
   async function read() {
@@ -282,10 +314,10 @@ export function createConversations(options: ConversationsOptions) {
     const answer = await ask(api.sessionPlacement.request('view.pin', { conversationId: id, pinned }));
     const held = told.get(id);
     if (!('ok' in answer) || by !== identity || !held) return { success: false };
-    const isKeptHere = answer.status === 400 || answer.status === 404;
-    if (!answer.ok && !isKeptHere) return { success: false, status: answer.status };
-    ownPins.set(id, isKeptHere && pinned ? true : undefined);
-    return isKeptHere ? held : (readConversation(answer.data)?.conversation ?? changedBy(held, { pinned }));
+    const isOwn = isKeptHere(answer);
+    if (!answer.ok && !isOwn) return { success: false, status: answer.status };
+    keepOwn(id, { pinned: isOwn && pinned ? true : undefined });
+    return isOwn ? held : (readConversation(answer.data)?.conversation ?? changedBy(held, { pinned }));
   }
 
   /** Core names a conversation after its first exchange, and tells nobody. */
@@ -309,8 +341,11 @@ export function createConversations(options: ConversationsOptions) {
       if (!isAssistantRunTerminalStatusV1(run.status)) held.add(runId);
       else if (held.delete(runId)) {
         nameFirst(sessionId);
-        if (isInSight(sessionId)) tellSeen(sessionId);
-        else note('ended', sessionId, true);
+        if (isInSight(sessionId)) void tellSeen(sessionId);
+        else {
+          note('ended', sessionId, true);
+          if (isSeenOwn) keepOwn(sessionId, { isNew: true });
+        }
       }
       if (held.size > 0) runs.set(sessionId, held);
       else runs.delete(sessionId);
@@ -334,6 +369,7 @@ export function createConversations(options: ConversationsOptions) {
     /** Forgets everything: somebody else is signed in, or nobody. */
     reset() {
       identity++;
+      isSeenOwn = false;
       cancelRetry();
       reading = null;
       failures = 0;

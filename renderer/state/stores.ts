@@ -1,5 +1,6 @@
 /** The window's one set of stores, and what moves between them. */
 import { every, systemClock } from '../../shared/clock.ts';
+import { optional, record } from '../../shared/reading/read.ts';
 import { is } from '../../shared/reading/values.ts';
 import { api, forgetEvents } from './bridge.ts';
 import { createConnection, systemConnection } from './connection.ts';
@@ -23,10 +24,12 @@ const inSight = () => {
   const { route: now } = route.get();
   return now.page === 'chat' && document.visibilityState === 'visible' ? now.conversationId : null;
 };
-const ownPins = createKeptByConversation({ name: 'pins', read: is(true), kept: keptValues, clock: systemClock });
+const flag = optional(is(true));
+const readOwnView = record({ pinned: flag, isNew: flag });
+const ownView = createKeptByConversation({ name: 'view', read: readOwnView, kept: keptValues, clock: systemClock });
 export const conversations = createConversations({
   api,
-  ownPins,
+  ownView,
   reached: connection.reached,
   isInSight: id => id === inSight(),
 });
@@ -58,7 +61,7 @@ export function startStores(): () => void {
       if (isKnown) forgetEvents();
       isKnown = true;
       conversations.reset();
-      ownPins.enter(accountName(now));
+      ownView.enter(accountName(now));
       route.enter(accountName(now));
       if (now.phase === 'signedIn') void conversations.load();
     }),
