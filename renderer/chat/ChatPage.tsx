@@ -91,13 +91,13 @@ function Messages({ conversationId, field }: MessagesProps) {
   const hasMessages = useStore(chats, all => (all.get(chatId)?.messages.length ?? 0) > 0);
   const isLoaded = useStore(chats, all => all.get(chatId)?.isLoaded ?? false);
   const isLoading = useStore(chats, all => all.get(chatId)?.isLoading ?? false);
-  const hasFailed = useStore(chats, all => Boolean(all.get(chatId)?.failure));
+  const failure = useStore(chats, all => all.get(chatId)?.failure ?? null);
   const isUnknown = useStore(conversations, ({ list }) => list !== null && !list.some(({ id }) => id === chatId));
   const isGone = useStore(conversations, ({ unlisted }) => unlisted.get(chatId) === null);
   useEffect(() => {
-    if (conversationId !== null && (isUnknown || hasFailed)) void conversations.lookUp(conversationId);
-  }, [conversationId, isUnknown, hasFailed]);
-  if (hasFailed && isGone) {
+    if (conversationId !== null && (isUnknown || failure)) void conversations.lookUp(conversationId);
+  }, [conversationId, isUnknown, failure]);
+  if (failure && isGone) {
     return (
       <EmptyState title={t.gone} action={<Button onClick={startNewChat}>{frame.newChat}</Button>}>
         {t.goneAbout}
@@ -112,7 +112,7 @@ function Messages({ conversationId, field }: MessagesProps) {
     );
   }
   if (conversationId === null || isLoaded) return <EmptyChat conversationId={conversationId} field={field} />;
-  if (hasFailed) {
+  if (failure) {
     const retry = (
       <Button busy={isLoading} onClick={() => void chats.load(conversationId)}>
         {common.retry}
