@@ -76,7 +76,8 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
     const event = normalizeVeskPermissionGuidanceEvent(message);
     // The same guidance that asks for nothing any more was answered elsewhere.
     if (!event) return drop(guidanceId);
-    const { status, message: text = '', consentKinds, riskLevel, highRiskGate, occurredAt } = event;
+    const { status, consentKinds, riskLevel, highRiskGate, occurredAt } = event;
+    const text = event.message ?? highRiskGate?.reason ?? '';
     if (SETTLED.includes(status)) return drop(guidanceId);
     const eventId = isRecord(message) ? sentEventId(message) : undefined;
     if (answered.has(keyOf(guidanceId, eventId))) return;

@@ -44,10 +44,10 @@ const LEFT_TO_PERSON: readonly unknown[] = ['sensitive_field', 'user_takeover'];
 
 /** `isNewest` while the run goes on and has called nothing since. */
 function statusOf(tool: AssistantRunToolActivity, isOver: boolean, isNewest: boolean): RunTimelineStatus {
-  const { status, settled, command, browserAction } = tool;
+  const { status, settled, command, previewProbe, browserAction } = tool;
   if (!settled) return isOver ? 'cancelled' : TOOL_STATUSES[status];
-  // The tool did its part, and the tests that it ran failed all the same.
-  if (command?.exitCode || command?.timedOut) return 'failed';
+  // The tool did its part, and the tests that it ran failed all the same, or the preview that it looked at.
+  if (command?.exitCode || command?.timedOut || previewProbe?.ok === false) return 'failed';
   if (isNewest && LEFT_TO_PERSON.includes(browserAction?.outcome)) return 'waiting';
   return (browserAction && BROWSER_STATUSES[browserAction.outcome]) ?? TOOL_STATUSES[status];
 }
