@@ -2,14 +2,13 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { previewRoutes } from '../core-contracts/previews/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
+import type { LaunchedApplication } from './testing/launch.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
 
-test('a person points at a heading of a page, and it changes there', async () => {
-  await using desk = await setUpDesk();
-  await using application = await desk.start();
+/** Opens a page beside the chat. */
+async function pointedPage(application: LaunchedApplication, person: Parameters<typeof signIn>[1]) {
   const { page } = application;
-  const { core } = desk;
-  await signIn(page, core.people.user);
+  await signIn(page, person);
   await say(page, '/document');
   await wholeAnswer(page);
   await page.click({ role: 'button', name: 'Preview' });
@@ -26,6 +25,14 @@ test('a person points at a heading of a page, and it changes there', async () =>
     await field.press('Enter');
     return field;
   }
+  return { page, document, change };
+}
+
+test('a person points at a heading of a page, and it changes there', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { core } = desk;
+  const { page, document, change } = await pointedPage(application, core.people.user);
   const heading = () => document.evaluate(() => globalThis.document.querySelector('h2')?.textContent);
 
   core.runs.playNext(function* () {
@@ -52,4 +59,18 @@ test('a person points at a heading of a page, and it changes there', async () =>
 
   await page.click({ role: 'button', name: 'Show it as it was' });
   await page.click({ role: 'button', name: 'Show the change' });
+});
+
+test('while the changed page does not work, the one before it says that it is the older one', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, change } = await pointedPage(application, desk.core.people.user);
+  await change('Call it “broken”');
+  await page.waitForText('Another version is shown until this one is ready.');
+  await page.click({ role: 'button', name: 'Let VeskBrell repair it' });
+  await page.waitFor(() => !/repair/.test(document.body.textContent));
+  await page.click({ role: 'button', name: 'Look again' });
+  await page.waitFor(() => !document.body.textContent.includes('Another version is shown'));
+  const shown = await application.pageAt('/renderer/v1/pages/');
+  await shown.waitFor(() => document.querySelector('h2')?.textContent === 'broken');
 });

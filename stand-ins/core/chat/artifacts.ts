@@ -147,6 +147,11 @@ export function openArtifacts(of: { records: Records; clock: Clock; conversation
       return found && told(found);
     },
     whole,
+    /** What there is to look at: the version before it as long as its own preview fails. */
+    lastGood(made: Made): Made {
+      const before = versions.get(made.version.parentArtifactVersionId ?? '');
+      return (attemptOf(made)?.status === 'failed' && before) || made;
+    },
     repair: (made: Made) => versions.put(made.version.artifactVersionId, { ...made, worksAt: clock.now() + REPAIR_MS }),
     /** Of all files that it ever had. */
     digestsOf: (artifactId: string) =>

@@ -56,8 +56,9 @@ export function rendererHandlers({ accounts, artifacts, devices, runs, clock }: 
     }),
     ...serve(previewRoutes, devices.signed, {
       artifactLaunch({ account, device, body }) {
-        const [artifactId, artifactVersionId] = [String(body['artifactId']), String(body['artifactVersionId'])];
-        const version = artifacts.whole(artifactId, artifactVersionId, account.userId);
+        const artifactId = String(body['artifactId']);
+        const asked = artifacts.whole(artifactId, String(body['artifactVersionId']), account.userId);
+        const version = asked && artifacts.lastGood(asked);
         const page = version?.files.findIndex(file => file.mimeType.startsWith('text/html')) ?? -1;
         if (!version) return notFound('artifact');
         if (page < 0) {
@@ -71,7 +72,10 @@ export function rendererHandlers({ accounts, artifacts, devices, runs, clock }: 
             ...{ type: 'artifact_preview.device_launch.v1', rendererOrigin: CORE_RENDERER_ORIGIN, grant },
             ...{ bootstrapPath: DESKTOP_PREVIEW_BOOTSTRAP_PATH, method: 'POST', embedding: 'deny' },
             deviceNodeId: nodeIdOf(device),
-            binding: { domain: 'assistant', artifactId, artifactVersionId, deliveryId: hex('delivery') },
+            binding: {
+              ...{ domain: 'assistant', artifactId, deliveryId: hex('delivery') },
+              artifactVersionId: version.version.artifactVersionId,
+            },
           },
         });
       },

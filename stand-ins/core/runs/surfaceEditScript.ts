@@ -73,6 +73,8 @@ export const surfaceEdit: Script = function* (turn) {
   yield fact('artifact.edit.fragment', 'completed', {
     ...{ seq: ++seq, offset, final: true, htmlDelta: '', htmlSoFar: html, selector, artifactId, artifactVersionId },
   });
-  yield { commits: { ...page, files, artifactVersionId, parentArtifactVersionId: page.artifactVersionId } };
+  const parentArtifactVersionId = page.artifactVersionId;
+  const isBroken = /broken|坏/.test(turn.text);
+  yield { commits: { ...page, files, artifactVersionId, parentArtifactVersionId, isBroken } };
   yield* reply(turn.chinese ? '改好了。' : 'It is changed.');
 };
