@@ -85,10 +85,16 @@ export class Page {
     return this.evaluate(() => document.body?.innerText ?? '');
   }
 
-  /** Waits for a visible element that stands still and that nothing covers, and clicks it. */
+  /** Waits for a visible element that stands still and that nothing covers, brings the pointer there, and clicks it. */
   async click(target: Target, options: { button?: 'left' | 'right'; count?: number } = {}): Promise<void> {
     const place = await until(
-      () => this.#placeOf(target),
+      async () => {
+        const found = await this.#placeOf(target);
+        if (!found) return undefined;
+        await this.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', ...found });
+        // It may have moved on the way; under the pointer it stays.
+        return this.#placeOf(target, 0);
+      },
       async () => `${describe(target)} could not be clicked. The page shows:\n${await this.text()}`,
     );
     await this.#control.click(this.id, { ...place, ...options });
@@ -153,15 +159,15 @@ export class Page {
     return (await this.protocol('DOM.resolveNode', { backendNodeId, objectGroup: LOOKED_AT })).object.objectId;
   }
 
-  async #placeOf(target: Target): Promise<{ x: number; y: number } | undefined> {
+  async #placeOf(target: Target, stillForFrames = 2): Promise<{ x: number; y: number } | undefined> {
     const objectId = await this.#find(target).catch(() => undefined);
     if (!objectId) return undefined;
     const { result } = await this.protocol('Runtime.callFunctionOn', {
-      functionDeclaration: String(async function (this: Element) {
+      functionDeclaration: String(async function (this: Element, frames: number) {
         this.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
         const before = this.getBoundingClientRect();
         // The first frame begins to draw what is there now, and the second one follows it: the browser knows it by then.
-        for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+        for (let frame = 0; frame < frames; frame++) await new Promise(requestAnimationFrame);
         const now = this.getBoundingClientRect();
         if (now.x !== before.x || now.y !== before.y || now.width * now.height === 0) return null;
         const [x, y] = [now.x + now.width / 2, now.y + now.height / 2];
@@ -169,6 +175,7 @@ export class Page {
         return hit && (this.contains(hit) || hit.closest('label')?.control === this) ? { x, y } : null;
       }),
       objectId,
+      arguments: [{ value: stillForFrames }],
       awaitPromise: true,
       returnByValue: true,
     }).catch(() => ({ result: { value: undefined } }));

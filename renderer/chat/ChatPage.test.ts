@@ -275,3 +275,32 @@ test('what an answer offers stays under the pointer when the files that it chang
   assert.equal(await place(), before);
   await page.close();
 });
+
+test('what somebody is about to press stays under the pointer while more is written, and then they go along again', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  const moved = await page.evaluate(async () => {
+    const view = document.querySelector('.Transcript-scroller')!;
+    const answer = [...document.querySelectorAll('.Reply')].at(-1)!;
+    const button = answer.querySelector('.Reply-actions button')!;
+    const more = () => Object.assign(document.createElement('p'), { style: 'height: 70px' });
+    const frames = async (count: number) => {
+      for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame);
+    };
+    const fromEnd = () => Math.round(view.scrollHeight - view.clientHeight - view.scrollTop);
+    button.dispatchEvent(new PointerEvent('pointermove', { bubbles: true }));
+    await frames(2);
+    const { top } = button.getBoundingClientRect();
+    const places: number[] = [];
+    for (const add of [() => answer.append(more()), () => answer.prepend(more())]) {
+      add();
+      await frames(3);
+      places.push(Math.round(button.getBoundingClientRect().top - top));
+    }
+    const before = fromEnd();
+    while (fromEnd() > 0) await frames(1);
+    return { places, before };
+  });
+  assert.deepEqual(moved, { places: [0, 0], before: 70 });
+  await page.close();
+});

@@ -11,6 +11,7 @@ import { Question } from './Question.tsx';
 import { Reply } from './Reply.tsx';
 import type { ChatMessage } from './state/chatState.ts';
 import { chats, places } from './state/stores.ts';
+import { type Aim, useAim } from './useAim.ts';
 import './Transcript.css';
 import { useSpeech } from './state/useSpeech.ts';
 
@@ -18,6 +19,7 @@ type List = ReactVirtualizer<HTMLDivElement, HTMLDivElement>;
 
 /** This close to its end the list goes along with what is written; a small turn of the wheel gets away from it. */
 const FOLLOWS_WITHIN = 12;
+const NEVER = -1;
 const BUTTON_FROM = 160;
 /** Older messages are asked for this many before the first one is in sight. */
 const OLDER_FROM = 8;
@@ -40,6 +42,8 @@ export function Transcript({ chatId }: { chatId: string }) {
   /** Whether the person goes along with the end. */
   const reading = useRef({ isFollowing: places.of(chatId) === undefined });
 
+  const aim = useAim(scroller);
+
   const [living] = useState(createLivingRows);
   const keepFocused = useFocusedRow(living, messages);
 
@@ -50,7 +54,7 @@ export function Transcript({ chatId }: { chatId: string }) {
     getItemKey: useCallback((at: number) => messages[at]?.id ?? at, [messages]),
     anchorTo: 'end',
     followOnAppend: true,
-    scrollEndThreshold: FOLLOWS_WITHIN,
+    scrollEndThreshold: aim ? NEVER : FOLLOWS_WITHIN,
     paddingStart: HEAD,
     paddingEnd: 24,
     overscan: 3,
@@ -74,7 +78,8 @@ export function Transcript({ chatId }: { chatId: string }) {
     scroller.current?.focus({ preventScroll: true });
   };
   useOwnMessage(messages, () => list.scrollToEnd());
-  useSteadyEnd(scroller);
+  useSteadyEnd(scroller, aim !== null);
+  useSteadyAim(list, aim, reading);
 
   return (
     <div className="Transcript">
@@ -139,10 +144,10 @@ function useFocusedRow(living: LivingRows, messages: readonly ChatMessage[]) {
 }
 
 /** A composer that grows takes its room from above: what stands over it stays in sight. */
-function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>) {
+function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>, isHeld: boolean) {
   useEffect(() => {
     const element = scroller.current;
-    if (!element) return;
+    if (!element || isHeld) return;
     const distance = () => element.scrollHeight - element.clientHeight - element.scrollTop;
     let known = { distance: distance(), height: element.clientHeight };
     const note = () => {
@@ -158,7 +163,26 @@ function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>) {
       observer.disconnect();
       element.removeEventListener('scroll', note);
     };
-  }, [scroller]);
+  }, [scroller, isHeld]);
+}
+
+/** What somebody is about to press stays under the pointer, whatever comes above or below it. Then they go along again. */
+function useSteadyAim(list: List, aim: Aim | null, reading: RefObject<{ isFollowing: boolean }>) {
+  const wasHeld = useRef(false);
+  useLayoutEffect(() => {
+    const { scrollElement: view } = list;
+    if (!aim && wasHeld.current && view && reading.current.isFollowing) view.scrollTop = view.scrollHeight;
+    wasHeld.current = aim !== null;
+    if (!aim) return;
+    const { target, top } = aim;
+    list.shouldAdjustScrollPositionOnItemSizeChange = ({ index }) => {
+      const row = Number(target.closest<HTMLElement>('.Transcript-row')?.dataset['index']);
+      return index < row || (index === row && Math.abs(target.getBoundingClientRect().top - top) > 1);
+    };
+    return () => {
+      list.shouldAdjustScrollPositionOnItemSizeChange = undefined;
+    };
+  }, [list, aim, reading]);
 }
 
 /** Brings the person's own new message into sight, wherever they were reading. */
