@@ -46,9 +46,7 @@ function watch(changed: () => void) {
 }
 
 // Hardly anybody needs it at once.
-const followTabGrants = () => void (session.get().phase === 'signedIn' && import('./elsewhere/tabGrants.ts'));
-followTabGrants();
-session.onIdentity(followTabGrants);
+session.onIdentity(({ phase }) => void (phase === 'signedIn' && import('./elsewhere/tabGrants.ts')));
 
 export const offers: Offers = {
   views: [

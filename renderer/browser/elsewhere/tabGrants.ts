@@ -98,7 +98,6 @@ function lookAtOpened() {
   if (chat !== null) void look(chat);
 }
 route.subscribe(lookAtOpened);
-lookAtOpened();
 
 session.onIdentity(({ phase }) => {
   running.clear();
