@@ -1,4 +1,4 @@
-import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type DragEvent, useEffect, useRef, useState } from 'react';
 import {
   IN_APP_BROWSER_GROUP_COLORS,
   IN_APP_BROWSER_LIMITS,
@@ -9,6 +9,7 @@ import {
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { BrowserIcon, CloseIcon, PlusIcon } from '../design/icons.tsx';
+import { stepToTab } from '../design/stepToTab.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
@@ -28,19 +29,11 @@ export function TabStrip() {
   useEffect(() => {
     strip.current?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [activeTabId]);
-  function onKeyDown(event: KeyboardEvent) {
-    const all = [...(strip.current?.querySelectorAll<HTMLElement>('[role="tab"]') ?? [])];
-    const at = all.indexOf(event.target as HTMLElement);
-    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    if (at < 0 || !step) return;
-    event.preventDefault();
-    all[(at + step + all.length) % all.length]?.focus();
-  }
   const isFull = tabs.length >= IN_APP_BROWSER_LIMITS.tabs;
   const isFirstOf = (at: number) => tabs[at]!.groupId !== null && tabs[at]!.groupId !== tabs[at - 1]?.groupId;
   return (
     <div className="TabStrip">
-      <div ref={strip} className="TabStrip-tabs" role="tablist" aria-label={t.tabs} onKeyDown={onKeyDown}>
+      <div ref={strip} className="TabStrip-tabs" role="tablist" aria-label={t.tabs} onKeyDown={stepToTab}>
         {tabs.map((tab, at) => {
           const group = groups.find(({ groupId }) => groupId === tab.groupId);
           return [

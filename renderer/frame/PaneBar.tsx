@@ -1,6 +1,6 @@
-import { type KeyboardEvent, useRef } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { ChatIcon, CloseIcon, NewChatIcon, PaneIcon, PlusIcon } from '../design/icons.tsx';
+import { stepToTab } from '../design/stepToTab.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { useOffered, useOffers, viewOf } from '../page/offered.ts';
 import { chatOf, closeView, front, openHome, openView, panes, togglePane, useCanAdd } from '../page/openView.ts';
@@ -23,17 +23,6 @@ export interface PaneBarProps {
 export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
   const t = useWords(frameWords);
   const title = usePageTitle();
-  const tabs = useRef<HTMLDivElement>(null);
-  function onKeyDown(event: KeyboardEvent) {
-    const all = [...(tabs.current?.querySelectorAll<HTMLElement>('[role="tab"]') ?? [])];
-    const at = all.indexOf(event.target as HTMLElement);
-    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    if (at < 0 || !step) return;
-    event.preventDefault();
-    const next = all[(at + step + all.length) % all.length];
-    next?.focus();
-    next?.click();
-  }
   const showTab = (at: number) => {
     front.set({ isPage: false });
     panes.show(openHome(), at);
@@ -46,7 +35,7 @@ export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
           <IconButton isByView icon={NewChatIcon} label={t.newChat} shortcut="CmdOrCtrl+N" onClick={startNewChat} />
         </>
       )}
-      <div ref={tabs} className="PaneBar-tabs" role="tablist" aria-label={t.tabs} onKeyDown={onKeyDown}>
+      <div className="PaneBar-tabs" role="tablist" aria-label={t.tabs} onKeyDown={event => stepToTab(event)?.click()}>
         {isAlone && (
           <div className="PaneBar-tab" data-shown={isPageInFront || undefined}>
             <button
