@@ -356,6 +356,8 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       const files = all(from);
       put(from, []);
       put(to, [...all(to), ...files]);
+      // After a crash they are where their message is.
+      remembered.flush();
     },
 
     /** Those that still go up, and those that the person has to look at first. */
