@@ -126,12 +126,16 @@ export function createMemoryList(options: MemoryListOptions) {
     },
     decide,
     async add({ sensitivity, ...memory }: MemoryDraft, reach: Reach) {
+      const earlier = store.get().kept?.map(({ id }) => id);
       // Only the personal agent knows how personal a memory is, and it limits none; every Core takes the others.
       const request =
         sensitivity === 'general'
           ? assistantMemory.create({ ...memory, ...reach })
           : personalAssistant.createMemory({ ...memory, sensitivity });
-      return changed(await ask(request));
+      const refusal = await changed(await ask(request));
+      // Core may have it although its answer was lost: who tried again would have it twice.
+      const isIt = ({ id, content }: Memory) => !earlier?.includes(id) && content.trim() === memory.content.trim();
+      return earlier && store.get().kept?.some(isIt) ? null : refusal;
     },
     async correct({ id, revision, ...before }: Memory, { content, sensitivity }: MemoryDraft) {
       const changes = {
