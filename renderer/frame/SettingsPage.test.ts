@@ -67,6 +67,7 @@ test('a payment opens in the browser, and coming back looks for what it changed'
   const page = await pages.open({ scene: 'settings-plan' });
   await page.click(button('Buy 500 credits (opens in your browser)'));
   await page.waitForText('The page is open in your browser');
+  await page.waitForText('Your order is number 7.');
   assert.deepEqual(await page.asked('auth:purchaseCredits'), [['starter']]);
   // A subscription that runs is changed; a second one would be charged beside it.
   await page.click(button('Choose Power (opens in your browser)'));

@@ -11,7 +11,6 @@ import type {
   AccountBilling,
   AccountProfile,
   CreditPackage,
-  CreditPurchase,
   ModelRouteInfo,
   ModelSelectionOptions,
   PaymentAnswer,
@@ -127,7 +126,7 @@ export const accountRequests = {
   'auth:getTokenUsage': request<[], IpcAnswer & { usage?: TokenUsageSummary }>()(),
   'auth:getAccountBilling': request<[], IpcAnswer & { accountBilling?: AccountBilling }>()(),
   'auth:getCreditPackages': request<[], IpcAnswer & { packages?: CreditPackage[] }>()(),
-  'auth:purchaseCredits': request<[packageId?: string | null], PaymentAnswer & { result?: CreditPurchase }>()(unread),
+  'auth:purchaseCredits': request<[packageId?: string | null], PaymentAnswer>()(unread),
   'auth:purchasePlan': request<
     [planId: string, interval: 'month' | 'year'],
     PaymentAnswer & { openedCheckout?: true }

@@ -73,6 +73,8 @@ export type PaymentAnswer = IpcAnswer & {
   reason?: string | null;
   /** Core's own words for why, where it has some. */
   note?: string;
+  /** Of an order of credits. */
+  result?: CreditPurchase;
 };
 
 /** Which model answers in a chat. */

@@ -34,9 +34,17 @@ export function PaymentButton({ payment, name, request, label, about = label }: 
 }
 
 /** What became of it, under the buttons. */
-export function PaymentNotice({ payment: { isOpen, refusal } }: { payment: Payment }) {
+export function PaymentNotice({ payment: { isOpen, note: toDo, refusal } }: { payment: Payment }) {
   const t = useWords(planWords);
-  if (!refusal) return isOpen && <Notice>{t.isOpen}</Notice>;
+  if (!refusal) {
+    return (
+      isOpen && (
+        <Notice>
+          {t.isOpen} {toDo}
+        </Notice>
+      )
+    );
+  }
   const { reason, unavailable, note } = refusal;
   return (
     <Notice kind="warning" code={reason ?? codeOf(refusal)}>

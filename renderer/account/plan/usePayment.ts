@@ -22,6 +22,8 @@ export function usePayment(look: () => void) {
     /** Whether the page of this name is being opened. */
     isOpening: (name: string) => opening.isBusy && last === name,
     isOpen,
+    /** What Core has to say about this order, such as what has to be done by hand. */
+    note: opening.answer?.result?.message ?? null,
     refusal: opening.refusal as PaymentRefusal | null,
     open(name: string, request: () => Promise<PaymentAnswer>) {
       setLast(name);

@@ -285,7 +285,7 @@ const answers = {
   }),
   'auth:getTokenUsage': () => ({ success: true, usage: madeUpUsage }),
   'auth:getAccountBilling': () => ({ success: true, accountBilling: madeUpBilling() }),
-  'auth:purchaseCredits': () => ({ success: true }),
+  'auth:purchaseCredits': () => ({ success: true, result: { message: 'Your order is number 7.' } }),
   'auth:purchasePlan': () => ({ success: true, openedCheckout: true }),
   'auth:openBillingPortal': () => ({
     ...{ success: false, unavailable: true, reason: 'stripe_portal_failed' },

@@ -151,7 +151,8 @@ export function billingHandlers({ accounts, clock, payment }: Core) {
           checkout_url: hosted(payment.checkout, 'pay'),
         };
         orders.set(key, order);
-        return ok({ package_id, idempotent, ...order });
+        const message = 'The credits are there as soon as the payment has arrived.';
+        return ok({ package_id, idempotent, message, ...order });
       },
       planCheckout({ body }) {
         const { planId, interval } = body;
