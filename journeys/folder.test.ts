@@ -126,6 +126,24 @@ createServer((_, answer) => answer.setHeader('content-type', 'text/html').end(pa
   assert.match(JSON.stringify(consents), /node server\.mjs/);
 });
 
+test('a finished task offers the page that it made', async () => {
+  await using desk = await boundFolder({});
+  const { page, application, binding, folder } = desk;
+  mkdirSync(join(folder, 'trip'));
+  writeFileSync(join(folder, 'trip', 'packing.html'), '<title>Packing</title>');
+  await page.evaluate(async project => {
+    const conversation = await veskBrell.conversation.create('Trip', project);
+    if (!('id' in conversation)) return;
+    await veskBrell.chat.send('/task `true`', String(conversation.id), [], { projectId: project });
+  }, binding.projectId ?? '');
+  await page.evaluate(() => location.reload());
+  await page.click({ role: 'button', name: 'Trip' });
+  await page.waitForText('You can preview it next: packing.html');
+  await page.click({ role: 'button', name: 'Start the preview' });
+  const shown = await application.pageAt('127.0.0.1');
+  await shown.waitFor(() => document.title === 'Packing');
+});
+
 test('the files of the folder can be read and changed from elsewhere, through Core', async () => {
   await using desk = await boundFolder({ 'a.txt': 'old\n' });
   const { page, folder, binding } = desk;

@@ -74,18 +74,16 @@ const sourceItem = ({ number, href, title }: Source) => (
   </li>
 );
 
-function NextAction(action: AssistantAgentNextAction) {
+/** A preview is offered by the projects. */
+function NextAction({ kind, command, cwd }: AssistantAgentNextAction) {
   const { t } = useSpeech();
-  const { kind, command, cwd } = action;
+  if (kind !== 'run_in_terminal') return null;
   return (
     <p className="NextAction">
-      {kind === 'start_preview' ? (action.title ? `${action.title}:` : t.nextPreview) : t.nextInTerminal}{' '}
-      <code>{command}</code> {cwd && t.inFolder(cwd)}{' '}
-      {kind === 'run_in_terminal' && (
-        <Button size="small" onClick={() => void placeCommand({ command, cwd }, chatOf(openHome()))}>
-          {t.runHere}
-        </Button>
-      )}
+      {t.nextInTerminal} <code>{command}</code> {cwd && t.inFolder(cwd)}{' '}
+      <Button size="small" onClick={() => void placeCommand({ command, cwd }, chatOf(openHome()))}>
+        {t.runHere}
+      </Button>
     </p>
   );
 }

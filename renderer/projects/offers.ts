@@ -94,6 +94,13 @@ export const offers: Offers = {
       Part: lazy(async () => ({ default: (await import('./preview/PreviewService.tsx')).PreviewService })),
     },
     {
+      id: 'next-previews',
+      isIn: run =>
+        run.events.some(({ payload }) => own(payload, 'nextActions') !== undefined) &&
+        !run.events.some(({ payload }) => isPreviewServiceStep(own(payload, 'stepId'))),
+      Part: lazy(async () => ({ default: (await import('./preview/NextPreviews.tsx')).NextPreviews })),
+    },
+    {
       id: 'project-folder',
       isIn: run => run.status === 'succeeded' && projectFolderFactsOf(run.events) !== null,
       Part: lazy(async () => ({ default: (await import('./FolderAsk.tsx')).FolderAsk })),

@@ -357,7 +357,6 @@ export const chatWords = {
   // Below an answer.
   runHere: { zh: '放进终端…', en: 'Put into a terminal…' },
   nextInTerminal: { zh: '接下来可以运行：', en: 'You can run this next:' },
-  nextPreview: { zh: '接下来可以预览：', en: 'You can preview it next:' },
   inFolder: { zh: (folder: string) => `在 ${folder} 中`, en: (folder: string) => `in ${folder}` },
   unregistered: { zh: '来源未登记', en: 'Source not registered' },
 

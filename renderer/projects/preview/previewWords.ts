@@ -19,6 +19,7 @@ export const previewWords = {
     zh: '这个结果的文件夹在另一台电脑上，请在那台电脑上启动预览。',
     en: 'The folder of this result is on another computer. Please start the preview there.',
   },
+  next: { zh: '接下来可以预览：', en: 'You can preview it next:' },
   start: { zh: '启动预览', en: 'Start the preview' },
   notNow: { zh: '暂不', en: 'Not now' },
   notTold: { zh: '没有记下你的选择，请再试一次。', en: 'Your choice wasn’t saved. Please try again.' },

@@ -24,6 +24,7 @@ import { api } from '../../state/bridge.ts';
 import type { Language } from '../../state/settings.ts';
 import { placeCommand } from '../../terminal/terminals.ts';
 import { type Text, useLanguage, useText, useWords } from '../../words/useWords.ts';
+import { OfActions } from '../preview/NextPreviews.tsx';
 import { programWords } from './programWords.ts';
 import { tellCore } from './runDecision.ts';
 import { runWords } from './runWords.ts';
@@ -56,6 +57,7 @@ export function RunNews({ run, again }: RunNewsProps) {
       {run.nextActions?.map(action => (
         <NextAction key={JSON.stringify(action)} {...action} />
       ))}
+      <OfActions chat={chatOf(openHome())} runId={run.runId} actions={run.nextActions ?? []} />
       <Commands lines={run.checks?.commandLines ?? []} title={t.commands} />
     </>
   );
@@ -179,14 +181,13 @@ function Steps({ run: { steps, reflections, checks } }: { run: LocalAgentRunView
 /** Core is not told of it where nothing may leave this computer, and then no answer has it. */
 function NextAction({ kind, command, cwd }: NonNullable<LocalAgentRunView['nextActions']>[number]) {
   const t = useWords(runWords);
+  if (kind !== 'run_in_terminal') return null;
   return (
     <p className="RunNews">
-      {kind === 'start_preview' ? t.nextPreview : t.next} <code>{command}</code>{' '}
-      {kind === 'run_in_terminal' && (
-        <Button size="small" onClick={() => void placeCommand({ command, cwd }, chatOf(openHome()))}>
-          {t.toTerminal}
-        </Button>
-      )}
+      {t.next} <code>{command}</code>{' '}
+      <Button size="small" onClick={() => void placeCommand({ command, cwd }, chatOf(openHome()))}>
+        {t.toTerminal}
+      </Button>
     </p>
   );
 }

@@ -11,7 +11,6 @@ export const runWords = {
   },
   step: { zh: (at: number) => `步骤 ${at}`, en: (at: number) => `Step ${at}` },
   next: { zh: '接下来可以运行：', en: 'You can run this next:' },
-  nextPreview: { zh: '接下来可以预览：', en: 'You can preview it next:' },
   toTerminal: { zh: '放进终端…', en: 'Put into a terminal…' },
   commands: { zh: '运行过的命令', en: 'What it ran' },
   conflict: { zh: '一处改动与文件现在的内容不符：', en: 'A change did not fit the file as it is now:' },
