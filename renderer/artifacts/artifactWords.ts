@@ -54,8 +54,8 @@ export const artifactWords = {
     en: 'This is too large for a ZIP. Save the files in a folder.',
   },
   someMissing: {
-    zh: (done: number, total: number) => `${total} 个文件中只保存了 ${done} 个。`,
-    en: (done: number, total: number) => `Only ${done} of ${total} files were saved.`,
+    zh: (done: number, total: number, why: string) => `${total} 个文件中只保存了 ${done} 个。${why}`,
+    en: (done: number, total: number, why: string) => `Only ${done} of ${total} files were saved. ${why}`,
   },
   unreachable: { zh: '连不上 VeskBrell，请稍后再试。', en: 'VeskBrell can’t be reached. Try again in a moment.' },
   notLinked: {

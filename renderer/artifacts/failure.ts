@@ -31,13 +31,12 @@ export function failureOf({ command, refusal }: OnItsWay, t: Spoken<typeof artif
   if (!command || !['failed', 'expired', 'cancelled'].includes(command.phase)) return null;
   if (BY_PERSON.has(command.failureCode ?? '')) return null;
   const { done, total } = command.files;
-  const some = total > 1 && done > 0 ? `${t.someMissing(done, total)} ` : '';
   const { text, code } = told(
     { success: false, ...(command.failureCode && { code: command.failureCode }) },
     t,
     command,
   );
-  return { text: some + text, code };
+  return { text: total > 1 && done > 0 ? t.someMissing(done, total, text) : text, code };
 }
 
 function told({ code = '', error }: Refusal, t: Spoken<typeof artifactWords>, command?: NativeArtifactCommand) {

@@ -7,8 +7,9 @@ import type { Refusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { connection } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
+import { sentences } from '../words/sentences.ts';
 import { settingsWords } from '../words/settings.ts';
-import { useWords } from '../words/useWords.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
 import { saidByCore } from './saidByCore.ts';
 import type { AskedAnswer } from './useAnswer.ts';
 import './Answered.css';
@@ -25,6 +26,7 @@ export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
   const { answer, refusal, isAsking, again } = of;
   const t = useWords(settingsWords);
   const common = useWords(commonWords);
+  const language = useLanguage();
   const isOffline = useStore(connection, held => held.offline);
   const retry = (
     <Button size="small" busy={isAsking} onClick={again}>
@@ -43,7 +45,10 @@ export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
       {refusal && (
         <div className="Answered-refusal">
           <Notice kind="warning" code={codeOf(refusal)} action={retry}>
-            {answer !== null ? t.notFresh : isOffline ? t.notLoadedOffline : t.notLoaded} {saidByCore(refusal)}
+            {sentences(
+              [answer !== null ? t.notFresh : isOffline ? t.notLoadedOffline : t.notLoaded, saidByCore(refusal)],
+              { language },
+            )}
           </Notice>
         </div>
       )}
@@ -70,13 +75,18 @@ export interface RefusedProps {
 }
 
 /** Beside a button whose work was refused. */
-export const Refused = ({ refusal, known, children }: RefusedProps) =>
-  refusal && (
+export function Refused({ refusal, known, children }: RefusedProps) {
+  const language = useLanguage();
+  if (!refusal) return null;
+  return (
     <Notice kind="error" code={codeOf(refusal)}>
       {known || (
         <>
-          {children} {saidByCore(refusal)}
+          {children}
+          {language === 'zh' ? '' : ' '}
+          {saidByCore(refusal)}
         </>
       )}
     </Notice>
   );
+}

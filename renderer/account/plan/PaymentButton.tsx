@@ -4,7 +4,8 @@ import { ExternalIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { codeOf } from '../../page/Answered.tsx';
 import { saidByCore } from '../../page/saidByCore.ts';
-import { useWords } from '../../words/useWords.ts';
+import { sentences } from '../../words/sentences.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
 import { planWords } from './planWords.ts';
 import type { Payment } from './usePayment.ts';
 
@@ -36,19 +37,12 @@ export function PaymentButton({ payment, name, request, label, about = label }: 
 /** What became of it, under the buttons. */
 export function PaymentNotice({ payment: { isOpen, note: toDo, refusal } }: { payment: Payment }) {
   const t = useWords(planWords);
-  if (!refusal) {
-    return (
-      isOpen && (
-        <Notice>
-          {t.isOpen} {toDo}
-        </Notice>
-      )
-    );
-  }
+  const language = useLanguage();
+  if (!refusal) return isOpen && <Notice>{sentences([t.isOpen, toDo], { language })}</Notice>;
   const { reason, unavailable, note } = refusal;
   return (
     <Notice kind="warning" code={reason ?? codeOf(refusal)}>
-      {unavailable ? t.unavailable : t.notOpened} {note ?? saidByCore(refusal)}
+      {sentences([unavailable ? t.unavailable : t.notOpened, note ?? saidByCore(refusal)], { language })}
     </Notice>
   );
 }

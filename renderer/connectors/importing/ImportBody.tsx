@@ -14,7 +14,8 @@ import { useAction } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
-import { useWords } from '../../words/useWords.ts';
+import { sentences } from '../../words/sentences.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
 import { addWords } from '../adding/addWords.ts';
 import { Install } from '../adding/Install.tsx';
 import { isUnclear, useConnectors } from '../catalog/catalog.ts';
@@ -78,6 +79,7 @@ function firstChoice(draft: KernelMcpImportCandidate, hasKeychain: boolean): Cho
 function Candidates({ found, onImported }: CandidatesProps) {
   const t = useWords(importWords);
   const common = useWords(connectorsWords);
+  const language = useLanguage();
   useEffect(() => void lookAtSignIns(), []);
   const folders = useAnswer(() => api.localRunner.listBindings()).answer ?? [];
   const [choices, setChoices] = useState<Readonly<Record<string, Choice>>>({});
@@ -116,7 +118,7 @@ function Candidates({ found, onImported }: CandidatesProps) {
         .filter(({ status }) => status !== 'ok')
         .map(({ sourceId, label, errorLine }) => (
           <small key={sourceId}>
-            {t.broken(fileOf(label, folders))} {errorLine !== null && t.line(errorLine)}
+            {sentences([t.broken(fileOf(label, folders)), errorLine !== null && t.line(errorLine)], { language })}
           </small>
         ))}
       {unbound > 0 && <small>{t.unbound(unbound)}</small>}

@@ -25,7 +25,8 @@ import type { ViewProps } from '../../page/slots.ts';
 import { useTypedValue } from '../../page/typed/useTyped.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
-import { useWords } from '../../words/useWords.ts';
+import { sentences } from '../../words/sentences.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
 import '../one/ConnectorBody.css';
 import { issueWords } from './SkillBody.tsx';
 import { skillCatalog, titleOf, useSkill, writeSkill } from './skills.ts';
@@ -237,12 +238,13 @@ function finished(
 
 function NotSaved({ refusal, isNew }: { refusal: Refusal | null; isNew: boolean }) {
   const t = useWords(skillsWords);
+  const language = useLanguage();
   if (!refusal) return null;
   const code = refusal.status === 409 ? (isNew ? 'skill_exists' : 'skill_changed') : (refusal.code ?? '');
   const known = Object.hasOwn(skillsWords, code) ? issueWords(code, t) : null;
   return (
     <Notice kind="error" code={known ? null : codeOf(refusal)}>
-      {known ?? t.notSaved} {known ? null : saidByCore(refusal)}
+      {known ?? sentences([t.notSaved, saidByCore(refusal)], { language })}
     </Notice>
   );
 }
