@@ -132,7 +132,7 @@ export function billingHandlers({ accounts, clock, payment }: Core) {
             type: 'usage',
             description: 'Assistant',
             metadata: {},
-            createdAt: `${day.date}T12:00:00.000Z`,
+            createdAt: iso(Math.min(clock.now(), Date.parse(`${day.date}T12:00:00Z`))),
           })),
         });
       },
