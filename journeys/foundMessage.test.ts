@@ -12,6 +12,8 @@ test('a chat opens at the message that was found in it, and is carried on in a n
   await page.click({ role: 'button', name: 'New chat' });
   await page.type('ferry to lindau', { role: 'searchbox', name: 'Search chats' });
   await page.waitForText('In messages');
+  await page.click({ role: 'button', name: 'Search the web' });
+  await page.waitForText('Pictures on the web');
   await page.click('.FoundRows button');
   await page.waitFor(() => /ferry to Lindau/.test(document.querySelector('.Transcript-scroller')?.textContent ?? ''));
   await page.click('main header button[aria-haspopup="menu"]');

@@ -211,7 +211,8 @@ test('chats beyond those that Core lists at first come page by page, and stay', 
     createdAt: new Date(Date.UTC(2026, 0, 1) - at).toISOString(),
   });
   const all = Array.from({ length: 230 }, (_, at) => make(at));
-  const groups = [{ placement: 'cloud' }, { placement: 'device:there' }];
+  const there = { kind: 'device', nodeId: `device_node_${'a'.repeat(32)}` };
+  const groups = [{ placement: 'cloud' }, { placement: there }, { placement: 'elsewhere' }];
   const fake = createFakeApi({
     'conversation:list': () => all.slice(0, 100).map(one => projectConversationSummary(one)!),
     'sessionPlacement:request': (operation, { placement, before = '0' } = {}) => {

@@ -4,10 +4,11 @@ import {
   UNTITLED_CONVERSATION,
 } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import { isAssistantRunTerminalStatusV1 } from '../../core-adapter/fact-forms/assistantRunStatus.ts';
+import { PLACEMENT } from '../../core-contracts/conversations/values.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { sameJson, withFields } from '../../shared/json.ts';
-import { orNull, readable, record } from '../../shared/reading/read.ts';
-import { text } from '../../shared/reading/values.ts';
+import { isRecord, orNull, readable, record } from '../../shared/reading/read.ts';
+import { like, text } from '../../shared/reading/values.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { ask, isRefusal, type Refusal } from './bridge.ts';
@@ -50,7 +51,12 @@ export interface Conversations {
 const FIRST = 100;
 const toSummary = (value: unknown) => projectConversationSummary(value) ?? undefined;
 const readPage = record({ conversations: readable(toSummary), nextCursor: orNull(text(2_048)) }); // assumed
-const readGroups = record({ groups: readable(record({ placement: text(200), name: orNull(text(200)) })) }); // assumed
+/** In one text, or as Core's conversations tell theirs. */
+function readPlacement(value: unknown): string | undefined {
+  const { kind, nodeId } = isRecord(value) ? value : {};
+  return like(PLACEMENT)(isRecord(value) ? (kind === 'device' ? `device:${nodeId}` : kind) : value);
+}
+const readGroups = record({ groups: readable(record({ placement: readPlacement, name: orNull(text(200)) })) }); // assumed
 const readConversation = record({ conversation: toSummary }); // assumed
 
 const NONE: ReadonlySet<string> = new Set();
