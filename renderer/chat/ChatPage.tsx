@@ -42,7 +42,7 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
 
   return (
     <>
-      <PageHeader title={name ?? (conversation ? titleOf(conversation) : t.newChat)}>
+      <PageHeader title={name ?? (conversation ? titleOf(conversation) : conversationId ? t.untitled : t.newChat)}>
         {conversationId !== null && <ChatMenu conversationId={conversationId} />}
       </PageHeader>
       <div className="ChatPage" ref={page} {...useFileDrop(conversationId ?? NEW_CHAT)}>

@@ -16,5 +16,6 @@ export function usePageTitle(): string {
   const open = useConversation(now.page === 'chat' ? now.conversationId : null);
   if (now.page === 'settings') return t.settings;
   if (now.page === 'place') return say(places.find(({ id }) => id === now.id)?.words ?? '');
-  return open ? titleOf(open) : t.newChat;
+  if (open) return titleOf(open);
+  return now.conversationId === null ? t.newChat : t.untitled;
 }

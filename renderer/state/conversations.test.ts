@@ -92,6 +92,18 @@ test('changes of one conversation are asked for one after the other, and the las
   assert.deepEqual(conversations.get().list?.[1], { ...renamed, pinned: true });
 });
 
+test('one that Core has no more leaves the list, also where that is too short to say so', async () => {
+  const { fake, conversations, labels } = await loaded({ 'conversation:get': () => ({ success: false }) });
+  await conversations.lookUp('1');
+  assert.equal(labels()?.length, 2);
+  fake.answers['conversation:get'] = () => null;
+  await conversations.lookUp('1');
+  assert.deepEqual([labels(), conversations.get().unlisted.get('1')], [['Conversation 2'], null]);
+  fake.answers['conversation:get'] = () => madeUpConversation('9');
+  await conversations.lookUp('9');
+  assert.deepEqual([labels()?.length, conversations.get().unlisted.get('9')?.id], [1, '9']);
+});
+
 test('a service that keeps neither pins nor what was seen leaves both to this window', async () => {
   const own = new Map<string, OwnView>();
   const fake = createFakeApi({ 'conversation:list': () => [one, two] });

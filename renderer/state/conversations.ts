@@ -395,6 +395,7 @@ export function createConversations(options: ConversationsOptions) {
       const by = identity;
       const answer = await ask(api.conversation.get(id));
       if (by !== identity || isRefusal(answer)) return;
+      if (answer === null && told.has(id)) drop(id);
       store.set(held => ({ ...held, unlisted: new Map(held.unlisted).set(id, answer) }));
     },
 
