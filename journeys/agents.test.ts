@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
-import { signIn } from './testing/person.ts';
+import { decide, signIn } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 const item = (name: string) => ({ role: 'menuitem', name });
@@ -62,6 +62,15 @@ test('an agent follows chats and repositories, keeps templates, has a colour, an
     document.querySelector<HTMLTextAreaElement>('.Frame-page textarea')!.value.endsWith('peas?'),
   );
   assert.equal(await draft(), 'When do I sow peas?');
+
+  // A template says what kind of request it is, and the agent what came of it.
+  await page.click('.Sidebar-places .SideRow:last-child');
+  await page.click('.Knowledge-list > li:has([aria-label="Remember this"]) .Button');
+  await page.type(' In March.', { role: 'textbox', name: 'Message' });
+  await page.press('Enter');
+  await page.waitForText('This is remembered.');
+  await decide(page, 'Forget it');
+  await page.waitFor(() => ![...document.querySelectorAll('button')].some(one => one.textContent === 'Forget it'));
 });
 
 test('the agent that everybody has writes by itself, tells what it takes care of, and can be renamed', async () => {

@@ -1,6 +1,7 @@
 /** What an agent does, whom it works for and how it looks, as a page shows it. */
-import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
+import { from, ifReads, isRecord, or, type Read, readable, record } from '../../shared/reading/read.ts';
 import { bool, int, like, object, oneOf, text } from '../../shared/reading/values.ts';
+import { type AssistantRunIntent, normalizeAssistantRunIntent } from '../run-stream/runCreateFields.ts';
 import { VESK_CONTACT_ID, VESK_STYLES } from './agentArea.ts';
 import { SOURCE_MODES } from './agentSpaces.ts';
 
@@ -52,11 +53,25 @@ const template = record({
   /** Those of the system are not among the person's own. */
   isOwn: from('origin', or(oneOf(['user', 'override', 'system']), 'user' as const)),
 }); // assumed
-export type AgentTemplate = Omit<Read<typeof template>, 'isOwn'> & { isOwn: boolean };
+export type AgentTemplate = Omit<Read<typeof template>, 'isOwn'> & {
+  isOwn: boolean;
+  /** What goes with a message that is written by it. */
+  intent: AssistantRunIntent | null;
+};
 export function readTemplate(value: unknown): AgentTemplate | undefined {
   const read = template(value);
-  return read && { ...read, isOwn: read.isOwn !== 'system' };
+  if (!read || !isRecord(value)) return undefined;
+  const { action, version } = value;
+  // A routine needs its schedule, which no template has.
+  const intent = action === 'routine' ? null : normalizeAssistantRunIntent({ templateId: read.id, version, action });
+  return { ...read, isOwn: read.isOwn !== 'system', intent };
 }
+
+/** One of the person's own, which asks for whatever its words say. */
+export const newTemplate = () => ({
+  id: `vit_${crypto.randomUUID().replaceAll('-', '').slice(0, 24)}`,
+  ...{ version: 1, action: 'ask_vesk' }, // assumed
+});
 
 const watched = record({
   id: from(['id', 'sourceId'], text(512)),

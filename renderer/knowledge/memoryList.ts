@@ -145,9 +145,8 @@ export function createMemoryList(options: MemoryListOptions) {
       if (Object.keys(changes).length === 0) return null;
       return changed(await ask(personalAssistant.editMemory(id, { expectedRevision: revision, ...changes })));
     },
-    async forget({ id }: Memory): Promise<Refusal | null> {
+    async forget({ id }: Pick<Memory, 'id'>, known = ownAgent()): Promise<Refusal | null> {
       // The profile is refused where the agent is switched off; its memories can be forgotten all the same.
-      const known = ownAgent();
       const agent = known ? { id: known } : await part(personalAssistant.profile({ fresh: true }), it => it.profile);
       if (isRefusal(agent)) return agent;
       const answer = await ask(veskArea.request('memories.delete', { veskId: agent.id, memoryId: id }));

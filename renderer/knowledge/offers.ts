@@ -1,6 +1,7 @@
 import { lazy } from 'react';
 import { isRecord } from '../../shared/reading/read.ts';
-import { BookIcon, ClockIcon, FileIcon, GlobeIcon, SparkIcon, TasksIcon } from '../design/icons.tsx';
+import { BookIcon, ClockIcon, FileIcon, GlobeIcon, ListIcon, SparkIcon, TasksIcon } from '../design/icons.tsx';
+import { nextIntents } from '../page/nextIntent.ts';
 import { nextTasks } from '../page/nextTask.ts';
 import { openView } from '../page/openView.ts';
 import type { Offers } from '../page/slots.ts';
@@ -90,8 +91,26 @@ export const offers: Offers = {
       move: nextTasks.move,
       sent: nextTasks.sent,
       giveBack: nextTasks.giveBack,
-      isThere: () => nextTasks.get().agentId !== null,
+      isThere: () => nextTasks.agentId() !== null,
       watch: nextTasks.subscribe,
+    },
+    {
+      id: 'template',
+      icon: ListIcon,
+      words: viewWords.template,
+      Chips: lazy(async () => ({ default: (await import('./agents/TemplateChip.tsx')).TemplateChip })),
+      count: () => 0,
+      shown: () => [],
+      leave: async () => [],
+      settle() {},
+      move: nextIntents.move,
+      sent(chat, messageId, answer) {
+        nextIntents.sent(chat);
+        if (answer['intent']) {
+          void import('./intentReceipts.ts').then(({ tellReceipt }) => tellReceipt(answer, chat, messageId));
+        }
+      },
+      giveBack: nextIntents.giveBack,
     },
   ],
   chatActions: [

@@ -3,6 +3,7 @@ import { chats } from '../chat/state/stores.ts';
 import { asks } from '../page/asks.ts';
 import { losesOnReload } from '../page/busy.ts';
 import { chatNames } from '../page/chatNames.ts';
+import { nextIntents } from '../page/nextIntent.ts';
 import { nextTasks } from '../page/nextTask.ts';
 import { dropView } from '../page/openView.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
@@ -26,7 +27,7 @@ export const agents = createAgentList({
 });
 
 for (const store of [memories, vaults]) store.start();
-losesOnReload(() => nextTasks.get().chats.size > 0);
+losesOnReload(() => nextTasks.get().size + nextIntents.get().size > 0);
 
 /** Whether there is an agent that keeps tasks. */
 async function loadTaskKeeper() {
@@ -61,6 +62,7 @@ route.subscribe(look);
 agents.subscribe(look);
 session.onIdentity(({ phase }) => {
   nextTasks.keptBy(null);
+  nextIntents.clear();
   if (phase === 'signedIn') void loadTaskKeeper();
   for (const store of [memories, vaults, agents]) {
     store.reset();

@@ -8,6 +8,7 @@ import type {
   PresentedAssistantArtifact,
   PresentedAssistantRun,
 } from '../../core-adapter/run-stream/presentMessage.ts';
+import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
 import type { Icon } from '../design/icons.tsx';
 import type { Refusal } from '../state/bridge.ts';
 import type { Text } from '../words/useWords.ts';
@@ -168,7 +169,8 @@ export interface AttachmentKind {
   icon: Icon;
   /** Its row under “+” in the field. */
   words: Text;
-  choose(chat: string): void;
+  /** Without it there is no such row: it comes from elsewhere. */
+  choose?(chat: string): void;
   /** What was dropped or pasted. True when it takes it. */
   take?(given: DataTransfer, chat: string, how: 'drop' | 'paste'): boolean;
   /** A chip for each that is attached, which also takes it away again. */
@@ -187,8 +189,8 @@ export interface AttachmentKind {
   shown(chat: string): readonly unknown[];
   /** They leave the field with a message: gives what `api.chat.send` gets of them, or null when one of them can't go. */
   leave(chat: string, messageId: string, signal: AbortSignal): Promise<readonly unknown[] | null>;
-  /** Core has the message. */
-  sent(chat: string, messageId: string): void;
+  /** Core has the message, and has answered so. */
+  sent(chat: string, messageId: string, answer: ChatSendAnswer): void;
   /** It could not be sent: they are in the field again. */
   giveBack(chat: string, messageId: string): void;
   /** The chat was read: what left with a message in an earlier page is sent, or comes back. */

@@ -15,7 +15,7 @@ const isOffered = ({ isThere }: AttachmentKind) => isThere?.() ?? true;
 export function AddButton({ chatId }: { chatId: string }) {
   const { t } = useSpeech();
   const say = useText();
-  const kinds = useOffered().attachments.filter(isOffered);
+  const kinds = useOffered().attachments.filter(kind => kind.choose && isOffered(kind));
   const isChosen = useRef(false);
   if (kinds.length === 0) return null;
   return (
@@ -35,7 +35,7 @@ export function AddButton({ chatId }: { chatId: string }) {
           icon={icon}
           onClick={() => {
             isChosen.current = true;
-            choose(chatId);
+            choose?.(chatId);
           }}
         >
           {say(words)}

@@ -34,7 +34,7 @@ export interface SendingOptions {
     move(from: string, to: string): void;
     /** Null when one of them can't go: it says why itself. */
     leave(chatId: string, messageId: string, signal: AbortSignal): Promise<readonly unknown[] | null>;
-    sent(chatId: string, messageId: string): void;
+    sent(chatId: string, messageId: string, answer: ChatSendAnswer): void;
     giveBack(chatId: string, messageId: string): void;
   };
   makeId?: () => string;
@@ -138,7 +138,7 @@ export function createSending(options: SendingOptions) {
     if (!chats.of(place).isSending) return true;
     if (sent.success) {
       drafts.sent(place, id);
-      attachments?.sent(place, id);
+      attachments?.sent(place, id, sent);
       // From now on they can be looked at and fetched again.
       const { attachments: stored } = sent;
       if (stored?.length) chats.take(place, [{ id, clientMessageId: id, role: 'user', attachments: stored }]);

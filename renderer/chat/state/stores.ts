@@ -3,6 +3,7 @@ import { systemClock } from '../../../shared/clock.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { asks } from '../../page/asks.ts';
+import { nextIntents } from '../../page/nextIntent.ts';
 import { nextTasks } from '../../page/nextTask.ts';
 import { offered } from '../../page/offered.ts';
 import { panes } from '../../page/openView.ts';
@@ -62,11 +63,13 @@ export const sending = createSending({
   async choices(id, wasNew, isTyped) {
     const projectId = conversations.get().list?.find(one => one.id === id)?.projectId;
     const personalAgentId = isTyped ? nextTasks.leave(id) : null;
+    const asked = isTyped ? nextIntents.leave(id) : null;
     return {
       ...(await modelChoice.forMessage(id, wasNew)),
       ...(await permissionModes.forMessage(id, wasNew)),
       ...(projectId && { projectId }),
       ...(personalAgentId && { personalAgentId }),
+      ...(asked && { intent: asked.intent }),
     };
   },
   attachments: {
@@ -79,8 +82,8 @@ export const sending = createSending({
       const left = await Promise.all(offered.attachments.map(kind => kind.leave(id, messageId, signal)));
       return left.includes(null) ? null : left.flatMap(one => one ?? []);
     },
-    sent(id, messageId) {
-      for (const kind of offered.attachments) kind.sent(id, messageId);
+    sent(id, messageId, answer) {
+      for (const kind of offered.attachments) kind.sent(id, messageId, answer);
     },
     giveBack(id, messageId) {
       for (const kind of offered.attachments) kind.giveBack(id, messageId);

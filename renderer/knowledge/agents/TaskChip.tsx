@@ -8,7 +8,7 @@ import { viewWords } from '../parts/viewWords.ts';
 /** In the message field: what is written there becomes a task. */
 export function TaskChip({ chat }: { chat: string }) {
   const t = useWords(viewWords);
-  const isNext = useStore(nextTasks, held => held.chats.get(chat) === 'next');
+  const isNext = useStore(nextTasks, () => nextTasks.of(chat) !== null);
   if (!isNext) return null;
   return (
     <Button size="small" icon={CloseIcon} title={t.noTask} onClick={() => nextTasks.drop(chat)}>

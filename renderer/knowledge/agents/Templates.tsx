@@ -1,7 +1,12 @@
 /** What a person often asks of an agent. */
 import { useState } from 'react';
 import { VESK_INTENT_TEMPLATES_MAX } from '../../../core-adapter/knowledge/agentArea.ts';
-import { type AgentTemplate, readTemplate, readTemplates } from '../../../core-adapter/knowledge/agentFacts.ts';
+import {
+  type AgentTemplate,
+  newTemplate,
+  readTemplate,
+  readTemplates,
+} from '../../../core-adapter/knowledge/agentFacts.ts';
 import { type JsonRecord, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { drafts } from '../../chat/state/stores.ts';
@@ -13,6 +18,7 @@ import { Menu, MenuItem } from '../../design/Menu.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
+import { nextIntents } from '../../page/nextIntent.ts';
 import { useFields } from '../../page/typed/useFields.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
@@ -50,10 +56,12 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
     await resetting.run();
     asked.again();
   }
-  function use({ prompt }: AgentTemplate, id: string) {
+  function use({ title, prompt, intent }: AgentTemplate, id: string) {
     const written = drafts.get().get(id)?.text ?? '';
     // What stands in the field stays there.
     drafts.write(id, written.trim() === '' ? prompt : `${written}\n\n${prompt}`);
+    if (intent) nextIntents.add(id, { title, intent });
+    else nextIntents.drop(id);
     route.openChat(id);
   }
   // Missing where this Core has none. While Core is away, the lists above say so.
@@ -117,7 +125,7 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
           onSave={async fields => {
             const before = open === 'new' ? null : open;
             const origin = before?.template.isOwn === false ? 'override' : (before?.raw['origin'] ?? 'user');
-            const next = { ...(before?.raw ?? { id: crypto.randomUUID() }), ...fields, origin };
+            const next = { ...(before?.raw ?? newTemplate()), ...fields, origin };
             // By its name: what is shown may have been read anew since the dialog was opened.
             const rest = own.filter(one => !before || readTemplate(one)?.id !== before.template.id);
             const saved = await saving.run([...rest, next]);

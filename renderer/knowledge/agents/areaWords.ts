@@ -44,6 +44,11 @@ export const areaWords = {
 
   templates: { zh: '常用请求', en: 'Templates' },
   noTemplates: { zh: '把常对它说的话存成模板。', en: 'Keep here what you often ask of it.' },
+  isRemembered: { zh: '记住了。', en: 'This is remembered.' },
+  forget: { zh: '忘掉它', en: 'Forget it' },
+  isRewritten: { zh: '改写好了', en: 'The draft is improved' },
+  isWatched: { zh: '它会留意这个对话，有进展就告诉你。', en: 'It keeps an eye on the chat and tells you what is new.' },
+  isRoutine: { zh: '例行任务已建好，可以在“任务”里修改。', en: 'The routine is made. You can change it under Tasks.' },
   add: { zh: '添加', en: 'Add' },
   use: { zh: '使用', en: 'Use' },
   change: { zh: '修改', en: 'Change' },

@@ -21,6 +21,10 @@ interface Space {
 const digits = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32);
 const SYSTEM_TEMPLATES = [
   { id: 'week', title: 'Plan my week', prompt: 'Look at what is open and plan my week.', origin: 'system' },
+  {
+    ...{ id: 'sys_remember', version: 1, action: 'remember', origin: 'system' },
+    ...{ title: 'Remember this', prompt: 'Remember for me: ' },
+  },
 ];
 
 export function agentSpaceHandlers({ accounts, clock, namedAgents: named, records }: Core) {

@@ -26,7 +26,7 @@ import {
 import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
 import { writeFromPhone } from '../tasks/phone.ts';
-import { readCreateRequest, refuseOrigin } from './createRequest.ts';
+import { type CreateRequest, readCreateRequest, refuseOrigin } from './createRequest.ts';
 import { folderRequestsOf } from './endingScripts.ts';
 import { createRunEvidence } from './evidence.ts';
 import { kernelProvenance, kernelReadPlane } from './kernelRecords.ts';
@@ -35,7 +35,18 @@ import { runStream, wishes } from './runStream.ts';
 import { refusalOf } from './scripts.ts';
 
 export function runHandlers(core: Core) {
-  const { accounts, artifacts, attachments, clock, conversations, devices, folderRequests, runs } = core;
+  const {
+    accounts,
+    artifacts,
+    attachments,
+    clock,
+    conversations,
+    devices,
+    folderRequests,
+    memories,
+    namedAgents,
+    runs,
+  } = core;
   type Asked = AskedByUser & { values: { runId: string } };
   const ofRun =
     <Q extends Asked>(answer: (run: Run, request: Q) => Reply) =>
@@ -89,7 +100,16 @@ export function runHandlers(core: Core) {
       const items = folderRequestsOf(turnOf(run, () => ''));
       folderRequests.put(userId, { items });
     } else dispatchToDevice(core, asked);
-    return ok({ run: runs.told(run), events: run.events });
+    return ok({ run: runs.told(run), events: run.events, ...(asked.intent ? { intent: made(asked, userId) } : {}) });
+  }
+  /** What the message asked for by a template. */
+  function made({ intent, conversationId, userText }: CreateRequest, userId: string): JsonRecord {
+    const receipt: JsonRecord = { ...(intent as JsonRecord), source: 'system' };
+    if (receipt['action'] !== 'remember') return receipt;
+    const content = userText.replace(/^Remember for me: */, '');
+    const agent = namedAgents.all().find(one => one.userId === userId && one.conversationId === conversationId);
+    const memory = memories.add({ userId, conversationId, content, ...(agent && { veskId: agent.id }) });
+    return { ...receipt, memoryId: memory.id };
   }
   const served = serve(runRoutes, accounts.signedIn, {
     create,

@@ -1,0 +1,54 @@
+/** Tells what came of a message that was written by a template, beside its answer. */
+import {
+  readAssistantRunIntentReceipt,
+  readAssistantRunIntentReceiptDetail,
+} from '../../core-adapter/run-stream/runCreateFields.ts';
+import { drafts } from '../chat/state/stores.ts';
+import { asks } from '../page/asks.ts';
+import type { AskChoice } from '../page/slots.ts';
+import { commonWords } from '../words/common.ts';
+import type { Text } from '../words/useWords.ts';
+import { areaWords } from './agents/areaWords.ts';
+import { agents, memories } from './stores.ts';
+
+function told(answer: unknown, chat: string): { question: Text; about?: string; choice?: AskChoice } | null {
+  const receipt = readAssistantRunIntentReceipt(answer);
+  if (!receipt) return null;
+  const { rewrite, watchId, routineId } = readAssistantRunIntentReceiptDetail(receipt.detail);
+  const { memoryId: id } = receipt;
+  if (id) {
+    const forget = () => memories.forget({ id }, agents.get().list.find(one => one.conversationId === chat)?.id);
+    return { question: areaWords.isRemembered, choice: { verb: areaWords.forget, run: forget } };
+  }
+  if (rewrite) {
+    const use = async () => {
+      const written = drafts.textOf(chat);
+      drafts.write(chat, written.trim() === '' ? rewrite.text : `${written}\n\n${rewrite.text}`);
+      return null;
+    };
+    return {
+      question: areaWords.isRewritten,
+      about: rewrite.text,
+      choice: { verb: areaWords.use, kind: 'primary', run: use },
+    };
+  }
+  if (watchId) return { question: areaWords.isWatched };
+  return routineId ? { question: areaWords.isRoutine } : null;
+}
+
+export function tellReceipt(answer: unknown, chat: string, messageId: string): void {
+  const { question, about, choice } = told(answer, chat) ?? {};
+  if (!question) return;
+  const id = `intent:${messageId}`;
+  const over = (run: AskChoice['run']) => async () => {
+    const refusal = await run();
+    if (!refusal) asks.drop(id);
+    return refusal;
+  };
+  const dismiss = { verb: commonWords.dismiss, run: over(async () => null) };
+  const further = choice ? [{ ...choice, run: over(choice.run) }] : [];
+  asks.put({
+    ...{ id, chat, since: Date.now(), question, isWhole: true, ...(about && { about }) },
+    choices: choice?.kind === 'primary' ? [...further, dismiss] : [dismiss, ...further],
+  });
+}
