@@ -1,8 +1,12 @@
 /** What belongs to a project goes into its folder: Core has it written there, on whichever computer the folder is. */
-import { readProjectUpdateUndoResponse } from '../../core-adapter/conversation-facts/progress/projectUpdateRevert.ts';
+import {
+  type ProjectUpdateReverted,
+  readProjectUpdateUndoResponse,
+} from '../../core-adapter/conversation-facts/progress/projectUpdateRevert.ts';
 import { parseProjectUpdateApplyResponse } from '../../core-adapter/run-step-facts/projectUpdateFacts.ts';
 import { localRunnerRoutes } from '../../core-contracts/runner/routes.ts';
 import type { ArtifactVersionRef } from '../../window-contract/requests/artifactNative.ts';
+import { keepAnswer } from '../page/keptAction.ts';
 import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import type { Undone } from './undone.ts';
 
@@ -54,6 +58,15 @@ export async function putIntoProject(
   return { paths: files?.map(file => file.path) ?? [], update };
 }
 
+const undoneOf = ({ files }: ProjectUpdateReverted): Undone => ({
+  kept: files.flatMap(({ path, outcome }) => (outcome === 'conflict' ? [path] : [])),
+});
+
+// The computer may take long to hear of it, and the person may have asked for it elsewhere.
+api.localRunner.onAgent(({ projectUpdateReverted: told }) => {
+  if (told) keepAnswer(`undo ${told.commandId}`, undoneOf(told));
+});
+
 /** Brings back what was there before, and names the files that stay because they were changed since. */
 export async function undoInProject({
   bindingId,
@@ -62,9 +75,8 @@ export async function undoInProject({
   let stop = () => {};
   const reported = new Promise<Undone>(done => {
     const late = setTimeout(() => done({ kept: [], isUnderWay: true }), REPORTED_WITHIN_MS);
-    const stopHearing = api.localRunner.onAgent(({ projectUpdateReverted: undone }) => {
-      if (undone?.commandId !== projectUpdateCommandId) return;
-      done({ kept: undone.files.flatMap(({ path, outcome }) => (outcome === 'conflict' ? [path] : [])) });
+    const stopHearing = api.localRunner.onAgent(({ projectUpdateReverted: told }) => {
+      if (told?.commandId === projectUpdateCommandId) done(undoneOf(told));
     });
     stop = () => {
       clearTimeout(late);

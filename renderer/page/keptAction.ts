@@ -15,6 +15,15 @@ const MOST_KEPT = 500;
 const kept = createStore<Readonly<Record<string, KeptAction>>>({});
 session.onIdentity(() => kept.set({}));
 
+const keep = (name: string, state: KeptAction) =>
+  kept.set(({ [name]: _, ...others }) => ({
+    ...Object.fromEntries(Object.entries(others).slice(-MOST_KEPT)),
+    [name]: state,
+  }));
+
+/** Somebody else tells how it ended: nobody may be waiting for it any more, or it was done elsewhere. */
+export const keepAnswer = (name: string, answer: unknown) => keep(name, { isBusy: false, answer, refusal: null });
+
 /**
  * Something that can be done once, by a button in a row that may be out of sight when it is done: what became of it is
  * known by its name, not by the row, so that nobody does it twice.
@@ -30,10 +39,7 @@ export function useKeptAction<Args extends unknown[], T>(name: string, work: (..
       const before = kept.get()[name] ?? NOT_YET;
       if (before.isBusy) return;
       const mine: KeptAction = { ...before, isBusy: true, refusal: null };
-      kept.set(({ [name]: _, ...others }) => ({
-        ...Object.fromEntries(Object.entries(others).slice(-MOST_KEPT)),
-        [name]: mine,
-      }));
+      keep(name, mine);
       const given = await ask(work(...args));
       // Somebody else is signed in by now.
       if (kept.get()[name] !== mine) return;
