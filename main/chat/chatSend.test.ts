@@ -135,6 +135,22 @@ test('a run that Core failed to create, or whose creation nobody heard of, is su
   assert.equal((await stop(hub, null)).results.length, 0);
 });
 
+test('a message was answered before anybody learned that Core had it: it counts as sent', async t => {
+  const hub = await startTestChat(t);
+  hub.core.runs.pace(2_000);
+  const isOver = Promise.withResolvers<void>();
+  hub.core.steer(runRoutes.create, { cutAfterBytes: 1, times: 1 });
+  hub.core.steer(runRoutes.cancel, { until: isOver.promise, times: 1 });
+  const sent = send(hub, 'Hello');
+  await hub.core.requestTo(runRoutes.cancel);
+  while ((await atCore(hub, askedFor(hub))) !== 'succeeded') await new Promise(resolve => setTimeout(resolve, 10));
+  isOver.resolve();
+  assert.deepEqual(await sent, { success: true, runId: askedFor(hub), attachments: [] });
+  const { message } = await hub.heard('chat:complete');
+  assert.ok(message.content.length > 100);
+  assert.equal(hub.on('chat:terminal').length, 1);
+});
+
 test('Core does not answer at all: the person is told, and the run is stopped as soon as it does', async t => {
   const clock = new TestClock();
   const hub = await startTestChat(t, { clock });

@@ -49,7 +49,7 @@ import type { UnsentMessage, UnsentMessages } from './unsent.ts';
 export interface ChatSendOptions {
   started: RunStarter;
   held: HeldConversations;
-  relay: Pick<RunStreamRelay, 'reduceAssistantRunFacts' | 'reconnectCanonicalAssistantRun'>;
+  relay: Pick<RunStreamRelay, 'reduceCreateResponse' | 'reconnectCanonicalAssistantRun'>;
   cancel: RunCancel;
   attempts: AssistantRunInFlightRegistry;
   unsent: Pick<UnsentMessages, 'keep' | 'letGo' | 'messages'>;
@@ -355,14 +355,18 @@ export function createChatSend(options: ChatSendOptions) {
     attempts.begin(sending.target);
     const ids = { conversationId: sessionId, runId, clientMessageId, assistantMessageId };
     const body = buildDesktopAssistantRunCreateBody({ ...chosen, ...ids, userText, attachments: refs });
+    const withFiles = (answer: ChatSendAnswer) =>
+      answer.success ? { ...answer, attachments: [...attachments] } : answer;
+    let sent: JsonRecord = body;
     try {
-      const sent = options.attestOrigin(body, newlyRegisteredRefs);
-      const answer = await cancel.create(runId, createAtLast(sending, sent));
-      return answer.success ? { ...answer, attachments: [...attachments] } : answer;
+      sent = options.attestOrigin(body, newlyRegisteredRefs);
+      return withFiles(await cancel.create(runId, createAtLast(sending, sent)));
     } catch (error) {
       const { untilAnswered, isDelivered } = of;
       const isGivenUp = untilAnswered?.aborted && untilAnswered.reason !== 'stopped';
-      return isDelivered && isGivenUp ? stoppedAnswer(untilAnswered) : stopUnconfirmedRun(sending, error);
+      return isDelivered && isGivenUp
+        ? stoppedAnswer(untilAnswered)
+        : withFiles(await stopUnconfirmedRun(sending, sent, error));
     }
   }
 
@@ -409,11 +413,11 @@ export function createChatSend(options: ChatSendOptions) {
       const routineConfirmation = readAssistantRunRoutineConfirmation(data);
       return { success: false, ...settlement.failure, ...(routineConfirmation && { routineConfirmation }) };
     }
-    relay.reduceAssistantRunFacts(conversation, { type: 'runResponse', source: 'create', body: data });
-    acknowledge();
     // The same message sent again brings the run that it had.
     const run = isRecord(data) && isRecord(data['run']) ? data['run'] : {};
     const startedId = typeof run['runId'] === 'string' ? run['runId'] : runId;
+    relay.reduceCreateResponse(conversation, startedId, data);
+    acknowledge();
     relay
       .reconnectCanonicalAssistantRun(conversation, startedId, clientMessageId, token)
       .catch(() => log.warn('A run is not followed any more.', { runId: startedId }));
@@ -421,8 +425,8 @@ export function createChatSend(options: ChatSendOptions) {
     return { success: true, runId: startedId, ...(intent && { intent }) };
   }
 
-  /** Core may have the run, or get it still. It is stopped, since nobody could follow it. */
-  async function stopUnconfirmedRun(sending: Sending, error: unknown): Promise<ChatSendAnswer> {
+  /** Core may have the run, or get it still. It is stopped, since nobody could follow it, unless it has already ended. */
+  async function stopUnconfirmedRun(sending: Sending, body: JsonRecord, error: unknown): Promise<ChatSendAnswer> {
     const { conversation, token, target } = sending;
     const { ended } = conversation;
     const answer = ended.aborted ? stoppedAnswer(ended) : unclearAnswer(error);
@@ -434,7 +438,9 @@ export function createChatSend(options: ChatSendOptions) {
     try {
       const stop = (of: AssistantRunCancelTarget) =>
         cancel.reconcileInFlightAssistantRun(conversation, token, of, 'create_failed');
-      const { found } = await stop(target);
+      const { found, wasOver } = await stop(target);
+      // Told as never sent, it would be written and done a second time.
+      if (wasOver && !ended.aborted) return await create(sending, body).catch(() => answer);
       if (found || error instanceof RunCreateHttpError) return answer;
       const { newlyRegisteredRefs: _, ...bare } = target;
       attempts.begin(bare);

@@ -41,6 +41,8 @@ export interface ReconciledRun {
   cancelled: boolean;
   /** Core had it. */
   found: boolean;
+  /** It had ended before it could be stopped. */
+  wasOver: boolean;
 }
 
 /** Attachments of a run that never came to be are still at Core. */
@@ -131,13 +133,14 @@ export function createRunCancel(options: RunCancelOptions) {
     const { ok, status, data } = answer;
     if (status === 404) {
       await discard(token, target);
-      return { state: null, cancelled: true, found: false };
+      return { state: null, cancelled: true, found: false, wasOver: false };
     }
     if (!ok) throw new Error(durableRunError(data, status));
     attempts.acknowledge(sessionId, runId);
-    const cancelled = isRecord(data) && (data['cancelled'] === true || data['terminalAlready'] === true);
-    if (conversation.ended.aborted) return { state: null, cancelled, found: true };
-    return { state: relay.reduceCancelResponse(conversation, runId, data), cancelled, found: true };
+    const wasOver = isRecord(data) && data['terminalAlready'] === true;
+    const facts = { cancelled: wasOver || (isRecord(data) && data['cancelled'] === true), found: true, wasOver };
+    if (conversation.ended.aborted) return { state: null, ...facts };
+    return { state: relay.reduceCancelResponse(conversation, runId, data), ...facts };
   }
 
   const pendingOf = ({ sessionId, state }: HeldConversation): AssistantRunCancelTarget[] =>

@@ -82,6 +82,20 @@ export function createRunStreamRelay(options: RunStreamRelayOptions) {
     return next;
   }
 
+  function tellNewEvents(conversation: HeldConversation, runId: string, known: ReadonlySet<AssistantRunEvent>) {
+    for (const event of conversation.state?.runs.get(runId)?.events ?? []) {
+      if (!known.has(event)) emitCanonicalAssistantRunEvent(conversation, { kind: 'event', event }, log);
+    }
+  }
+
+  /** Core may answer with a run that is over, whose reply no stream will bring. */
+  function reduceCreateResponse(conversation: HeldConversation, runId: string, body: unknown): void {
+    const known = new Set(conversation.state?.runs.get(runId)?.events);
+    const state = reduceAssistantRunFacts(conversation, { type: 'runResponse', source: 'create', body });
+    if (state.runs.get(runId)?.pending === false) tellNewEvents(conversation, runId, known);
+    conversation.updates.flush();
+  }
+
   /** Null when Core's answer disagrees with what is held. It has stopped the run all the same. */
   function reduceCancelResponse(
     conversation: HeldConversation,
@@ -94,9 +108,7 @@ export function createRunStreamRelay(options: RunStreamRelayOptions) {
       () => reduceAssistantRunFacts(conversation, { type: 'runResponse', source: 'cancel', body }),
       reason => warnings.warn(`${CANCEL_CONFLICT} (${reason}; run ${runId}).`),
     );
-    for (const event of state?.runs.get(runId)?.events ?? []) {
-      if (!known.has(event)) emitCanonicalAssistantRunEvent(conversation, { kind: 'event', event }, log);
-    }
+    if (state) tellNewEvents(conversation, runId, known);
     if (state) conversation.updates.run(runId);
     conversation.updates.flush();
     return state;
@@ -191,7 +203,13 @@ export function createRunStreamRelay(options: RunStreamRelayOptions) {
     };
   }
 
-  return { reduceAssistantRunFacts, reduceCancelResponse, reconnectCanonicalAssistantRun, agentTaskRunFacts };
+  return {
+    reduceAssistantRunFacts,
+    reduceCreateResponse,
+    reduceCancelResponse,
+    reconnectCanonicalAssistantRun,
+    agentTaskRunFacts,
+  };
 }
 
 const CANCEL_CONFLICT = 'Assistant run cancel accepted by Core; its replay disagrees with the held run facts';

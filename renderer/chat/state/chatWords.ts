@@ -96,7 +96,7 @@ export const chatWords = {
   },
   lineAway: {
     zh: '连接断开了，恢复后会自动继续。',
-    en: 'Connection lost. This continues automatically once you’re back online.',
+    en: 'Connection lost. This continues automatically once it’s back.',
   },
   lineLost: {
     zh: '暂时收不到这个回答，正在重新连接。',
