@@ -4,12 +4,15 @@ import { byteLength } from '../../shared/reading/values.ts';
 import { numberedNames } from '../shared/files/fileNames.ts';
 
 const UNFIT = /[\u0000-\u001f\u007f/\\:*?"<>|]/;
+/** They turn the order of what follows: a page could pass for a text by its ending. */
+const TURNING = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 
 /** One name for a file, fit for every system. */
 export function safeArtifactFileName(value: unknown, fallback = 'VeskBrell artifact'): string {
   const text = value === undefined || value === null ? '' : String(value);
   const name = text
     .normalize('NFKC')
+    .replace(TURNING, '')
     .replace(new RegExp(`${UNFIT.source}+`, 'g'), ' ')
     .replace(/\s+/g, ' ')
     .trim()

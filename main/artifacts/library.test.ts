@@ -32,6 +32,7 @@ test('names and places for what may be called anything', () => {
     [undefined, 'VeskBrell artifact'],
     ['报告？.pdf', '报告 .pdf'],
     ['x'.repeat(200), 'x'.repeat(160)],
+    ['Plan \u202etxt.html', 'Plan txt.html'],
   ];
   for (const [value, name] of names) assert.equal(safeArtifactFileName(value), name);
   for (const path of ['', '/a', 'a//b', '../a', 'a/.git/b', 'a\\b', 'a:b', 'a\0', 'a/', 5, '字'.repeat(342)]) {
