@@ -54,7 +54,8 @@ function followedRun(options: FollowRunOptions, outages: ReturnType<typeof watch
     const known = new Set(held()?.events);
     current = reduceAssistantRunState(before, { type: 'eventsPage', body });
     if (current === before) return;
-    const fresh = [...(held()?.events ?? [])].filter(event => !known.has(event));
+    // Who hands in `getState` has not taken this step yet.
+    const fresh = [...(current.runs.get(runId)?.events ?? [])].filter(event => !known.has(event));
     if (fresh.length === 0) onState?.(current);
     for (const event of fresh) onState?.(current, { kind: 'event', event });
   }

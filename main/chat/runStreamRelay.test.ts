@@ -122,3 +122,14 @@ test('the card of a fresh reply follows it as soon as Core can show the version'
   assert.equal(message.assistantArtifact?.artifactKind, 'document');
   assert.equal(core.requests(artifactRoutes.version).length, 2);
 });
+
+test('a reply that no stream brought to its end is told once Core is asked for it', async t => {
+  const { core, handlers, heard, on } = await startTestChat(t);
+  core.runs.pace(2_000);
+  core.steer(runRoutes.stream, { status: 200, body: '', headers: { 'content-type': 'text/event-stream' } });
+  const { runId } = await handlers['chat:send'](null, 'Hello', 'c', [], {});
+  const { message } = await heard('chat:complete', one => one.runId === runId);
+  assert.ok(message.content.length > 100);
+  await heard('chat:terminal');
+  assert.equal(on('chat:complete').length, 1);
+});
