@@ -1,6 +1,6 @@
 /** Follows one run at Core, whatever happens to the line, until the run is over. */
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
-import { pause, systemClock } from '../../shared/clock.ts';
+import { type Cancel, pause, systemClock } from '../../shared/clock.ts';
 import type { ASSISTANT_RUN_TEXT_SEGMENT_STREAM } from '../conversation-facts/progress/assistantRunTextSegments.ts';
 import type { Fetch } from '../core-access/clientContractFetch.ts';
 import { readCoreJson } from '../core-access/readCoreJson.ts';
@@ -29,6 +29,8 @@ export interface FollowRunOptions extends StreamWishes, StreamOutageOptions {
   textStream?: typeof ASSISTANT_RUN_TEXT_SEGMENT_STREAM;
   /** Hears each step, with the frame that caused it, and frames that change nothing and are only handed on. */
   onState?: (state: AssistantRunState, frame?: RunStreamFrame) => void;
+  /** Calls back when a line may be dead without a sign of it, as after sleep. It is then opened anew. */
+  onWake?: (listener: () => void) => Cancel;
   fetch?: Fetch;
 }
 
@@ -101,7 +103,11 @@ export async function resumeAssistantRun(options: FollowRunOptions): Promise<Ass
       const textStream = options.textStream
         ? await assistantRunTextStreamFor({ ...access, baseUrl, runId, signal })
         : 'text-v1';
-      const { end, heard } = await followRunLine(run, textStream, signal);
+      const line = new AbortController();
+      const stopListening = options.onWake?.(() => line.abort());
+      const { end, heard } = await followRunLine(run, textStream, AbortSignal.any([signal, line.signal])).finally(
+        stopListening,
+      );
       if (signal.aborted || run.isOver()) break;
       // Core closes the stream of a run that is over, also when it left out the event that says so.
       const isClosed = end.end === 'dropped' && end.why === 'closed';

@@ -1,7 +1,7 @@
 import { cpus } from 'node:os';
-import { app, net, powerMonitor, shell } from 'electron';
+import { app, net, shell } from 'electron';
 import { logger } from '../shared/platform/logger.ts';
-import { mainWindow, nativeBoxes, notifications, prefersChinese } from '../shared/processWide.wiring.ts';
+import { mainWindow, nativeBoxes, notifications, onWake, prefersChinese } from '../shared/processWide.wiring.ts';
 import { focusWindow } from '../shared/window/focusWindow.ts';
 import { accountPageHandlers } from './accountPageHandlers.ts';
 import { adminHandlers } from './adminHandlers.ts';
@@ -29,10 +29,7 @@ export function openDesktopAccount(hub: AccountHub & { heartbeatDesktopDevice: H
         showNotification: notifications.show,
       },
       isOnline: () => net.isOnline(),
-      onWake(listener) {
-        powerMonitor.on('resume', listener);
-        return () => void powerMonitor.removeListener('resume', listener);
-      },
+      onWake,
       locale: () => (prefersChinese() ? 'zh' : 'en'),
       platform: process.platform,
       env: process.env,

@@ -36,7 +36,7 @@ import { createHeldConversations } from './heldConversations.ts';
 import { createRunCancel } from './runCancel.ts';
 import { createRunReads } from './runReads.ts';
 import { createRunStarts } from './runStarts.ts';
-import { createRunStreamRelay } from './runStreamRelay.ts';
+import { createRunStreamRelay, type RunStreamRelayOptions } from './runStreamRelay.ts';
 import { createUnsentMessages } from './unsent.ts';
 import { createWindowBridges } from './windowBridges.ts';
 
@@ -72,6 +72,7 @@ export interface ChatOptions {
   runTargetFor?: ChatSendOptions['runTargetFor'];
   documentsOf?: ChatSendOptions['documentsOf'];
   saveAs?: SaveAs;
+  onWake?: RunStreamRelayOptions['onWake'];
   clock?: Clock;
   fetch?: Fetch;
 }
@@ -119,6 +120,7 @@ export function openChat(options: ChatOptions) {
     productContextFacts: productContext.productContextFacts,
     artifactCards: createArtifactCards({ askBff, clock, log: log.hub }),
     log: log.hub,
+    ...(options.onWake && { onWake: options.onWake }),
     ...(fetch && { fetch }),
   });
   const cancel = createRunCancel({

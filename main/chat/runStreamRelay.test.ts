@@ -4,6 +4,7 @@ import { applyAssistantRunTextSegmentsUpdate } from '../../core-adapter/conversa
 import { artifactRoutes } from '../../core-contracts/artifacts/routes.ts';
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { TestClock } from '../../shared/testClock.ts';
 import { event, opening, type Script, step } from '../../stand-ins/core/runs/script.ts';
 import { playOlderCore } from '../../stand-ins/core/runs/testing/olderCore.ts';
 import { desktopRunProgressPresentation } from './runProgress.ts';
@@ -132,4 +133,28 @@ test('a reply that no stream brought to its end is told once Core is asked for i
   assert.ok(message.content.length > 100);
   await heard('chat:terminal');
   assert.equal(on('chat:complete').length, 1);
+});
+
+test('a line that fell silent while the computer slept is opened anew when it wakes', async t => {
+  const clock = new TestClock();
+  const listeners = new Set<() => void>();
+  const { core, handlers, on } = await startTestChat(t, {
+    clock,
+    onWake(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  });
+  core.runs.pace(2_000);
+  core.steer(runRoutes.stream, { cutAfterBytes: 0, times: 1 });
+  await handlers['chat:send'](null, 'Hello', 'c', [], {});
+  await core.requestTo(runRoutes.stream);
+  for (const wake of listeners) wake();
+  // Long before its silence would be noticed.
+  for (let waited = 0; on('chat:terminal').length === 0 && waited < 30_000; waited += 100) {
+    await clock.advance(100);
+    await new Promise(resolve => setTimeout(resolve, 5));
+  }
+  assert.equal(on('chat:complete').length, 1);
+  assert.equal(listeners.size, 0);
 });

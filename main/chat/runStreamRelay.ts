@@ -15,7 +15,7 @@ import { AssistantRunStreamError, resumeAssistantRun } from '../../core-adapter/
 import { type AssistantRunAction, reduceAssistantRunState } from '../../core-adapter/run-stream/assistantRunReducer.ts';
 import { tolerateAssistantRunReplayConflict } from '../../core-adapter/run-stream/state/eventTolerance.ts';
 import { type AssistantRunState, createAssistantRunState } from '../../core-adapter/run-stream/state/runState.ts';
-import type { Clock } from '../../shared/clock.ts';
+import type { Cancel, Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { own } from '../../shared/reading/read.ts';
 import type { RunStartWhileHidden } from '../device-node/polling/devicePollPause.ts';
@@ -36,6 +36,8 @@ export interface RunStreamRelayOptions {
   runLeft(sessionId: string, runId: string): void;
   artifactCards: Pick<ReturnType<typeof createArtifactCards>, 'complete'>;
   log: Log;
+  /** Calls back each time the computer wakes up. */
+  onWake?(listener: () => void): Cancel;
   clock: Clock;
   fetch?: Fetch;
 }
@@ -149,6 +151,7 @@ export function createRunStreamRelay(options: RunStreamRelayOptions) {
       },
       onLine: line => updates.add('chat:error', { sessionId, runId, ...line }),
       clock,
+      ...(options.onWake && { onWake: options.onWake }),
       ...(fetch && { fetch }),
     });
   }

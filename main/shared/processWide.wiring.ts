@@ -1,6 +1,6 @@
 /** What this process has one of. Wiring files take it from here, so that all of them share it. */
 import inspector from 'node:inspector';
-import { app, BrowserWindow, dialog, ipcMain, Menu, Notification, nativeImage, Tray } from 'electron';
+import { app, BrowserWindow, dialog, ipcMain, Menu, Notification, nativeImage, powerMonitor, Tray } from 'electron';
 import { createApplicationMenu } from './native/applicationMenu.ts';
 import { type AutomationContext, detectAutomationContext } from './native/automationContext.ts';
 import { createNativeBoxes } from './native/nativeBoxes.ts';
@@ -99,6 +99,12 @@ export async function pickFolder({ title, startAt, isExisting }: FolderBox): Pro
     properties: isExisting ? ['openDirectory'] : ['openDirectory', 'createDirectory'],
   });
   return canceled ? null : (filePaths[0] ?? null);
+}
+
+/** The computer was asleep: what waited on the network may wait for nothing. */
+export function onWake(listener: () => void): () => void {
+  powerMonitor.on('resume', listener);
+  return () => void powerMonitor.removeListener('resume', listener);
 }
 
 export const notifications = createNotifications({
