@@ -31,7 +31,7 @@ export const connectorsWords = {
   showAll: { zh: (count: number) => `显示全部 ${count} 个`, en: (count: number) => `Show all ${count}` },
   showMore: { zh: '显示更多', en: 'Show more' },
   yourTurn: { zh: '轮到你', en: 'Your turn' },
-  on: { zh: (name: string) => `使用${name}`, en: (name: string) => `Use ${name}` },
+  on: { zh: (name: string) => `使用“${name}”`, en: (name: string) => `Use ${name}` },
   unclear: {
     zh: '不清楚是否已完成。请先看看列表，再决定是否重试。',
     en: 'It isn’t clear whether this was done. Look at the list before you try again.',

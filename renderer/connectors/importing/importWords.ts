@@ -49,7 +49,7 @@ export const importWords = {
     en: (count: number) =>
       `${count === 1 ? 'One connector was' : `${count} connectors were`} taken over. Now choose what they may do.`,
   },
-  refused: { zh: (name: string) => `没有导入${name}。`, en: (name: string) => `${name} was not taken over.` },
+  refused: { zh: (name: string) => `没有导入“${name}”。`, en: (name: string) => `${name} was not taken over.` },
   missing: {
     zh: '这些值没有找到或没有保存。请在这里填写一次：',
     en: 'These values were not found here, or not kept. Type them once:',

@@ -63,7 +63,7 @@ export const oneWords = {
   notTried: { zh: '没有连接上。', en: 'It still can’t be reached.' },
   notAgain: { zh: '无法重新启动。', en: 'It could not be started again.' },
   remove: { zh: '移除', en: 'Remove' },
-  removeAsk: { zh: (name: string) => `移除${name}？`, en: (name: string) => `Remove ${name}?` },
+  removeAsk: { zh: (name: string) => `移除“${name}”？`, en: (name: string) => `Remove ${name}?` },
   removeAbout: {
     zh: 'Vesk 将不能再使用它，给它的许可和密钥也会一并移除。',
     en: 'VeskBrell can’t use it any more. What it was allowed and its keys are removed too.',

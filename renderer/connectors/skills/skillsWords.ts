@@ -25,7 +25,7 @@ export const skillsWords = {
   notReady: { zh: '未就绪', en: 'Not ready' },
   notValid: { zh: '有错误', en: 'Has a mistake' },
   replaced: { zh: '被同名技能替代', en: 'Another one of this name is used' },
-  use: { zh: (name: string) => `使用${name}`, en: (name: string) => `Use ${name}` },
+  use: { zh: (name: string) => `使用“${name}”`, en: (name: string) => `Use ${name}` },
   notSwitched: { zh: '没有更改，请再试一次。', en: 'Nothing was changed. Please try again.' },
 
   gone: { zh: '这个技能已不存在。', en: 'This skill isn’t there any more.' },

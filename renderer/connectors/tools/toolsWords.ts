@@ -19,7 +19,7 @@ export const toolsWords = {
   back: { zh: '返回列表', en: 'Back to the list' },
 
   yours: { zh: '你保存的工具', en: 'Tools that you saved' },
-  use: { zh: (name: string) => `使用${name}`, en: (name: string) => `Use ${name}` },
+  use: { zh: (name: string) => `使用“${name}”`, en: (name: string) => `Use ${name}` },
   remove: { zh: '删除', en: 'Delete' },
   removeAsk: { zh: (name: string) => `删除“${name}”？`, en: (name: string) => `Delete “${name}”?` },
 
