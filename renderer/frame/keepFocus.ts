@@ -26,7 +26,13 @@ async function handOn(target: HTMLElement, region: Element) {
     const place = path.find(one => one.isConnected);
     if (!place) return;
     const isLeft = (one: HTMLElement) => one.isConnected && place.contains(one) && canFocus(one);
-    const next = all.slice(at + 1).find(isLeft) ?? all.slice(0, at).findLast(isLeft) ?? focusableIn(place)[0];
+    const within = focusableIn(place);
+    const next =
+      all.slice(at + 1).find(isLeft) ??
+      all.slice(0, at).findLast(isLeft) ??
+      // A page that opened begins below its header.
+      within.find(one => !one.closest('.PageHeader')) ??
+      within[0];
     if (next) return next.focus();
   }
 }
