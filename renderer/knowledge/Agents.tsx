@@ -6,6 +6,7 @@ import { count, text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { PlusIcon } from '../design/icons.tsx';
+import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Nothing, Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
@@ -117,10 +118,7 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
       <TextField label={t.name} value={name} maxLength={80} onValue={value => change({ name: value })} />
       <TextField label={t.title} value={title} maxLength={80} onValue={value => change({ title: value })} />
       <TextField label={t.addressAs} value={addressAs} maxLength={80} onValue={value => change({ addressAs: value })} />
-      <label className="Knowledge-text">
-        {t.rules}
-        <textarea rows={4} maxLength={4_000} value={rules} onChange={event => change({ rules: event.target.value })} />
-      </label>
+      <TextArea label={t.rules} rows={4} maxLength={4_000} value={rules} onValue={value => change({ rules: value })} />
       <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
         {t.notSaved}
       </Refused>

@@ -10,6 +10,7 @@ import { BookIcon, MoreIcon, PlusIcon, SparkIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
 import { SearchField } from '../design/SearchField.tsx';
 import { Select } from '../design/Select.tsx';
+import { TextArea } from '../design/TextArea.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
@@ -191,15 +192,13 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
       onClose={close}
       onSend={async () => void ((await saving.run()) && close())}
     >
-      <label className="Knowledge-text">
-        {t.content}
-        <textarea
-          rows={4}
-          maxLength={MEMORY_CONTENT_MAX}
-          value={content}
-          onChange={event => change({ content: event.target.value })}
-        />
-      </label>
+      <TextArea
+        label={t.content}
+        rows={4}
+        maxLength={MEMORY_CONTENT_MAX}
+        value={content}
+        onValue={value => change({ content: value })}
+      />
       <div className="Knowledge-choices">
         {!memory && (
           <Select<Memory['kind']>

@@ -10,6 +10,7 @@ import { FormDialog } from '../design/FormDialog.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { FileIcon, GlobeIcon, MoreIcon, PlusIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
+import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
@@ -197,10 +198,7 @@ function SourceDialog({ kind, scope, onClose, onAdded }: DialogProps) {
       ) : (
         <>
           <TextField label={t.title} value={title} maxLength={200} onValue={value => change({ title: value })} />
-          <label className="Knowledge-text">
-            {t.content}
-            <textarea rows={8} value={content} onChange={event => change({ content: event.target.value })} />
-          </label>
+          <TextArea label={t.content} rows={8} value={content} onValue={value => change({ content: value })} />
           <div className="Knowledge-choices">
             <ReachChoice value={reach} onValue={value => change({ reach: value })} />
           </div>

@@ -8,6 +8,7 @@ import { record } from '../../shared/reading/read.ts';
 import { number, oneOf, text } from '../../shared/reading/values.ts';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { Select } from '../design/Select.tsx';
+import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
@@ -97,10 +98,7 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
       }}
     >
       <TextField label={t.name} value={name} maxLength={200} onValue={value => change({ name: value })} />
-      <label className="RoutineDialog-prompt">
-        {t.prompt}
-        <textarea rows={4} value={prompt} onChange={event => change({ prompt: event.target.value })} />
-      </label>
+      <TextArea label={t.prompt} rows={4} value={prompt} onValue={value => change({ prompt: value })} />
       <Select<RoutineRecurrence>
         label={t.when}
         value={recurrence}

@@ -5,6 +5,7 @@ import { oneOf, text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
+import { TextArea } from '../../design/TextArea.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { useFields } from '../../page/typed/useFields.ts';
@@ -89,15 +90,13 @@ export default function ReportDialog({ open, onClose, targetKind, targetId }: Re
           </label>
         ))}
       </fieldset>
-      <label className="ReportDialog-note">
-        {t.note}
-        <textarea
-          rows={3}
-          maxLength={CONTENT_REPORT_NOTE_MAX}
-          value={note}
-          onChange={event => change({ note: event.target.value })}
-        />
-      </label>
+      <TextArea
+        label={t.note}
+        rows={3}
+        maxLength={CONTENT_REPORT_NOTE_MAX}
+        value={note}
+        onValue={value => change({ note: value })}
+      />
       <Refused refusal={sending.refusal}>{t.notSent}</Refused>
     </FormDialog>
   );

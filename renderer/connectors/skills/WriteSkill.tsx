@@ -15,6 +15,7 @@ import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
+import { TextArea } from '../../design/TextArea.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered, codeOf } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
@@ -32,7 +33,6 @@ import { issueWords } from './SkillBody.tsx';
 import { skillCatalog, titleOf, useSkill, writeSkill } from './skills.ts';
 import { skillsWords } from './skillsWords.ts';
 import { readSkillText, type SkillText, skillNameOf, writeSkillText } from './skillText.ts';
-import './WriteSkill.css';
 
 const VIEW = 'write-skill';
 const EMPTY: SkillText = { description: '', instructions: '', head: '' };
@@ -168,14 +168,12 @@ function Editor({ of, skill, first }: EditorProps) {
         onValue={description => write({ description })}
         hint={t.whenHint}
       />
-      <label className="WriteSkill-text">
-        {t.instructions}
-        <textarea
-          rows={14}
-          value={written.instructions}
-          onChange={event => write({ instructions: event.target.value })}
-        />
-      </label>
+      <TextArea
+        label={t.instructions}
+        rows={14}
+        value={written.instructions}
+        onValue={value => write({ instructions: value })}
+      />
       {!skill && known.length > 0 && (
         <div className="ConnectorBody-line">
           <span>{t.belongs}</span>

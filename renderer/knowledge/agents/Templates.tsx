@@ -15,6 +15,7 @@ import { FormDialog } from '../../design/FormDialog.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ListIcon, MoreIcon, PlusIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
+import { TextArea } from '../../design/TextArea.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
@@ -173,15 +174,13 @@ function TemplateDialog({ veskId, kept, isBusy, refusal, onClose, onSave }: Dial
       onSend={async () => void ((await onSave({ title, prompt })) && forget())}
     >
       <TextField label={t.name} value={title} maxLength={200} onValue={value => change({ title: value })} />
-      <label className="Knowledge-text">
-        {t.prompt}
-        <textarea
-          rows={5}
-          maxLength={8_000}
-          value={prompt}
-          onChange={event => change({ prompt: event.target.value })}
-        />
-      </label>
+      <TextArea
+        label={t.prompt}
+        rows={5}
+        maxLength={8_000}
+        value={prompt}
+        onValue={value => change({ prompt: value })}
+      />
       <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
         {t.notDone}
       </Refused>
