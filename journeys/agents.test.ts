@@ -29,15 +29,15 @@ test('an agent follows chats and repositories, keeps templates, has a colour, an
   await page.click({ role: 'combobox', name: 'What it does' });
   await page.click({ role: 'option', name: 'Reads along and acts' });
   await page.waitFor(() => document.body.textContent.includes('Reads along and acts'));
-  await page.click(button('club/greenhouse'));
+  await page.click(button('More for “club/greenhouse”'));
   await page.click(item('What it made of it'));
   await page.waitForText('Nothing has come in yet.');
   await electron.answerMessageBox('Delete');
-  await page.click(button('club/greenhouse'));
+  await page.click(button('More for “club/greenhouse”'));
   await page.click(item('Delete'));
   await page.waitForText('It follows no repository on GitHub yet.');
 
-  await page.click('.PlacePage-column section:has(> .Knowledge-list .IconButton[aria-label="Plan my week"]) .Button');
+  await page.click('.PlacePage-column section:has(> .Knowledge-list .IconButton[aria-label*="Plan my week"]) .Button');
   await page.type('Seeds', { role: 'textbox', name: 'Name' });
   await page.type('What can I sow now?', { role: 'textbox', name: 'What to ask' });
   await page.click(button('Save'));

@@ -10,6 +10,7 @@ import { decide, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
 declare const veskBrell: WindowApi;
 
 const button = (name: string) => ({ role: 'button', name });
+const more = (name: string) => button(`More for “${name}”`);
 
 test('what a chat proposes to remember is confirmed there, corrected and forgotten under Knowledge, and no business of the next account', async () => {
   await using desk = await setUpDesk();
@@ -35,7 +36,7 @@ test('what a chat proposes to remember is confirmed there, corrected and forgott
   await page.waitForText('I sleep well on trains.');
   await page.waitForText('Two cats, and nobody is at home on Fridays.');
   assert.doesNotMatch(await page.text(), /Gustav/);
-  await page.click(button('I sleep well on trains.'));
+  await page.click(more('I sleep well on trains.'));
   await page.click({ role: 'menuitem', name: 'Change' });
   await page.click({ role: 'textbox', name: 'What to remember' });
   await page.press('Control+a');
@@ -45,7 +46,7 @@ test('what a chat proposes to remember is confirmed there, corrected and forgott
   await page.waitForText('I never sleep on trains.');
 
   await electron.answerMessageBox('Forget');
-  await page.click(button('Two cats, and nobody is at home on Fridays.'));
+  await page.click(more('Two cats, and nobody is at home on Fridays.'));
   await page.click({ role: 'menuitem', name: 'Forget' });
   await page.waitFor(() => !document.body.textContent.includes('Two cats'));
   const left = desk.core.memories.of(desk.core.accounts.get(user.userId)!).filter(one => one.status === 'active');
@@ -157,7 +158,7 @@ test('a message is kept in view as a task, and closed when it is done', async ()
   });
   await page.waitForText('Done · kept in view');
   assert.doesNotMatch(await page.evaluate(() => document.querySelector('.PlacePage')!.textContent), /Thank you/);
-  await page.click('.Knowledge-list [aria-label^="Find a venue"]');
+  await page.click('.Knowledge-list [aria-label*="Find a venue"]');
   await page.click({ role: 'menuitem', name: 'Close' });
   await page.waitForText('Done · closed');
 });
@@ -211,7 +212,7 @@ test('a folder of notes is read and followed, and written to only where the pers
   await until(() => !existsSync(note('Lists/Flour.md')), 'The note is taken back');
 
   await electron.answerMessageBox('Disconnect');
-  await page.click(button(vault!.label));
+  await page.click(more(vault!.label));
   await page.click({ role: 'menuitem', name: 'Disconnect' });
   await page.waitForText('Connect a folder of Markdown notes');
   assert.deepEqual(vaults.of(people.user.userId), []);

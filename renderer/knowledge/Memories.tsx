@@ -5,14 +5,14 @@ import { nullable, record } from '../../shared/reading/read.ts';
 import { count, oneOf, text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
-import { IconButton } from '../design/IconButton.tsx';
-import { BookIcon, MoreIcon, PlusIcon, SparkIcon } from '../design/icons.tsx';
-import { Menu, MenuItem } from '../design/Menu.tsx';
+import { BookIcon, PlusIcon, SparkIcon } from '../design/icons.tsx';
+import { MenuItem } from '../design/Menu.tsx';
 import { SearchField } from '../design/SearchField.tsx';
 import { Select } from '../design/Select.tsx';
 import { TextArea } from '../design/TextArea.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
 import { useFields } from '../page/typed/useFields.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
@@ -142,11 +142,11 @@ function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) 
         </small>
         <Refused refusal={forgetting.refusal}>{t.notDone}</Refused>
       </div>
-      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={content.slice(0, 80)} />}>
+      <MoreMenu of={content}>
         {revision !== undefined && <MenuItem onClick={onChange}>{t.change}</MenuItem>}
         <MenuItem onClick={() => openView('graph', { focus: `memory:${id}` })}>{wiki.related}</MenuItem>
         <MenuItem onClick={() => void forget()}>{t.forget}</MenuItem>
-      </Menu>
+      </MoreMenu>
     </li>
   );
 }

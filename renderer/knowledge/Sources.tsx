@@ -7,13 +7,13 @@ import { record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
-import { IconButton } from '../design/IconButton.tsx';
-import { FileIcon, GlobeIcon, MoreIcon, PlusIcon } from '../design/icons.tsx';
+import { FileIcon, GlobeIcon, PlusIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
 import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
+import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
 import { useFields } from '../page/typed/useFields.ts';
 import { useAnswer } from '../page/useAnswer.ts';
@@ -138,11 +138,11 @@ function SourceRow({ source, scope }: { source: KnowledgeSource; scope: Scope })
           {t.look}
         </Button>
       )}
-      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={title} />}>
+      <MoreMenu of={title}>
         <MenuItem onClick={() => openView('graph', { focus: `knowledge_source:${id}`, ...scope })}>
           {wiki.related}
         </MenuItem>
-      </Menu>
+      </MoreMenu>
     </li>
   );
 }

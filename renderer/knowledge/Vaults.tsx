@@ -1,12 +1,12 @@
 import { VAULT_WRITE_TASK_KINDS } from '../../core-contracts/knowledge/vault.ts';
 import type { VaultListEntry } from '../../window-contract/requests/vault.ts';
 import { Button } from '../design/Button.tsx';
-import { IconButton } from '../design/IconButton.tsx';
-import { FolderIcon, MoreIcon, PlusIcon } from '../design/icons.tsx';
-import { Menu, MenuItem } from '../design/Menu.tsx';
+import { FolderIcon, PlusIcon } from '../design/icons.tsx';
+import { MenuItem } from '../design/Menu.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
 import { api, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -113,10 +113,10 @@ function VaultRow({ vault, onDisconnect }: { vault: VaultListEntry; onDisconnect
       <Button size="small" onClick={() => openView('notes', sourceId)}>
         {t.look}
       </Button>
-      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={label} />}>
+      <MoreMenu of={label}>
         <MenuItem onClick={() => void syncing.run()}>{t.sync}</MenuItem>
         <MenuItem onClick={() => void disconnect()}>{t.disconnect}</MenuItem>
-      </Menu>
+      </MoreMenu>
     </li>
   );
 }

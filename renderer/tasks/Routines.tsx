@@ -1,13 +1,14 @@
 /** What VeskBrell does for the person at set times. */
+
 import { useState } from 'react';
 import type { Routine } from '../../core-adapter/tasks/routines.ts';
 import { Button } from '../design/Button.tsx';
-import { IconButton } from '../design/IconButton.tsx';
-import { ClockIcon, MoreIcon } from '../design/icons.tsx';
-import { Menu, MenuItem } from '../design/Menu.tsx';
+import { ClockIcon } from '../design/icons.tsx';
+import { MenuItem } from '../design/Menu.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { MoreMenu } from '../page/MoreMenu.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
@@ -118,10 +119,10 @@ function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
         disabled={switching.isBusy}
         onChecked={on => void switching.run(on).then(onChanged)}
       />
-      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={name} />}>
+      <MoreMenu of={name}>
         <MenuItem onClick={onEdit}>{t.change}</MenuItem>
         <MenuItem onClick={() => void remove()}>{common.delete}</MenuItem>
-      </Menu>
+      </MoreMenu>
     </li>
   );
 }

@@ -1,4 +1,5 @@
 /** The repositories from which an agent hears of issues and requests, and what it makes of them. */
+
 import { useState } from 'react';
 import {
   readSourceDecisions,
@@ -9,14 +10,14 @@ import { SOURCE_MODES } from '../../../core-adapter/knowledge/agentSpaces.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { Button } from '../../design/Button.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
-import { IconButton } from '../../design/IconButton.tsx';
-import { GlobeIcon, MoreIcon, PlusIcon } from '../../design/icons.tsx';
-import { Menu, MenuItem } from '../../design/Menu.tsx';
+import { GlobeIcon, PlusIcon } from '../../design/icons.tsx';
+import { MenuItem } from '../../design/Menu.tsx';
 import { Select } from '../../design/Select.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
+import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { openView } from '../../page/openView.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -127,10 +128,10 @@ function SourceRow({ veskId, source, isBusy, onChange }: RowProps) {
         disabled={isBusy}
         onValue={next => void onChange({ id, expectedRevision, mode: next })}
       />
-      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={repository} />}>
+      <MoreMenu of={repository}>
         <MenuItem onClick={() => openView('agentIntake', { veskId, sourceId: id })}>{t.decided}</MenuItem>
         <MenuItem onClick={() => void remove()}>{t.remove}</MenuItem>
-      </Menu>
+      </MoreMenu>
     </li>
   );
 }

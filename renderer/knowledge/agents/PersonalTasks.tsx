@@ -1,12 +1,13 @@
 /** What the person asked VeskBrell to keep in view until it is done. */
+
 import { useRef } from 'react';
 import type { ToldPersonalTask } from '../../../core-adapter/knowledge/personalTasks.ts';
 import { Button } from '../../design/Button.tsx';
-import { IconButton } from '../../design/IconButton.tsx';
-import { MoreIcon, TasksIcon } from '../../design/icons.tsx';
-import { Menu, MenuItem } from '../../design/Menu.tsx';
+import { TasksIcon } from '../../design/icons.tsx';
+import { MenuItem } from '../../design/Menu.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
+import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { route } from '../../state/stores.ts';
@@ -98,13 +99,13 @@ function TaskRow({ task: { binding, goalText, status }, onChanged }: { task: Tol
       <Button size="small" onClick={() => route.openChat(conversationId)}>
         {t.openChat}
       </Button>
-      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={goalText.slice(0, 80)} />}>
+      <MoreMenu of={goalText}>
         {WAYS[disposition].map(([next, words]) => (
           <MenuItem key={next} onClick={() => void changing.run(next).then(onChanged)}>
             {t[words]}
           </MenuItem>
         ))}
-      </Menu>
+      </MoreMenu>
     </li>
   );
 }

@@ -19,6 +19,7 @@ import { TextArea } from '../../design/TextArea.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
+import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { nextIntents } from '../../page/nextIntent.ts';
 import { useFields } from '../../page/typed/useFields.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -106,10 +107,10 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
                       {t.use}
                     </Button>
                   )}
-                  <Menu align="end" trigger={<IconButton icon={MoreIcon} label={one.template.title} />}>
+                  <MoreMenu of={one.template.title}>
                     <MenuItem onClick={() => setOpen(one)}>{t.change}</MenuItem>
                     {one.template.isOwn && <MenuItem onClick={() => void remove(one)}>{t.remove}</MenuItem>}
-                  </Menu>
+                  </MoreMenu>
                 </li>
               ))}
             </ul>
