@@ -15,6 +15,7 @@ import { useAction } from '../page/answers.ts';
 import { useFields } from '../page/typed/useFields.ts';
 import { api } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
+import { addRoutine } from './newRoutine.ts';
 import './Routines.css';
 import { routineWords } from './routineWords.ts';
 
@@ -77,7 +78,7 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
     // Where nobody described it, the prompt does.
     const own = routine?.description !== routine?.prompt && routine?.description;
     const draft = { name, prompt, description: own || prompt, enabled, notify, schedule: { recurrence, ...when } };
-    return routine ? api.routines.update(routine.id, draft) : api.routines.create(draft);
+    return routine ? api.routines.update(routine.id, draft) : addRoutine(draft, api);
   });
   const time = { every_day: timeOfDay, weekly: timeOfDay, once: fireAt, custom_cron: cronExpression }[recurrence];
   const isWhole = [name, prompt, time].every(one => one.trim() !== '');
