@@ -100,7 +100,7 @@ test('each input opens one window, and a page without one asks', async () => {
 test('a download waits for the person', () => {
   const { ask, openPage, tab, partitions } = openTestBrowser();
   const { tabId, page } = openPage(A);
-  const download = { address: `${A}a.zip`, name: 'a.zip', bytes: 0, pageId: page.id };
+  const download = { address: `${A}a.zip`, name: 'a\u202e.zip', bytes: 0, pageId: page.id };
   const [partition] = partitions.values();
   assert.equal(partition!.download(download), false);
   assert.equal(partition!.download({ ...download, pageId: null }), false);

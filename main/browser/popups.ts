@@ -1,4 +1,5 @@
 /** What pages want beyond themselves: further windows and files. Both wait for the person. */
+import { onOneLine } from '../../shared/shownText.ts';
 import type { InAppBrowserNotice } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import type { PageDownload, Partition } from '../shared/platform/partition.ts';
 import type { BrowserCore } from './browserCore.ts';
@@ -53,7 +54,7 @@ export function createPopups({ core, tabs, passDownloadOnce }: PopupsOptions) {
       core.addNotice(tab, {
         kind: 'download_blocked',
         url: address.slice(0, MAX_DOWNLOAD_URL),
-        filename: name.slice(0, MAX_FILE_NAME),
+        filename: onOneLine(name).slice(0, MAX_FILE_NAME),
         totalBytes: bytes > 0 && Number.isFinite(bytes) ? bytes : null,
         from: hostOf(address) ?? shownHost(tab),
       });
