@@ -1,5 +1,4 @@
 /** What VeskBrell does for the person at set times. */
-
 import { useState } from 'react';
 import type { Routine } from '../../core-adapter/tasks/routines.ts';
 import { Button } from '../design/Button.tsx';

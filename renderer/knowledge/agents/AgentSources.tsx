@@ -1,5 +1,4 @@
 /** The repositories from which an agent hears of issues and requests, and what it makes of them. */
-
 import { useState } from 'react';
 import {
   readSourceDecisions,

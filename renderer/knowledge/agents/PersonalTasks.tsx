@@ -1,5 +1,4 @@
 /** What the person asked VeskBrell to keep in view until it is done. */
-
 import { useRef } from 'react';
 import type { ToldPersonalTask } from '../../../core-adapter/knowledge/personalTasks.ts';
 import { Button } from '../../design/Button.tsx';
