@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { hubBffRoutes } from '../../core-contracts/hub/routes.ts';
 import { orNull, readable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
@@ -14,15 +14,16 @@ import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import { FoundRows } from './FoundRows.tsx';
 
-const TYPING_MS = 250;
+/** Longer than even slow typists rest between two letters. */
+const TYPING_MS = 400;
 const MOST = 20;
 
-const found = record({
+const message = record({
   ...{ conversationId: text(512), messageId: text(512), snippet: text(2_000) },
   /** Of the chat, which may be older than all that are listed. */
   title: orNull(text(500)),
 });
-const readFound = record({ results: readable(found) }); // assumed
+const readFound = record({ results: readable(message) }); // assumed
 
 /** A chat that is open already starts anew, at the message. */
 async function open({ conversationId, messageId }: { conversationId: string; messageId: string }) {
@@ -46,7 +47,7 @@ export function MessagesFound({ query }: { query: string }) {
     const timer = setTimeout(() => setAsked(query), TYPING_MS);
     return () => clearTimeout(timer);
   }, [query]);
-  const { answer } = useAnswer(
+  const { answer, isAsking } = useAnswer(
     async () =>
       asked === ''
         ? []
@@ -56,7 +57,10 @@ export function MessagesFound({ query }: { query: string }) {
           ),
     asked,
   );
-  const shown = (answer ?? []).map(one => {
+  // What was found before stays until there is news, so that nothing below it jumps with each word.
+  const found = useRef(answer);
+  if (!isAsking) found.current = answer;
+  const shown = (found.current ?? []).map(one => {
     const chat = list?.find(({ id }) => id === one.conversationId);
     return { ...one, title: chat ? titleOf(chat) : (one.title ?? t.untitled) };
   });
