@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useRef, useState } from 'react';
+import { drafts } from '../chat/state/stores.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
@@ -84,6 +85,8 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
     const refusal = await conversations.remove(one.id);
     tell(refusal, t.notDeleted(title));
     if (refusal) return;
+    // What was still being written in it goes as well.
+    drafts.write(one.id, '');
     const now = route.get().route;
     if (now.page === 'chat' && now.conversationId === one.id) route.openChat(null);
     if (document.activeElement === document.body) focus((order[at + 1] ?? order[at - 1])?.id);
