@@ -110,7 +110,10 @@ export class WebContents extends PageCommands {
   }
 
   async #open(): Promise<ProtocolSession> {
-    const targetId = await this.place.open(report => this.#reported(report));
+    const targetId = await this.place.open(
+      report => this.#reported(report),
+      () => this.#load.wantedAddress,
+    );
     this.#frames.begin(targetId);
     const { sessionId } = await browser().send('Target.attachToTarget', { targetId, flatten: true });
     const session = connection().session(sessionId);

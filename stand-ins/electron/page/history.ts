@@ -1,7 +1,19 @@
 import type { Session as ProtocolSession } from '../chromium/connection.ts';
+import { toBrowserAddress } from '../session/schemes.ts';
 
-/** An empty page has such an address before it is first told where to go. */
-export const FIRST_ADDRESS = 'about:blank#guest-';
+const NAME = '/empty-page-';
+
+/**
+ * The address of an empty page before it is first told where to go. Where the application answers for that place, the page
+ * has its origin from the start: for another one the browser would need another process.
+ */
+export function firstAddress(name: string, goesTo: string | null): string {
+  const address = goesTo && toBrowserAddress(goesTo);
+  const isOwn = address && address !== goesTo && URL.canParse(address);
+  return `${isOwn ? new URL(address).origin : 'about:blank#'}${NAME}${name}`;
+}
+
+export const isFirstAddress = (url: string) => /^(?:about:blank#|https:\/\/[^/]+\.test)\/empty-page-\d+$/.test(url);
 
 /** Where a page has been. Answers at once, from what the browser told after the last change. */
 export class NavigationHistory {
@@ -18,7 +30,7 @@ export class NavigationHistory {
     const answer = await session.send('Page.getNavigationHistory').catch(() => null);
     if (!answer) return;
     const { entries, currentIndex } = answer;
-    const first = entries.findIndex(({ url }) => !url.startsWith(FIRST_ADDRESS));
+    const first = entries.findIndex(({ url }) => !isFirstAddress(url));
     this.#entries = first < 0 ? [] : entries.slice(first);
     this.#index = currentIndex - Math.max(0, first);
   }

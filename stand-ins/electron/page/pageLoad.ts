@@ -45,6 +45,11 @@ export class PageLoad {
     this.#page = page;
   }
 
+  /** Where the page is on its way to. */
+  get wantedAddress(): string | null {
+    return this.#wanted?.url ?? null;
+  }
+
   attach(session: ProtocolSession) {
     const isMain = (frameId: string) => frameId === this.#page.mainFrame.id;
     session.on('Page.frameStartedLoading', ({ frameId }) => {

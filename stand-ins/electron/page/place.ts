@@ -6,8 +6,8 @@ import { type LayerReport, WindowPage } from '../views/windowPage.ts';
 
 /** Where a page lives: in a browser window of its own, or laid into one with others. */
 export interface PagePlace {
-  /** Opens the empty page and gives its target. */
-  open(heard: (report: LayerReport) => void): Promise<string>;
+  /** Opens the empty page and gives its target. `goesTo`: the address that it will be told to load, as far as is known. */
+  open(heard: (report: LayerReport) => void, goesTo: () => string | null): Promise<string>;
   reload(session: ProtocolSession, ignoreCache: boolean): void;
   /** The page gets the keys. */
   focus(session: ProtocolSession): Promise<unknown>;
@@ -76,9 +76,9 @@ export class Layer implements PagePlace {
     return !this.#isWhole;
   }
 
-  async open(heard: (report: LayerReport) => void): Promise<string> {
+  async open(heard: (report: LayerReport) => void, goesTo: () => string | null): Promise<string> {
     const window = await this.window;
-    const guest = await window.add(WindowPage.partitionOf(this.#session.partition), heard);
+    const guest = await window.add(WindowPage.partitionOf(this.#session.partition), heard, goesTo);
     this.#name = guest.name;
     if (this.#place) window.tell('place', guest.name, this.#place);
     return guest.targetId;

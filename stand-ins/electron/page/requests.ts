@@ -8,6 +8,7 @@ import { privilegesOf, toApplicationAddress, toBrowserAddress, toBrowserPolicy }
 import { start } from '../session/settings.ts';
 import { type RequestFacts, resourceTypeOf } from '../session/webRequest.ts';
 import type { WebContents } from '../webContents.ts';
+import { isFirstAddress } from './history.ts';
 import { frameOwners } from './pages.ts';
 
 type Paused = EventOf<'Fetch.requestPaused'>;
@@ -126,6 +127,10 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
 
   browser.on('Fetch.requestPaused', async paused => {
     const { requestId, frameId, request } = paused;
+    if (isFirstAddress(request.url)) {
+      const responseHeaders = [{ name: 'content-type', value: 'text/html' }];
+      return browser.tell('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders });
+    }
     const owner = frameOwners.get(frameId) ?? (await ownerOfNewFrame(frameId));
     if (isRefused(frameId)) return void fail(browser, paused, 'Aborted').catch(() => {});
     if (!owner) return browser.tell('Fetch.continueRequest', { requestId });

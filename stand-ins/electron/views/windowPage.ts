@@ -1,6 +1,6 @@
 import type { Session as ProtocolSession } from '../chromium/connection.ts';
 import { browser, connection } from '../chromium/running.ts';
-import { FIRST_ADDRESS } from '../page/history.ts';
+import { firstAddress } from '../page/history.ts';
 import { start } from '../session/settings.ts';
 import { takeFirstWindow } from '../startBrowser.ts';
 import { type NativeImage, nativeImage } from '../surfaces/nativeImage.ts';
@@ -95,12 +95,16 @@ export class WindowPage {
   }
 
   /** Opens an empty page in this one. It lies below all others until it gets a place. */
-  async add(partition: string, heard: (report: LayerReport) => void): Promise<Guest> {
+  async add(
+    partition: string,
+    heard: (report: LayerReport) => void,
+    goesTo: () => string | null = () => null,
+  ): Promise<Guest> {
     const { session } = await this.opened;
     const name = `${++lastGuest}`;
     this.#reports.set(name, heard);
     // Nobody else has this address, so it tells which target belongs to the element.
-    const address = FIRST_ADDRESS + name;
+    const address = firstAddress(name, goesTo());
     const add = (url: string) => this.#call(session, 'add', name, partition, url);
     return { name, targetId: await targetOnceThere(address, add) };
   }
