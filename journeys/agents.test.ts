@@ -65,7 +65,7 @@ test('an agent follows chats and repositories, keeps templates, has a colour, an
 
   // A template says what kind of request it is, and the agent what came of it.
   await page.click('.Sidebar-places .SideRow:last-child');
-  await page.click('.Knowledge-list > li:has([aria-label="Remember this"]) .Button');
+  await page.click('.Knowledge-list > li:has([aria-label*="Remember this"]) .Button');
   await page.type(' In March.', { role: 'textbox', name: 'Message' });
   await page.press('Enter');
   await page.waitForText('This is remembered.');

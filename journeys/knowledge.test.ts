@@ -70,7 +70,7 @@ test('what a chat proposes to remember is confirmed there, corrected and forgott
   mkdirSync(join(desk.folder, 'club'));
   await electron.answerOpenDialog([join(desk.folder, 'club')]);
   await page.evaluate(() => veskBrell.project.createFromFolder());
-  await page.click({ role: 'button', name: 'Add' });
+  await page.click(button('Add a source'));
   await page.click({ role: 'menuitem', name: 'Text…' });
   await page.type('Statutes', { role: 'textbox', name: 'Title' });
   await page.type('The club meets on Thursdays.', { role: 'textbox', name: 'Text' });

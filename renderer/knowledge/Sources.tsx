@@ -74,7 +74,7 @@ export function Sources({ veskId }: { veskId?: string }) {
         <Menu
           align="end"
           trigger={
-            <Button size="small" kind="quiet" icon={PlusIcon} busy={adding.isBusy}>
+            <Button size="small" kind="quiet" icon={PlusIcon} aria-label={t.addSource} busy={adding.isBusy}>
               {t.add}
             </Button>
           }

@@ -1,6 +1,7 @@
 export const sourceWords = {
   sources: { zh: '资料', en: 'Sources' },
   add: { zh: '添加', en: 'Add' },
+  addSource: { zh: '添加资料', en: 'Add a source' },
   page: { zh: '网页…', en: 'Web page…' },
   text: { zh: '文字…', en: 'Text…' },
   file: { zh: '文件…', en: 'File…' },
