@@ -8,13 +8,13 @@ import { type AssistantRunAction, type RunStreamFrame, reduceAssistantRunState }
 import { isHandedOn } from './liveFrames.ts';
 import { type FollowedRun, followRunLine, type StreamWishes } from './runLine.ts';
 import type { AssistantRunState } from './state/runState.ts';
-import { type StreamOutageOptions, watchOutages } from './streamOutage.ts';
+import { AssistantRunStreamError, type StreamOutageOptions, watchOutages } from './streamOutage.ts';
 import { assistantRunTextStreamFor } from './textStream.ts';
 
 export { sendAssistantRunCancel } from './runCancel.ts';
 export { classifyAssistantRunFrame } from './runFrames.ts';
-export { AssistantRunStreamError } from './streamOutage.ts';
 export { ASSISTANT_RUN_TEXT_STREAM_PROBE_TTL_MS, assistantRunTextStreamFor } from './textStream.ts';
+export { AssistantRunStreamError };
 
 export interface FollowRunOptions extends StreamWishes, StreamOutageOptions {
   conversationId: string;
@@ -111,11 +111,14 @@ export async function resumeAssistantRun(options: FollowRunOptions): Promise<Ass
       if (signal.aborted || run.isOver()) break;
       // Core closes the stream of a run that is over, also when it left out the event that says so.
       const isClosed = end.end === 'dropped' && end.why === 'closed';
-      if (isClosed && (!held()!.pending || (!heard && outages.attempts() > 0))) {
+      // It would be too long each time. A page of events may hold more.
+      const isTooLong = end.end === 'dropped' && end.why === 'message_too_long';
+      if (isTooLong || (isClosed && (!held()!.pending || (!heard && outages.attempts() > 0)))) {
         const { events, reconnectAfterSeq } = held()!;
         const isRead = await run.readEvents(reconnectAfterSeq, signal);
         // What is still missing then is nowhere to be had.
         if (isRead && !held()?.pending && held()?.events === events) break;
+        if (isTooLong && !signal.aborted && held()?.events === events) throw new AssistantRunStreamError(413, null);
       }
       await pause(access.clock, outages.lost(end), signal);
       if (signal.aborted) break;

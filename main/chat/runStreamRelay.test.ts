@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { applyAssistantRunTextSegmentsUpdate } from '../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
+import { EVENT_STREAM_MESSAGE_LIMIT } from '../../core-adapter/core-access/eventStream.ts';
 import { artifactRoutes } from '../../core-contracts/artifacts/routes.ts';
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
@@ -157,4 +158,23 @@ test('a line that fell silent while the computer slept is opened anew when it wa
   }
   assert.equal(on('chat:complete').length, 1);
   assert.equal(listeners.size, 0);
+});
+
+test('a reply that is too long for a stream is asked for, and not streamed again and again', async t => {
+  const { core, handlers, heard } = await startTestChat(t);
+  core.runs.pace(0);
+  const isOver = Promise.withResolvers<void>();
+  const body = `data: ${'x'.repeat(EVENT_STREAM_MESSAGE_LIMIT + 1)}`;
+  const headers = { 'content-type': 'text/event-stream' };
+  core.steer(runRoutes.stream, { until: isOver.promise, status: 200, body, headers });
+  const { runId } = await handlers['chat:send'](null, 'Hello', 'c', [], {});
+  core.runs.play(runId!);
+  isOver.resolve();
+  await heard('chat:complete');
+  assert.equal(core.requests(runRoutes.stream).length, 1);
+
+  // Where Core has it in no other way either, the person hears of it.
+  core.steer(runRoutes.events, { status: 413, body: {} });
+  const { runId: next } = await handlers['chat:send'](null, 'Again', 'c', [], {});
+  await heard('chat:error', one => one.runId === next && one.lost === true);
 });
