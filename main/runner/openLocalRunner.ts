@@ -8,6 +8,7 @@ import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
 import { own } from '../../shared/reading/read.ts';
 import { bool, object } from '../../shared/reading/values.ts';
+import { isRunnerGone } from '../../window-contract/requests/runner/runnerHost.ts';
 import type { SessionEndReason } from '../account/session/sessionEndSignal.ts';
 import type { AutomationContext } from '../shared/native/automationContext.ts';
 import type { TrayLine } from '../shared/native/tray.ts';
@@ -97,6 +98,8 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     automation: platform.automation,
     emit(told) {
       lifecycles.tell(told.lifecycle);
+      // Nobody is left who could hear the answers.
+      if (isRunnerGone(told.lifecycle)) services.voidApprovals('runner_gone');
       hub.sendToRenderer('localRunner:status', told);
       platform.setTrayLine(trayLineOf(told, () => void host.restart()));
     },

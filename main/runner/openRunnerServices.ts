@@ -394,6 +394,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
       await policies.refreshPolicyInventory(connection);
     },
     refreshBindings: records.refreshBindings,
+    voidApprovals,
     /** Ends what the session's account was asked and had allowed. Wait for it before another one signs in. */
     async sessionEnded(reason: SessionEndReason): Promise<void> {
       voidApprovals(reason);

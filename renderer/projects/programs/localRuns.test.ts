@@ -59,6 +59,13 @@ test('what is at work here stands on the field of its chat until it ends, also w
   await settle();
   assert.equal([...shown.values()][0]?.words, programWords.atWorkFree);
 
+  // Where the Runner is gone, nothing works.
+  fake.emit('localRunner:status' as never, { lifecycle: 'crash_loop' } as never);
+  assert.equal(shown.size, 0);
+  fake.emit('localRunner:status' as never, { lifecycle: 'running' } as never);
+  await settle();
+  assert.equal(shown.size, 1);
+
   [...shown.values()][0]?.stop?.();
   await settle();
   assert.equal(shown.size, 0);

@@ -2,6 +2,7 @@
 import { isOpenRun, type LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
 import { devicePauseText } from '../../../core-contracts/runner/runs/deviceRunTexts.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
+import { isRunnerGone } from '../../../window-contract/requests/runner/runnerHost.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { OngoingWork } from '../../page/slots.ts';
 import type { RunChats } from '../../runner/approvals/runChats.ts';
@@ -25,12 +26,13 @@ export function createLocalRuns({ api: { localRunner }, chats, now }: LocalRunsO
   let session = 0;
   let reading: Promise<void> | null = null;
   let isStale = false;
+  let isGone = false;
 
   async function show(run: LocalAgentRun) {
     const chat = await chats.chatOf(run);
     const isFree = chat !== null && (await isOutsideSandbox(run));
     const isAtWork = store.get().runs.some(one => one.runId === run.runId && isOpenRun(one));
-    if (chat === null || !isAtWork) return;
+    if (chat === null || !isAtWork || isGone) return;
     now.put({
       ...{ id: nowId(run.runId), chat, view: ['output', { runId: run.runId }] },
       words:
@@ -79,7 +81,11 @@ export function createLocalRuns({ api: { localRunner }, chats, now }: LocalRunsO
     start(): () => void {
       const stops = [
         localRunner.onAgent(({ kind }) => void (/^(?:agent\.run|run_unsandboxed)\./.test(kind) && load())),
-        localRunner.onStatus(({ lifecycle }) => void (lifecycle === 'running' && load())),
+        localRunner.onStatus(({ lifecycle }) => {
+          isGone = isRunnerGone(lifecycle);
+          if (isGone) for (const { runId } of store.get().runs.filter(isOpenRun)) now.drop(nowId(runId));
+          if (lifecycle === 'running') void load();
+        }),
         chats.onLearned(runId => {
           const run = store.get().runs.find(one => one.runId === runId);
           if (run && isOpenRun(run)) void show(run);

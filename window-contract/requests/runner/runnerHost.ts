@@ -24,6 +24,9 @@ export type LocalRunnerLifecycleName =
   | 'degraded'
   | 'crash_loop'
   | 'incompatible';
+/** Nothing works there any more, and nobody starts it by themselves. */
+export const isRunnerGone = (lifecycle: LocalRunnerLifecycleName): boolean =>
+  lifecycle === 'stopped' || lifecycle === 'crash_loop';
 
 /** Sent whole each time. */
 export interface LocalRunnerStatus {
