@@ -6,6 +6,7 @@ import { useStore } from '../../state/createStore.ts';
 import { route } from '../../state/stores.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
+import { EMPTY_CHAT, problemOf } from '../state/chatState.ts';
 import { chats } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { problemWords } from './problemWords.ts';
@@ -14,7 +15,7 @@ import { problemWords } from './problemWords.ts';
 export function SendProblemNotice({ chatId }: { chatId: string }) {
   const speech = useSpeech();
   const common = useWords(commonWords);
-  const problem = useStore(chats, all => all.get(chatId)?.problem);
+  const problem = useStore(chats, all => problemOf(all.get(chatId) ?? EMPTY_CHAT));
   if (!problem) return null;
   const dismiss = () => chats.change(chatId, () => ({ problem: null }));
   return (

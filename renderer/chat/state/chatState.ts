@@ -88,6 +88,10 @@ export function composerState(chat: Chat): 'ready' | 'sending' | 'running' | 'as
   return isWaitingForUser(run) ? 'asked' : 'running';
 }
 
+/** That an answer could not be stopped matters only for as long as it goes on. */
+export const problemOf = (chat: Chat): SendProblem | null =>
+  chat.problem?.errorCode === 'not_stopped' && composerState(chat) === 'ready' ? null : chat.problem;
+
 /** What was asked, where its message is held. */
 export function questionOf({ messages, runs }: Chat, runId: string | null | undefined): string {
   const questionId = runs.get(runId ?? '')?.run?.clientMessageId;

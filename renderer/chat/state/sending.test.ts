@@ -5,6 +5,7 @@ import type { ChatSendAnswer } from '../../../window-contract/requests/chat.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { fakeDrafts } from '../../testing/fakeDrafts.ts';
 import { madeUpConversation } from '../../testing/madeUp.ts';
+import { problemOf } from './chatState.ts';
 import { createChats } from './chats.ts';
 import { createDrafts } from './drafts.ts';
 import { createSending } from './sending.ts';
@@ -120,7 +121,7 @@ test('a run that the main process has let go of is stopped all the same', async 
   fake.answers['chat:cancel'] = () => ({ success: true, cancelled: 0, results: [] });
   fake.answers['run:cancel'] = () => ({ success: false, error: 'No' });
   await sending.stop('c');
-  assert.equal(chats.of('c').problem?.errorCode, 'not_stopped');
+  assert.equal(problemOf(chats.of('c'))?.errorCode, 'not_stopped');
   fake.answers['run:cancel'] = () => ({ success: true });
   await sending.stop('c');
   assert.deepEqual(
@@ -133,9 +134,8 @@ test('a run that the main process has let go of is stopped all the same', async 
     fake.emit('runtime:run', { sessionId: 'c', runId: 'r', messageId: 'a', requestId: 'q', run: ended });
     return [];
   };
-  chats.change('c', () => ({ problem: null }));
   await sending.stop('c');
-  assert.deepEqual([chats.of('c').problem, chats.of('c').isStopping], [null, false], 'nothing was left to stop');
+  assert.deepEqual([problemOf(chats.of('c')), chats.of('c').isStopping], [null, false], 'nothing was left to stop');
 });
 
 test('a refused first message leaves no conversation behind, and can be sent again from the new chat', async () => {
