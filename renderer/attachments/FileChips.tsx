@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { onOneLine } from '../../shared/shownText.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, FileIcon, FolderIcon, ImageIcon, ReloadIcon } from '../design/icons.tsx';
 import { Spinner } from '../design/Spinner.tsx';
@@ -89,7 +90,7 @@ function FileChip({ chat, file }: { chat: string; file: ChosenFile }) {
   const t = useWords(attachmentWords);
   const about = useAbout(file);
   const { id, state, many, trouble, origin } = file;
-  const name = many ? t.several(many) : file.name;
+  const name = many ? t.several(many) : onOneLine(file.name);
   const canRetry = state === 'failed' && trouble?.code !== 'unreadable';
   return (
     <li className="FileChip" data-bad={trouble !== undefined || undefined}>

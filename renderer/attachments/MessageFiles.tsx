@@ -3,6 +3,7 @@ import { VIDEO_ATTACHMENT_KIND } from '../../core-contracts/attachments/video.ts
 import { ASSISTANT_DESKTOP_ATTACHMENT_FACT_KINDS } from '../../core-contracts/conversation-facts/messages.ts';
 import { ifReads, or, type Read, record } from '../../shared/reading/read.ts';
 import { int, number, object, text } from '../../shared/reading/values.ts';
+import { onOneLine } from '../../shared/shownText.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, DownloadIcon, FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
 import { openView } from '../page/openView.ts';
@@ -112,7 +113,7 @@ function Row({ file, about = [], poster }: RowProps) {
   const words = (
     <>
       {poster ? <img src={poster} alt="" /> : <Icon size={14} />}
-      <span title={name}>{name}</span>
+      <span title={name}>{onOneLine(name)}</span>
     </>
   );
   if (!attachmentId || availability === 'unavailable') {

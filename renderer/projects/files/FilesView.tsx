@@ -1,4 +1,5 @@
 import { useDeferredValue, useLayoutEffect, useState } from 'react';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
@@ -140,7 +141,7 @@ function Folder({ source, path, onOpen }: { source: ProjectSource; path: string;
                     onClick={() => onOpen({ path: entry.path, isFile: !isFolder })}
                   >
                     {isFolder ? <FolderIcon /> : <FileIcon />}
-                    <span>{entry.name}</span>
+                    <span>{onOneLine(entry.name)}</span>
                     {!isFolder && entry.size !== null && <small>{fileSize(entry.size, { language })}</small>}
                   </button>
                 </li>
@@ -174,7 +175,7 @@ function Found({ source, query, onOpen }: FoundProps) {
                 <button type="button" onClick={() => onOpen(path, line)}>
                   <FileIcon />
                   <span>
-                    {path}
+                    {onOneLine(path)}
                     <code>{preview}</code>
                   </span>
                   <small>{t.line(line)}</small>

@@ -3,6 +3,7 @@ import type { LocalRevertConflict } from '../../../core-contracts/runner/files/r
 import type { RunNote } from '../../../core-contracts/runner/files/runNotes.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import type { RunChangesWithFacts } from '../../../window-contract/requests/runner/runner.ts';
 import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
@@ -109,7 +110,7 @@ function Run({ source, run, isNewest }: RunProps) {
           <li key={path}>
             <div className="ChangesView-file">
               <button type="button" aria-expanded={open === path} onClick={() => setOpen(open === path ? null : path)}>
-                <span>{previousPath ? `${previousPath} → ${path}` : path}</span>
+                <span>{onOneLine(previousPath ? `${previousPath} → ${path}` : path)}</span>
                 <small data-kind={change}>
                   {state === 'reverted' ? t.reverted : t[change]}
                   {state === 'edited_after_run' && ` · ${t.editedSince}`}
