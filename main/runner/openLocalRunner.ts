@@ -66,7 +66,7 @@ export interface LocalRunnerHub extends RunnerServicesHub {
   remoteApprovalKey: ApprovalKeySyncOptions['source'];
   deviceStatus(): { online: boolean; deviceNodeId: string; reason: string | null };
   /** Of this device at Core: each poll may change whether it is online. */
-  onPolled(listener: () => void): unknown;
+  onPolled(listener: (outcome: { kind: string }) => void): unknown;
   /** The next account's token is stored only once the listener is done. */
   onSessionEnded(listener: (reason: SessionEndReason) => Promise<void>): unknown;
   sendToRenderer(channel: string, payload: unknown): void;
@@ -87,12 +87,16 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
   const store = createJsonFileHostStore(join(userData, 'local-runner-host.json'), log);
   const settings = createHostSettings({ store, env, build });
   const lifecycles = createListeners<[lifecycle: string]>();
+  /** The device counts as online for minutes after a poll, but nothing reaches it once the next one has failed. */
+  let isCutOff = false;
   const status = createHostStatus({
     host: () => host,
     settings,
     device() {
-      const { online, deviceNodeId, reason } = hub.deviceStatus();
-      return { name: platform.hostName(), nodeId: deviceNodeId || null, online, reason: online ? null : reason };
+      const { deviceNodeId, ...own } = hub.deviceStatus();
+      const online = own.online && !isCutOff;
+      const reason = online ? null : (own.reason ?? 'device_offline');
+      return { name: platform.hostName(), nodeId: deviceNodeId || null, online, reason };
     },
     transport,
     automation: platform.automation,
@@ -251,7 +255,8 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     start() {
       // Each session has its own word on who may control this computer, and the Runner is there before the first one.
       let isNewSession = true;
-      hub.onPolled(() => {
+      hub.onPolled(({ kind }) => {
+        if (kind !== 'skipped') isCutOff = kind === 'failed';
         status.noteDeviceStatus();
         if (!isNewSession || !hub.deviceStatus().online) return;
         isNewSession = false;

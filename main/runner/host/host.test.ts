@@ -244,7 +244,7 @@ test('what an account allowed ends before the next one signs in, also when nobod
 });
 
 test('each session is asked whether this computer may be controlled from elsewhere', async t => {
-  const listeners: { polled?: () => void; ended?: (reason: 'logout') => Promise<void> } = {};
+  const listeners: { polled?: (outcome: { kind: string }) => void; ended?: (reason: 'logout') => Promise<void> } = {};
   const asked: string[] = [];
   const app = runnerDesk(t).open(
     {},
@@ -267,10 +267,23 @@ test('each session is asked whether this computer may be controlled from elsewhe
   while (asked.length === 0) await new Promise(resolve => setTimeout(resolve, 10));
   await times(1);
   for (const count of [2, 2]) {
-    listeners.polled?.();
+    listeners.polled?.({ kind: 'ok' });
     await times(count);
   }
   await listeners.ended?.('logout');
-  listeners.polled?.();
+  listeners.polled?.({ kind: 'ok' });
   await times(3);
+});
+
+test('a computer whose last poll failed is not shown as one that tasks can reach', async t => {
+  const listeners: { polled?: (outcome: { kind: string }) => void } = {};
+  const deviceStatus = () => ({ online: true, deviceNodeId: 'n1', reason: null });
+  const app = runnerDesk(t).open({}, { onPolled: listener => (listeners.polled = listener), deviceStatus });
+  app.start();
+  await app.until('running');
+  const shown = ['ok', 'failed', 'skipped', 'failed', 'ok'].map(kind => {
+    listeners.polled?.({ kind });
+    return app.told.at(-1)?.device.reason;
+  });
+  assert.deepEqual(shown, [null, 'device_offline', 'device_offline', 'device_offline', null]);
 });
