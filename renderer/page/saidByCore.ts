@@ -4,7 +4,7 @@ import type { Language } from '../state/settings.ts';
 
 const SENTENCE = /\S\s+\S|\p{Script=Han}{2}/u;
 /** Our own words for an answer that bore none. */
-const WORDLESS = /\bHTTP \d{3}\b/;
+export const WORDLESS = /\bHTTP \d{3}\b/;
 
 /** Core's own sentence. Null for what this application says itself, which is for its log. */
 export function saidByCore(refusal: Refusal): string | null {

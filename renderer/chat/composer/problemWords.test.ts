@@ -12,6 +12,10 @@ test('a message that is back says which file was refused, and that a text was to
   for (const [problem, words] of [
     [failed, 'Your message wasn’t sent: The file is too large.'],
     [
+      { errorCode: 'http_500', error: 'VeskBrell returned HTTP 500' },
+      'Your message wasn’t sent. It’s back in the field below.',
+    ],
+    [
       { ...failed, attachment: { name: 'notes.txt', code: 'assistant_attachment_too_large' } },
       'Your message wasn’t sent: “notes.txt” wasn’t accepted. The file is too large.',
     ],

@@ -2,6 +2,7 @@ import {
   type AssistantRunQuotaRefusal,
   assistantRunQuotaResumeAt,
 } from '../../../core-adapter/account/quotaRefusal.ts';
+import { WORDLESS } from '../../page/saidByCore.ts';
 import { sentences } from '../../words/sentences.ts';
 import type { SendProblem } from '../state/chatState.ts';
 import { errorWords } from '../state/errorWords.ts';
@@ -36,7 +37,8 @@ export function problemWords(problem: SendProblem, speech: Speech): string {
   if (errorCode === 'auth_required') return t.signInAgain;
   if (unsettled) return t.notSure;
   if (OFFLINE.has(errorCode)) return t.notSentOffline;
-  const why = errorWords({ code: attachment?.code ?? errorCode, message: error }, language);
+  const message = WORDLESS.test(error ?? '') ? null : error;
+  const why = errorWords({ code: attachment?.code ?? errorCode, message }, language);
   if (attachment?.name) return t.fileNotTaken(attachment.name, why ?? '');
   return why ? t.notSentBecause(why) : t.notSent;
 }
