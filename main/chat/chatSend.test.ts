@@ -149,6 +149,13 @@ test('a message was answered before anybody learned that Core had it: it counts 
   const { message } = await hub.heard('chat:complete');
   assert.ok(message.content.length > 100);
   assert.equal(hub.on('chat:terminal').length, 1);
+
+  // Also where Core takes no message twice.
+  const conflict = { ok: false, error: { code: 'assistant_run_idempotency_conflict', message: 'It is known.' } };
+  hub.core.steer(runRoutes.create, { status: 409, body: conflict, times: 1 });
+  hub.core.steer(runRoutes.create, { cutAfterBytes: 1, times: 1 });
+  hub.core.steer(runRoutes.cancel, { body: { ok: true, terminalAlready: true }, times: 1 });
+  assert.equal((await send(hub, 'Again')).success, true);
 });
 
 test('Core does not answer at all: the person is told, and the run is stopped as soon as it does', async t => {

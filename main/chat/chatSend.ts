@@ -440,7 +440,10 @@ export function createChatSend(options: ChatSendOptions) {
         cancel.reconcileInFlightAssistantRun(conversation, token, of, 'create_failed');
       const { found, wasOver } = await stop(target);
       // Told as never sent, it would be written and done a second time.
-      if (wasOver && !ended.aborted) return await create(sending, body).catch(() => answer);
+      if (wasOver && !ended.aborted) {
+        const again = await create(sending, body).catch(() => null);
+        return again?.success ? again : { success: true, runId: target.runId };
+      }
       if (found || error instanceof RunCreateHttpError) return answer;
       const { newlyRegisteredRefs: _, ...bare } = target;
       attempts.begin(bare);
