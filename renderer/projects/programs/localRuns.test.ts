@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
-import type { OngoingWork } from '../../page/slots.ts';
+import type { Ask, OngoingWork } from '../../page/slots.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { createLocalRuns } from './localRuns.ts';
 import { programWords } from './programWords.ts';
@@ -21,6 +21,7 @@ test('what is at work here stands on the field of its chat until it ends, also w
     },
   });
   const shown = new Map<string, OngoingWork>();
+  const told = new Map<string, Ask>();
   const chats = new Map<string, string>();
   let learn = (_runId: string) => {};
   const localRuns = createLocalRuns({
@@ -32,6 +33,7 @@ test('what is at work here stands on the field of its chat until it ends, also w
         return () => {};
       },
     },
+    asks: { put: one => told.set(one.id, one), drop: id => told.delete(id) },
     now: { put: one => shown.set(one.id, one), drop: id => shown.delete(id) },
   });
   localRuns.start();
@@ -59,12 +61,31 @@ test('what is at work here stands on the field of its chat until it ends, also w
   await settle();
   assert.equal([...shown.values()][0]?.words, programWords.atWorkFree);
 
-  // Where the Runner is gone, nothing works.
-  fake.emit('localRunner:status' as never, { lifecycle: 'crash_loop' } as never);
-  assert.equal(shown.size, 0);
-  fake.emit('localRunner:status' as never, { lifecycle: 'running' } as never);
+  // Where the Runner is gone, nothing works, and the chat says so until the work goes on.
+  const runner = (lifecycle: string, detail?: string) =>
+    fake.emit('localRunner:status' as never, { lifecycle, detail } as never);
+  const cards = () => [...told.values()].map(({ chat, choices }) => [chat, choices.length]);
+  runner('stopped', 'user_restart');
+  assert.deepEqual([shown.size, cards()], [1, []]);
+  runner('crash_loop');
+  runner('crash_loop');
+  assert.deepEqual([shown.size, cards()], [0, [['chat1', 2]]]);
+  runner('running');
   await settle();
-  assert.equal(shown.size, 1);
+  assert.deepEqual([shown.size, cards()], [1, []]);
+
+  // Work that the next Runner knows nothing of stays told.
+  const before = runs;
+  runner('crash_loop');
+  runs = [];
+  runner('running');
+  await settle();
+  assert.deepEqual([shown.size, cards()], [0, [['chat1', 1]]]);
+  await [...told.values()][0]?.choices[0]?.run();
+  assert.equal(told.size, 0);
+  runs = before;
+  await localRuns.load();
+  await settle();
 
   [...shown.values()][0]?.stop?.();
   await settle();

@@ -4,35 +4,74 @@ import { devicePauseText } from '../../../core-contracts/runner/runs/deviceRunTe
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { isRunnerGone } from '../../../window-contract/requests/runner/runnerHost.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import type { OngoingWork } from '../../page/slots.ts';
+import type { Ask, OngoingWork } from '../../page/slots.ts';
 import type { RunChats } from '../../runner/approvals/runChats.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
+import { commonWords } from '../../words/common.ts';
 import { programWords } from './programWords.ts';
 
 export interface LocalRunsOptions {
   api: Pick<WindowApi, 'localRunner'>;
   chats: Pick<RunChats, 'chatOf' | 'onLearned'>;
   now: { put(one: OngoingWork): void; drop(id: string): void };
+  asks: { put(one: Ask): void; drop(id: string): void };
 }
 
 export type LocalRuns = ReturnType<typeof createLocalRuns>;
 
 const nowId = (runId: string) => `local-run:${runId}`;
+const brokenId = (runId: string) => `local-run-broken:${runId}`;
 
-export function createLocalRuns({ api: { localRunner }, chats, now }: LocalRunsOptions) {
+export function createLocalRuns({ api: { localRunner }, chats, now, asks }: LocalRunsOptions) {
   /** Newest first. */
   const store = createStore<{ runs: readonly LocalAgentRun[] }>({ runs: [] });
   let session = 0;
   let reading: Promise<void> | null = null;
   let isStale = false;
   let isGone = false;
+  /** The chats of runs that stand on a message field, and of those that ended with the Runner. */
+  const shown = new Map<string, string>();
+  const broken = new Map<string, string>();
+
+  function drop(runId: string) {
+    shown.delete(runId);
+    now.drop(nowId(runId));
+  }
+
+  function settle(runId: string) {
+    broken.delete(runId);
+    asks.drop(brokenId(runId));
+  }
+
+  /** Nobody else says it: Core only hears no more of the work. */
+  function tellBroken(runId: string, chat: string) {
+    broken.set(runId, chat);
+    const start = async () => {
+      const status = await ask(localRunner.restart());
+      if (isRefusal(status)) return status;
+      return isRunnerGone(status.lifecycle) ? { success: false as const } : null;
+    };
+    const close = async () => {
+      settle(runId);
+      return null;
+    };
+    asks.put({
+      ...{ id: brokenId(runId), chat, since: Date.now(), isWhole: true },
+      ...{ question: programWords.broken, about: programWords.brokenAbout },
+      choices: [
+        ...(isGone ? [{ verb: programWords.startRunner, kind: 'primary' as const, run: start }] : []),
+        { verb: commonWords.close, run: close },
+      ],
+    });
+  }
 
   async function show(run: LocalAgentRun) {
     const chat = await chats.chatOf(run);
     const isFree = chat !== null && (await isOutsideSandbox(run));
     const isAtWork = store.get().runs.some(one => one.runId === run.runId && isOpenRun(one));
     if (chat === null || !isAtWork || isGone) return;
+    shown.set(run.runId, chat);
     now.put({
       ...{ id: nowId(run.runId), chat, view: ['output', { runId: run.runId }] },
       words:
@@ -56,7 +95,11 @@ export function createLocalRuns({ api: { localRunner }, chats, now }: LocalRunsO
     const before = store.get().runs.filter(isOpenRun);
     store.set({ runs });
     const open = runs.filter(isOpenRun);
-    for (const { runId } of before) if (!open.some(one => one.runId === runId)) now.drop(nowId(runId));
+    for (const { runId } of before) if (!open.some(one => one.runId === runId)) drop(runId);
+    for (const [runId, chat] of broken) {
+      if (open.some(one => one.runId === runId)) settle(runId);
+      else tellBroken(runId, chat);
+    }
     for (const run of open) void show(run);
   }
 
@@ -81,9 +124,14 @@ export function createLocalRuns({ api: { localRunner }, chats, now }: LocalRunsO
     start(): () => void {
       const stops = [
         localRunner.onAgent(({ kind }) => void (/^(?:agent\.run|run_unsandboxed)\./.test(kind) && load())),
-        localRunner.onStatus(({ lifecycle }) => {
-          isGone = isRunnerGone(lifecycle);
-          if (isGone) for (const { runId } of store.get().runs.filter(isOpenRun)) now.drop(nowId(runId));
+        localRunner.onStatus(({ lifecycle, detail }) => {
+          isGone = isRunnerGone(lifecycle) && detail !== 'user_restart';
+          if (isGone) {
+            for (const [runId, chat] of shown) {
+              drop(runId);
+              tellBroken(runId, chat);
+            }
+          }
           if (lifecycle === 'running') void load();
         }),
         chats.onLearned(runId => {
@@ -98,6 +146,8 @@ export function createLocalRuns({ api: { localRunner }, chats, now }: LocalRunsO
     /** Somebody else is signed in, or nobody. */
     reset() {
       session++;
+      shown.clear();
+      broken.clear();
       store.set({ runs: [] });
     },
   };

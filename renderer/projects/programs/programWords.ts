@@ -2,6 +2,12 @@ export const programWords = {
   output: { zh: '输出', en: 'Output' },
   atWork: { zh: '正在这台电脑上工作', en: 'Running on this computer' },
   atWorkFree: { zh: '正在这台电脑上工作，不受沙箱限制', en: 'Running on this computer, outside the sandbox' },
+  broken: { zh: '这台电脑上的工作中断了', en: 'The work on this computer broke off' },
+  brokenAbout: {
+    zh: '本机执行器停止了。没有完成的部分可能已丢失。',
+    en: 'The Local Runner stopped. What wasn’t finished may be lost.',
+  },
+  startRunner: { zh: '重新启动本机执行器', en: 'Start it again' },
   preparing: { zh: '正在准备文件夹', en: 'Getting the folder ready' },
   stop: { zh: '停止', en: 'Stop' },
   notStopped: { zh: '没有停止，请再试一次。', en: 'It wasn’t stopped. Please try again.' },

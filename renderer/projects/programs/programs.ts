@@ -9,7 +9,7 @@ import { createLocalRuns } from './localRuns.ts';
 import { createPausedAsks } from './pausedAsks.ts';
 import { followPreparing } from './preparing.ts';
 
-export const localRuns = createLocalRuns({ api, chats, now: ongoingWork });
+export const localRuns = createLocalRuns({ api, chats, asks, now: ongoingWork });
 export const pausedAsks = createPausedAsks({
   ...{ api, chats, asks, runs: localRuns },
   say: text => textIn(text, settings.get().language),
