@@ -128,8 +128,8 @@ test('a run that Core failed to create, or whose creation nobody heard of, is su
 
   for (const cut of [{ cutAfterBytes: 1 }, { cutWithin: '"ok"' }]) {
     hub.core.steer(runRoutes.create, { ...cut, times: 1 });
-    const { success, errorCode, unsettled } = await send(hub, 'Hello');
-    assert.deepEqual([success, errorCode, unsettled], [false, 'core_unreachable', undefined]);
+    const { success, errorCode, wasStopped } = await send(hub, 'Hello');
+    assert.deepEqual([success, errorCode, wasStopped], [false, 'core_unreachable', true]);
     assert.equal(await atCore(hub, askedFor(hub)), 'cancelled');
   }
   assert.equal((await stop(hub, null)).results.length, 0);

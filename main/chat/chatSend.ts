@@ -444,12 +444,12 @@ export function createChatSend(options: ChatSendOptions) {
         const again = await create(sending, body).catch(() => null);
         return again?.success ? again : { success: true, runId: target.runId };
       }
-      if (found || error instanceof RunCreateHttpError) return answer;
+      const told = (isAtCore: boolean) => (isAtCore && !ended.aborted ? { ...answer, wasStopped: true } : answer);
+      if (found || error instanceof RunCreateHttpError) return told(found);
       const { newlyRegisteredRefs: _, ...bare } = target;
       attempts.begin(bare);
       await pause(clock, SECOND_LOOK_MS);
-      await stop(bare);
-      return answer;
+      return told((await stop(bare)).found);
     } catch {
       log.warn('A run that may exist at Core could not be stopped yet.', { runId: target.runId });
       void cancel.stopWhenPossible(conversation, token, target);

@@ -44,6 +44,8 @@ export interface ChatSendAnswer {
    * that failed has no run that goes on.
    */
   unsettled?: boolean;
+  /** Core had taken the message, and its run was stopped since nobody could have followed it: the question stays there. */
+  wasStopped?: boolean;
   /** Of attachments: which one Core refused, or that the message was too long. */
   attachment?: { name: string; code: string | null };
   markdownChunk?: { code: string | null; chunks: number | null };

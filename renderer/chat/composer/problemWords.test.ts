@@ -16,6 +16,10 @@ test('a message that is back says which file was refused, and that a text was to
       'Your message wasn’t sent. It’s back in the field below.',
     ],
     [
+      { errorCode: 'core_unreachable', error: 'VeskBrell could not be reached.', wasStopped: true },
+      'Your message arrived, but the connection broke, so its answer was stopped. Your text is back in the field below to send again.',
+    ],
+    [
       { ...failed, attachment: { name: 'notes.txt', code: 'assistant_attachment_too_large' } },
       'Your message wasn’t sent: “notes.txt” wasn’t accepted. The file is too large.',
     ],

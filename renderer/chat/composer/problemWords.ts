@@ -28,7 +28,7 @@ function quotaWords(refusal: AssistantRunQuotaRefusal, speech: Speech): string {
 
 /** Why a message is back in the field. */
 export function problemWords(problem: SendProblem, speech: Speech): string {
-  const { error, errorCode, unsettled, quotaRefusal, markdownChunk, attachment } = problem;
+  const { error, errorCode, unsettled, wasStopped, quotaRefusal, markdownChunk, attachment } = problem;
   const { t, language } = speech;
   if (quotaRefusal !== undefined) return quotaWords(quotaRefusal as AssistantRunQuotaRefusal, speech);
   // It went in parts, of which the person knows nothing.
@@ -36,6 +36,7 @@ export function problemWords(problem: SendProblem, speech: Speech): string {
   if (errorCode === 'not_stopped') return t.notStopped;
   if (errorCode === 'auth_required') return t.signInAgain;
   if (unsettled) return t.notSure;
+  if (wasStopped) return t.stoppedUnheard;
   if (OFFLINE.has(errorCode)) return t.notSentOffline;
   const message = WORDLESS.test(error ?? '') ? null : error;
   const why = errorWords({ code: attachment?.code ?? errorCode, message }, language);

@@ -59,6 +59,10 @@ export const chatWords = {
     zh: '不确定消息是否送达。如果已经送达，会自动停止。文字还在输入框里。',
     en: 'It isn’t clear whether your message arrived. If it did, it will be stopped. Your text is back in the field below.',
   },
+  stoppedUnheard: {
+    zh: '消息已送达，但连接中断，回答已停止。文字还在输入框里，可以重新发送。',
+    en: 'Your message arrived, but the connection broke, so its answer was stopped. Your text is back in the field below to send again.',
+  },
   signInAgain: { zh: '请重新登录后再发送。', en: 'Sign in again to send it.' },
   quotaWindow: { zh: '这段时间的额度已经用完。', en: 'You’ve used up your plan’s allowance for now.' },
   quotaWeek: { zh: '本周的额度已经用完。', en: 'You’ve used this week’s allowance.' },

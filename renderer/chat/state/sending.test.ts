@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
 import { TestClock } from '../../../shared/testClock.ts';
 import type { ChatSendAnswer } from '../../../window-contract/requests/chat.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
@@ -146,4 +147,16 @@ test('a refused first message leaves no conversation behind, and can be sent aga
   assert.deepEqual([chats.of('').problem?.errorCode, chats.get().has('made')], ['credit_week_exhausted', false]);
   await sending.send(null, 'Hello');
   assert.deepEqual([removed, drafts.textOf('made')], [['made'], 'Hello'], 'it may have arrived there');
+});
+
+test('a message that Core had taken before its run was stopped stands in its chat, and its text in the field', async () => {
+  const { fake, removed, chats, drafts, sending, shown } = ready([
+    { success: false, errorCode: 'core_unreachable', wasStopped: true },
+  ]);
+  const stored = { id: 'q', conversationSeq: 1, clientMessageId: 'm1', role: 'user', content: 'Hello', runId: 'r' };
+  fake.answers['conversation:loadMessages'] = () => [stored] as never;
+  await sending.send(null, 'Hello');
+  await turn();
+  assert.deepEqual([removed, drafts.textOf('made'), shown('made')[0]], [[], 'Hello', 'Hello']);
+  assert.equal(chats.of('made').problem?.wasStopped, true);
 });

@@ -146,15 +146,19 @@ export function createSending(options: SendingOptions) {
       conversations.touch(place);
       return true;
     }
-    const { error, errorCode, quotaRefusal, unsettled, attachment, markdownChunk } = sent;
+    const { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } = sent;
     if (sent.preflightFailed) refused = { id, text };
     const isExplained = ASKED_FOR.has(errorCode);
     failed(
       place,
       id,
-      isExplained ? null : ({ error, errorCode, quotaRefusal, unsettled, attachment, markdownChunk } as SendProblem),
+      isExplained
+        ? null
+        : ({ error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } as SendProblem),
     );
-    return unsettled === true;
+    // The question stands there, with what was answered before the stop.
+    if (wasStopped) void chats.load(place);
+    return unsettled === true || wasStopped === true;
   }
 
   return {
