@@ -54,3 +54,29 @@ test('who is elsewhere sees that it is their turn, and that an answer has come, 
   await mark(after.page, null, asking);
   assert.ok(await after.page.evaluate(() => document.querySelector('.PaneBar') !== null), 'the pane is open again');
 });
+
+test('after a restart a chat that was left with a question still says so, until it is answered', async () => {
+  await using desk = await setUpDesk();
+  const before = await desk.start();
+  await signIn(before.page, desk.core.people.user);
+  await say(before.page, '/question');
+  await before.page.waitFor(() => document.querySelector('[placeholder^="Write your answer"]') !== null);
+  const asking = await before.page.waitFor(
+    () => document.querySelector<HTMLElement>('[data-conversation][aria-current]')?.dataset['conversation'],
+  );
+  await before.electron.clickApplicationMenu('New Chat');
+  await mark(before.page, 'Your turn', asking);
+  await before.close();
+
+  await using after = await desk.start();
+  const { page } = after;
+  await isIn(page);
+  await mark(page, 'Your turn', asking);
+  await page.click('.SideRow:has(.SideRow-badge)');
+  await page.waitFor(() => document.querySelector('.TasksPage-list')?.textContent?.includes('For how many people?'));
+  await page.click(`[data-conversation="${asking}"]`);
+  await page.waitFor(() => document.querySelector('[placeholder^="Write your answer"]') !== null);
+  await say(page, 'Four');
+  await wholeAnswer(page);
+  await mark(page, null, asking);
+});

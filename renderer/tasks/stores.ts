@@ -1,11 +1,17 @@
 /** What comes from elsewhere, bound to the window's own stores. */
-import { chats, sending } from '../chat/state/stores.ts';
+import { systemClock } from '../../shared/clock.ts';
+import { readable } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
+import { chats, runAsks, sending } from '../chat/state/stores.ts';
 import { asks, ongoingWork } from '../page/asks.ts';
 import { chatPlaces, lookForPlaces, otherComputers } from '../page/chatPlaces.ts';
 import { api, ask } from '../state/bridge.ts';
-import { conversations, route, session } from '../state/stores.ts';
+import { keptValues } from '../state/kept.ts';
+import { createKeptByConversation } from '../state/keptByConversation.ts';
+import { accountName, conversations, route, session } from '../state/stores.ts';
 import { createCrossChatAsks } from './crossChatAsks.ts';
 import { keepLooking } from './lookAgain.ts';
+import { createOpenRuns } from './openRuns.ts';
 import { createPhoneMessages } from './phoneMessages.ts';
 import { createQueuedElsewhere } from './queuedElsewhere.ts';
 import { readThread } from './remoteThreads.ts';
@@ -27,6 +33,14 @@ chatPlaces.subscribe(() => void queuedElsewhere.look());
 api.on('deviceQueue:summary', summary => void messages.showWaiting(summary));
 api.on('deviceQueue:open', ({ conversationId }) => route.openChat(conversationId));
 api.deviceQueue.onReleasable(released => void messages.release(released));
+
+const keptRuns = createKeptByConversation({
+  ...{ name: 'runs', read: readable(text(512)) },
+  ...{ kept: keptValues, clock: systemClock },
+});
+const openRuns = createOpenRuns({ api, kept: keptRuns, waits: runAsks.tell });
+openRuns.start();
+addEventListener('pagehide', keptRuns.flush);
 
 export const taskList = createTaskList({
   api,
@@ -112,6 +126,8 @@ function look() {
   void readThread(chat);
   queuedElsewhere.view(chat);
   subtasks.view(chat);
+  // It may have been answered elsewhere, and nobody tells of a run that has ended.
+  if (chat !== null) void openRuns.lookIn(chat);
 }
 route.subscribe(look);
 route.subscribe(comeBack);
@@ -121,8 +137,11 @@ session.onIdentity(() => {
   taskList.reset();
   crossChat.reset();
   subtasks.reset();
+  openRuns.reset();
+  keptRuns.enter(accountName(session.get()));
   reminded.clear();
   viewing = undefined;
   look();
   if (session.get().phase === 'signedIn') void messages.load();
 });
+keepLooking(openRuns.look);

@@ -205,6 +205,10 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
     }),
   ];
   return {
+    /** Of a run that the main process does not follow: null where it waits for nobody. */
+    tell(conversationId: string, runId: string, wait: AssistantRunWaitingUser | null): void {
+      if (wait || runs.has(runId)) show(runId, { conversationId, wait });
+    },
     start(): () => void {
       const stops = subscriptions();
       return () => {

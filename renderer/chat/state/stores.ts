@@ -91,7 +91,7 @@ export const sending = createSending({
   },
 });
 
-const runAsks = createRunAsks({
+export const runAsks = createRunAsks({
   api,
   asks,
   browser: {
