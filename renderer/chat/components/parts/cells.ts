@@ -15,7 +15,7 @@ const numbers: Record<Language, Intl.NumberFormat> = {
 
 export function cellText(cell: UiTableCell | undefined, { type, format }: Column, language: Language): string {
   if (cell === null || cell === undefined || cell === '') return '—';
-  if (typeof cell === 'boolean') return cell ? '✓' : '–';
+  if (typeof cell === 'boolean') return cell ? '✓' : '×';
   if (typeof cell === 'string') return cell;
   const written = format ?? (type === 'percent' ? 'percent' : null);
   return written ? formatUiNumberV1(cell, written) : numbers[language].format(cell);
