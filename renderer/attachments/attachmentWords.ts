@@ -21,7 +21,7 @@ export const attachmentWords = {
     en: (count: number) => `and ${count} more`,
   },
   inProject: {
-    zh: (count: number) => `此项目中的 ${count} 个项目`,
+    zh: (count: number) => `此项目中的 ${count} 项内容`,
     en: (count: number) => (count === 1 ? '1 entry in this project' : `${count} entries in this project`),
   },
   staysHere: { zh: '留在这台电脑', en: 'Stays here' },

@@ -94,7 +94,7 @@ export const signInWords = {
   },
   codeWrong: {
     zh: '验证码不对。请使用最新一封邮件里的验证码。',
-    en: 'That code is wrong. Use the one from the newest e-mail.',
+    en: 'That code is wrong. Use the one we sent last.',
   },
   codeExpired: { zh: '验证码已过期，请重新发送。', en: 'The code has expired. Request a new one.' },
   inviteWrong: { zh: '这个邀请码无效。', en: 'This invite code is not valid.' },
