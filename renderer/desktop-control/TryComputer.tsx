@@ -11,7 +11,7 @@ import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import { desktopWords } from './desktopWords.ts';
-import { grant } from './grant.ts';
+import { canUseApps, grant } from './grant.ts';
 import './TryComputer.css';
 
 const { computer } = api;
@@ -20,7 +20,7 @@ const end = (sessionId: string) => void ask(computer['stop-session'](sessionId))
 /** Nothing can be tried that the assistant may not do; taken back, it ends here as well. */
 export const TryComputer = () => {
   const isAllowed = useStore(grant, ({ feature, grant: held }) => feature === 'on' && held?.state === 'granted');
-  return isAllowed && <Session />;
+  return canUseApps && isAllowed && <Session />;
 };
 
 /** The person sees the screen as the assistant does, and tries what it could do there. */

@@ -8,26 +8,27 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { useStore } from '../state/createStore.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { desktopWords } from './desktopWords.ts';
-import { CONFLICT, changeGrant, grant, readGrant } from './grant.ts';
+import { CONFLICT, canUseApps, changeGrant, grant, readGrant } from './grant.ts';
 
 /** Whether VeskBrell may use this computer, until when, and the way to take it back. */
 export function UseComputerCard() {
   const t = useWords(desktopWords);
   const { feature, grant: held } = useStore(grant, status => status);
   const since = useSince(held);
+  const about = canUseApps ? t.about : t.aboutLooking;
   const saving = useAction(changeGrant);
   const asked = useAnswer(readGrant);
   // Core does not offer it.
   if (feature === 'off') return null;
   if (!held) {
     return (
-      <Card title={t.title} about={t.about}>
+      <Card title={t.title} about={about}>
         <Answered of={asked}>{() => null}</Answered>
       </Card>
     );
   }
   return (
-    <Card title={t.title} about={t.about}>
+    <Card title={t.title} about={about}>
       <CardRow label={t.mayUse} about={since}>
         <Switch
           label={t.mayUse}
@@ -36,7 +37,7 @@ export function UseComputerCard() {
           onChecked={wish => void saving.run({ state: wish ? 'granted' : 'revoked' })}
         />
       </CardRow>
-      <CardRow label={t.sensitive} about={t.sensitiveAbout}>
+      <CardRow label={t.sensitive} about={canUseApps && t.sensitiveAbout}>
         <Switch
           label={t.sensitive}
           checked={held.sensitiveStepsAsk}

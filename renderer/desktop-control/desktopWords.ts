@@ -4,6 +4,10 @@ export const desktopWords = {
     zh: 'Vesk 为你做事时看到屏幕、点击和输入。你随时可以用鼠标或键盘接管。',
     en: 'While it works for you, VeskBrell sees the screen, clicks and types. You take over at any moment, by mouse or keyboard.',
   },
+  aboutLooking: {
+    zh: 'Vesk 为你做事时看到屏幕、在浏览器中打开网页、读取和更改剪贴板。点击和输入需要 Mac。',
+    en: 'While it works for you, VeskBrell sees the screen, opens web pages in your browser, and reads and changes the clipboard. It clicks and types only on a Mac.',
+  },
   mayUse: { zh: '允许 Vesk 使用这台电脑', en: 'VeskBrell may use this computer' },
   never: { zh: '尚未允许。', en: 'You haven’t allowed it yet.' },
   granted: {
@@ -56,6 +60,10 @@ export const desktopWords = {
   questionAbout: {
     zh: 'Vesk 会看到屏幕、点击和输入，直到你收回。',
     en: 'It sees the screen, clicks and types, until you take it back.',
+  },
+  questionAboutLooking: {
+    zh: 'Vesk 会看到屏幕、打开网页、读取和更改剪贴板，直到你收回。',
+    en: 'It sees the screen, opens web pages, and reads and changes the clipboard, until you take it back.',
   },
   allow: { zh: '允许', en: 'Allow' },
   dontAllow: { zh: '不允许', en: 'Don’t allow' },

@@ -10,6 +10,9 @@ import { desktopWords } from './desktopWords.ts';
 const UNKNOWN: ControlGrantStatus = { feature: 'unknown', grant: null, promptDue: false };
 const QUESTION = 'desktop-control-grant';
 
+/** Elsewhere the assistant can only look, open web pages and use the clipboard. */
+export const canUseApps = api.platform === 'darwin';
+
 export const grant = createStore<ControlGrantStatus>(UNKNOWN);
 
 function take(status: ControlGrantStatus) {
@@ -63,7 +66,7 @@ function askIn(chat: string | null) {
   asks.put({
     ...{ id: QUESTION, chat, since: Date.now() },
     question: desktopWords.question,
-    about: desktopWords.questionAbout,
+    about: canUseApps ? desktopWords.questionAbout : desktopWords.questionAboutLooking,
     choices: [
       { verb: desktopWords.allow, kind: 'primary', run: decide('granted') },
       // The run has to hear of a no. Without one there is nothing to decline yet.

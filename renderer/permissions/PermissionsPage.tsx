@@ -3,6 +3,7 @@ import { SYSTEM_PERMISSIONS, type SystemPermission } from '../../window-contract
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Select } from '../design/Select.tsx';
+import { canUseApps } from '../desktop-control/grant.ts';
 import { TryComputer } from '../desktop-control/TryComputer.tsx';
 import { UseComputerCard } from '../desktop-control/UseComputerCard.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
@@ -55,6 +56,8 @@ function SystemCard() {
           SYSTEM_PERMISSIONS.map(name => {
             const { state, canOpenSettings } = held[name];
             if (name === 'camera' || state === 'not-applicable') return null;
+            // It is for clicks and typing.
+            if (name === 'accessibility' && !canUseApps) return null;
             return (
               <CardRow key={name} label={t[name]} about={sentences([t[`${name}About`], t[state]], { language })}>
                 {CAN_ASK.includes(state) && (

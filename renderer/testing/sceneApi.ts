@@ -19,7 +19,8 @@ for (const [name, value] of Object.entries(scene.kept ?? {})) {
   localStorage.setItem(`veskbrell.${name}`, JSON.stringify(value));
 }
 
-globalThis.fake = createFakeApi({ ...everydayAnswers(language), ...scene.answers?.(language) });
+const { platform = 'linux' } = scene;
+globalThis.fake = createFakeApi({ ...everydayAnswers(language), ...scene.answers?.(language) }, { platform });
 const settings = { ...madeUpSettings, language, theme };
 const state = madeUpState(scene.isSignedIn !== false, settings);
 fake.answers['app:getState'] ??= () => state;

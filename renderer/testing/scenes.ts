@@ -35,6 +35,8 @@ export type Step =
 
 export interface Scene {
   isSignedIn?: boolean;
+  /** Linux, unless it names another. */
+  platform?: NodeJS.Platform;
   /** Beside those of every day, or in their place. */
   answers?(language: Language): FakeAnswers;
   /** What the window remembers from before, by name. */

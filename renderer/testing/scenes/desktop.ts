@@ -49,6 +49,7 @@ export const desktopScenes: Readonly<Record<string, Scene>> = {
         'computer:list-windows': () => ({ ok: true, windows: [{ ...NOTES, title: 'Packing list' }] }),
       },
     ),
+    platform: 'darwin',
     steps: [{ wait: 300 }, { click: '.Card:last-child button' }, { click: '.TryComputer-acts button' }],
   },
   'computer-taken-back': settings(

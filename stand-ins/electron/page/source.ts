@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
+import { start } from '../session/settings.ts';
 import { type PreloadFacts, preloadWorld } from './preloadWorld.ts';
 import { structuredText } from './structuredText.ts';
 import { worldLink } from './worldLink.ts';
@@ -26,7 +27,7 @@ export function readPreload(preferences: Electron.WebPreferences): PreloadScript
     inSubFrames: nodeIntegrationInSubFrames,
     facts: {
       argv: [process.execPath, '--type=renderer', ...additionalArguments],
-      platform: process.platform,
+      platform: start.playsMac ? 'darwin' : process.platform,
       arch: process.arch,
       send: `send${secret}`,
       receive: `receive${secret}`,
