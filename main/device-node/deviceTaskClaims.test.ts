@@ -234,6 +234,32 @@ test('a lost answer to a receipt leaves the work finished', async t => {
   assert.deepEqual([core.deviceTasks.get(taskId)?.task.lifecycle, core.requests(taskFail)], ['completed', []]);
 });
 
+test('a task that Core hands out again, while it is being done or later, is done once and told under each lease', async t => {
+  const { core, poll, attach, handOut } = await claimingDevice(t);
+  const release = Promise.withResolvers<void>();
+  const begun: unknown[] = [];
+  attach(async ({ args }) => {
+    begun.push(args['n']);
+    await release.promise;
+    return { saved: args['n'] };
+  });
+  const folder = { pathScopeId: 'scope', projectId: 'project' };
+  const first = handOut(SAVE, { ...folder, arguments: { n: 1 } });
+  await poll();
+  core.deviceTasks.giveAgain(first);
+  assert.deepEqual(await Promise.all([poll(), poll()]), [busy, idle]);
+  const second = handOut(SAVE, { ...folder, arguments: { n: 2 } });
+  await poll();
+  release.resolve();
+  await core.deviceTasks.settled(second);
+  for (const _ of [1, 2]) {
+    const { task, evidence } = await core.deviceTasks.settled(first);
+    assert.deepEqual([task.lifecycle, evidence, begun], ['completed', { saved: 1 }, [1, 2]]);
+    core.deviceTasks.giveAgain(first);
+    assert.deepEqual(await poll(), busy);
+  }
+});
+
 test('handlers read project workspaces and nothing else', async t => {
   const { core, poll, attach, handOut } = await claimingDevice(t);
   const id = (kind: string) => `${kind}_${'a'.repeat(32)}`;

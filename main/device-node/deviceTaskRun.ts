@@ -1,10 +1,16 @@
 /** Runs a task that Core leased to this device, in the account that it was claimed for. */
-import { type ProductContext, sameProductContextBinding } from '../../core-adapter/core-access/productContext.ts';
+import {
+  type ProductContext,
+  productContextBindingKey,
+  sameProductContextBinding,
+} from '../../core-adapter/core-access/productContext.ts';
 import { deviceRoutes, signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import { deviceTaskFailureMaterial } from '../../core-contracts/device-node/signedTexts.ts';
+import { BoundedMap } from '../../shared/boundedMap.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { type JsonRecord, own } from '../../shared/reading/read.ts';
+import { createJoinedWork } from '../../shared/workByKey.ts';
 import type { CoreRequest } from './coreRequest.ts';
 import type { DeviceNodeOptions } from './deviceNode.ts';
 import { sha256Hex } from './keys/coreDeviceSignatures.ts';
@@ -40,11 +46,31 @@ export interface Claimant {
 }
 
 const READ_TIMEOUT_MS = 60_000;
+/** Core gives a task up long before so many have followed it. */
+const KEPT_TASKS = 64;
 const FAILURE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
 
 export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreRequest) {
   const { clock = systemClock, log } = node;
   const folders = new Map<unknown, Promise<unknown>>();
+
+  const atWork = createJoinedWork<string, JsonRecord>();
+  const done = new BoundedMap<string, JsonRecord>(KEPT_TASKS);
+
+  /**
+   * Core hands a task out again when it has lost sight of it, also while it is being done, or when others have followed:
+   * done twice, it would take their changes back. Each lease gets the same answer.
+   */
+  async function once(taskId: string, of: ProductContext | null, work: () => Promise<JsonRecord>): Promise<JsonRecord> {
+    const told = done.get(taskId);
+    if (told) return told;
+    // One that was begun in an earlier session ends at its next checkpoint.
+    return atWork(`${taskId} ${of && productContextBindingKey(of)}`, async () => {
+      const evidence = await work();
+      done.set(taskId, evidence);
+      return evidence;
+    });
+  }
 
   /** Tasks that write into the folder of one project wait for each other: an older state must not land last. */
   async function inTurn<T>(task: JsonRecord, work: () => Promise<T>): Promise<T> {
@@ -100,16 +126,18 @@ export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreReques
 
     const end = await runLeased({
       execute: () =>
-        inTurn(task, async () => {
-          checkpoint();
-          try {
-            return await handler.execute({ task, lease, args }, { coreGet, checkpoint });
-          } catch (error) {
-            // Its requests fail too once the session is another one.
+        once(taskId, context, () =>
+          inTurn(task, async () => {
             checkpoint();
-            throw error;
-          }
-        }),
+            try {
+              return await handler.execute({ task, lease, args }, { coreGet, checkpoint });
+            } catch (error) {
+              // Its requests fail too once the session is another one.
+              checkpoint();
+              throw error;
+            }
+          }),
+        ),
       checkpoint,
       beat: () => send(taskHeartbeat, lease),
       onBeatRefused: error => log.warn(`Desktop task heartbeat failed: ${messageOf(error)}`),
