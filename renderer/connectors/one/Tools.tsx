@@ -271,7 +271,13 @@ function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: Cho
 /** Who decides about a tool reads what its connector wrote about it. */
 function Flags({ of }: { of: readonly string[] }) {
   const t = useWords(oneWords);
-  return of.length > 0 && <small data-bad="">{t.flagged(of.join(', '))}</small>;
+  return (
+    of.length > 0 && (
+      <small data-bad="">
+        {t.flagged} <code>{of.join(', ')}</code>
+      </small>
+    )
+  );
 }
 
 function EffectMark({ of }: { of: McpSideEffectClass }) {

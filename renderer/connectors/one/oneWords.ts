@@ -20,8 +20,8 @@ export const oneWords = {
   mayLeave: { zh: '可以发送到那里的内容', en: 'What may be sent there' },
 
   flagged: {
-    zh: (flags: string) => `它的说明有可疑之处：${flags}`,
-    en: (flags: string) => `Something is odd about its description: ${flags}`,
+    zh: '它的说明里有可疑内容。信任这个连接器时才允许。',
+    en: 'Something in its description is suspicious. Allow it only if you trust this connector.',
   },
 
   since: { zh: '允许于', en: 'Since' },
