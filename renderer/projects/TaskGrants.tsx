@@ -8,7 +8,8 @@ import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { placesOf, ruleWords } from '../runner/approvals/approvalWords.ts';
 import { api } from '../state/bridge.ts';
-import { useWords } from '../words/useWords.ts';
+import { listed } from '../words/joined.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
 import { projectsWords } from './parts/projectsWords.ts';
 
 const { localRunner } = api;
@@ -32,12 +33,16 @@ export function TaskGrants({ rootId }: { rootId: string }) {
 function Grant({ grant: { grantId, scopes, operations }, onEnded }: { grant: TaskScopeGrant; onEnded(): void }) {
   const t = useWords(projectsWords);
   const rules = useWords(ruleWords);
+  const language = useLanguage();
   const ending = useAction(() => operationAnswer(localRunner.endTaskScope({ grantId })));
   return (
     <>
       <CardRow
-        label={placesOf({ scopes }, rules).join(', ')}
-        about={operations.map(operation => rules[operation]).join(', ')}
+        label={listed(placesOf({ scopes }, rules), language)}
+        about={listed(
+          operations.map(operation => rules[operation]),
+          language,
+        )}
       >
         <Button size="small" busy={ending.isBusy} onClick={() => void ending.run().then(onEnded)}>
           {t.end}

@@ -11,6 +11,7 @@ import { MoreMenu } from '../page/MoreMenu.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
+import { listed } from '../words/joined.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { RoutineDialog, weekdays } from './RoutineDialog.tsx';
 import './Routines.css';
@@ -92,7 +93,10 @@ function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
   const when =
     recurrence === 'custom_cron' && isInWords(schedule)
       ? schedule.humanSummary
-      : [t[recurrence], day, timeOfDay ?? cronExpression].filter(Boolean).join(', ');
+      : listed(
+          [t[recurrence], day, timeOfDay ?? cronExpression].flatMap(part => part || []),
+          language,
+        );
   async function remove() {
     const isSure = await api.dialog.confirmChoice({
       message: t.sureToDelete(name),

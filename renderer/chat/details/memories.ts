@@ -7,6 +7,7 @@ import {
 import { readAssistantRunSkillsContextPayload } from '../../../core-adapter/conversation-facts/context/skillsContext.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import type { MEMORY_KINDS } from '../../../core-contracts/knowledge/memory.ts';
+import { listed } from '../../words/joined.ts';
 import type { ChatWords, Speech } from '../state/lines.ts';
 
 type Events = readonly AssistantRunEvent[];
@@ -28,11 +29,10 @@ export function drawnOnRow(runId: string, events: Events, { t, language }: Speec
   const { memoriesUsed = [], citations = [] } = summarizeAssistantRunGrounding(runId, events) ?? {};
   const kinds = [...new Set(memoriesUsed.map(({ kind }) => t[KINDS[kind]]))];
   const skills = events.map(({ payload }) => readAssistantRunSkillsContextPayload(payload)).findLast(Boolean)?.skillIds;
-  const list = new Intl.ListFormat(language, { type: 'unit' });
   return [
-    ...(kinds.length > 0 ? [t.memoriesUsed(memoriesUsed.length, list.format(kinds))] : []),
+    ...(kinds.length > 0 ? [t.memoriesUsed(memoriesUsed.length, listed(kinds, language))] : []),
     ...(citations.length > 0 ? [t.passagesUsed(citations.length)] : []),
-    ...(skills?.length ? [t.skillsUsed(list.format(skills))] : []),
+    ...(skills?.length ? [t.skillsUsed(listed(skills, language))] : []),
   ];
 }
 

@@ -17,6 +17,7 @@ import type {
 } from '../../../core-contracts/conversation-facts/contextBudget.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { number } from '../../../shared/reading/values.ts';
+import { labelled, listed } from '../../words/joined.ts';
 import { EFFORT_WORDS } from '../state/effortWords.ts';
 import { figure } from '../state/figures.ts';
 import type { ChatWords, Speech } from '../state/lines.ts';
@@ -45,7 +46,7 @@ function effortOf(runId: string, events: Events) {
 }
 
 export function costRow(runId: string, events: Events, speech: Speech): string[] {
-  const { t } = speech;
+  const { t, language } = speech;
   const credits = charged(runId, events);
   const { inputTokens, outputTokens } = summarizeRunCostFacts(events) ?? {};
   const { reasoningTokens, effortTier = effortOf(runId, events) } = latestAssistantBillingEffort(runId, events) ?? {};
@@ -53,7 +54,7 @@ export function costRow(runId: string, events: Events, speech: Speech): string[]
     ...(credits === undefined ? spent(events, speech) : [t.credits(figure(credits, speech))]),
     ...(inputTokens && outputTokens ? [t.tokens(figure(inputTokens, speech), figure(outputTokens, speech))] : []),
     ...(reasoningTokens ? [t.thinkingTokens(figure(reasoningTokens, speech))] : []),
-    ...(effortTier ? [`${t.effort}: ${t[EFFORT_WORDS[effortTier]]}`] : []),
+    ...(effortTier ? [labelled(t.effort, t[EFFORT_WORDS[effortTier]], language)] : []),
   ];
 }
 
@@ -84,7 +85,7 @@ function names(all: readonly { name: string; deferred: boolean }[] | null, { t, 
   const there = (all ?? []).filter(({ deferred }) => !deferred).map(({ name }) => name);
   const rest = there.length - NAMES;
   const shown = rest > 1 ? [...there.slice(0, NAMES), t.contextMore(rest)] : there;
-  return new Intl.ListFormat(language, { type: 'unit' }).format(shown);
+  return listed(shown, language);
 }
 
 /** How full the model's context was, of what above all, and what found no room in it. */
@@ -114,7 +115,7 @@ export function contextRow(runId: string, events: Events, speech: Speech): strin
     ...(parts.length > 0 ? [parts.join(' · ')] : []),
     ...(notes ? [t.contextNotes(notes)] : []),
     ...(connected ? [t.contextConnected(connected)] : []),
-    ...(leftOut.length > 0 ? [t.contextLeftOut(new Intl.ListFormat(language, { type: 'unit' }).format(leftOut))] : []),
+    ...(leftOut.length > 0 ? [t.contextLeftOut(listed(leftOut, language))] : []),
     ...(summedUp ? [t.summedUp(summedUp.messageCount)] : []),
   ];
 }

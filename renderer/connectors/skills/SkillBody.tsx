@@ -11,7 +11,8 @@ import { dropView, openView } from '../../page/openView.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
-import { useWords } from '../../words/useWords.ts';
+import { labelled } from '../../words/joined.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
 import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import '../one/ConnectorBody.css';
 import { Tile } from '../catalog/Tile.tsx';
@@ -34,7 +35,8 @@ function One({ skill }: { skill: KernelSkillEntry }) {
   const { name, description, requires, validation } = record;
   const title = titleOf(name);
   const switching = useAction((on: boolean) => switchSkill(name, on));
-  const missing = missingOf(skill, t);
+  const language = useLanguage();
+  const missing = missingOf(skill, t, language);
   const rows: FactsProps['rows'] = [
     [t.lies, record.path],
     [t.wants, [...requires.bins, ...requires.python, ...requires.node].join(', ')],
@@ -53,7 +55,7 @@ function One({ skill }: { skill: KernelSkillEntry }) {
         </div>
       </header>
       <p>{onOneLine(description)}</p>
-      {missing && <Notice kind="warning">{`${t.notReady}: ${t.needs(missing)}`}</Notice>}
+      {missing && <Notice kind="warning">{labelled(t.notReady, t.needs(missing), language)}</Notice>}
       {validation.issues.map(issue => (
         <Notice key={issue} kind="warning" code={issue}>
           {issueWords(issue, t)}

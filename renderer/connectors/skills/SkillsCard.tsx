@@ -9,7 +9,9 @@ import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
-import { type Spoken, useWords } from '../../words/useWords.ts';
+import type { Language } from '../../state/settings.ts';
+import { listed } from '../../words/joined.ts';
+import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
 import '../catalog/List.css';
 import { Many } from '../catalog/Many.tsx';
 import { openOne, useIsOpen } from '../catalog/openOne.ts';
@@ -19,10 +21,13 @@ import { skillsWords } from './skillsWords.ts';
 type T = Spoken<typeof skillsWords>;
 
 /** What stands in the way of a skill, as "the program “pictures”". */
-export const missingOf = ({ readiness }: KernelSkillEntry, t: T): string =>
-  (readiness?.missing ?? [])
-    .map(({ kind, name }) => (/bin|program|executable/.test(kind) ? t.program(name) : t.package(name)))
-    .join(', ');
+export const missingOf = ({ readiness }: KernelSkillEntry, t: T, language: Language): string =>
+  listed(
+    (readiness?.missing ?? []).map(({ kind, name }) =>
+      /bin|program|executable/.test(kind) ? t.program(name) : t.package(name),
+    ),
+    language,
+  );
 
 export function SkillsCard() {
   const t = useWords(skillsWords);
@@ -107,7 +112,7 @@ function Row({ skill, place, isBusy, onSwitch }: RowProps) {
   const t = useWords(skillsWords);
   const { record, enabled, states } = skill;
   const title = titleOf(record.name);
-  const missing = missingOf(skill, t);
+  const missing = missingOf(skill, t, useLanguage());
   const trouble =
     record.validation.result === 'invalid' ? t.notValid : states.includes('deps_not_ready') ? t.notReady : null;
   const about = [place, missing && t.needs(missing), record.shadowedBy && t.replaced].filter(Boolean).join(' · ');

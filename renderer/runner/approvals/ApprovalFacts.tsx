@@ -21,6 +21,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import type { Language } from '../../state/settings.ts';
+import { labelled, listed } from '../../words/joined.ts';
 import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
 import { networkWords } from '../folders/folderWords.ts';
 import { isTyped, type Question, rememberedRule } from './approvalAsks.ts';
@@ -111,8 +112,15 @@ function rowsOf(
     [t.site, siteGrantOffer?.site],
     [t.onSite, siteGrantOffer && (browserCategoryText(siteGrantOffer.category)?.[language] ?? siteGrantOffer.category)],
     [t.hosts, suggestedFolderSetting?.hosts.join(', ')],
-    [t.places, scope && `${placesOf(scope, rules).join('\n')}\n${scope.operations.map(it => rules[it]).join(', ')}`],
-    [t.cutOff, reconcile?.files.map(({ path, verdict }) => `${path}: ${rules[verdict]}`).join('\n')],
+    [
+      t.places,
+      scope &&
+        `${placesOf(scope, rules).join('\n')}\n${listed(
+          scope.operations.map(it => rules[it]),
+          language,
+        )}`,
+    ],
+    [t.cutOff, reconcile?.files.map(({ path, verdict }) => labelled(path, rules[verdict], language)).join('\n')],
     [t.rule, rule && `${rules[rule.match.kind]} ${rule.match.pattern}`],
   ];
   return rows.flatMap(([label, value]) => (value ? [[label, value] as const] : []));
@@ -143,7 +151,7 @@ function Review({ question: { request, round } }: { question: Question }) {
           </pre>
         </>
       )}
-      {destination && <p>{`${t.destination}: ${destination}`}</p>}
+      {destination && <p>{labelled(t.destination, destination, language)}</p>}
       {recoverable === 'not_recoverable' && <p>{t.noUndo}</p>}
       {recoverableNote && <p>{recoverableNote}</p>}
     </>

@@ -63,5 +63,5 @@ function whenText(at: string, language: Language): string {
   const day = new Date(`${date}T00:00Z`);
   if (Number.isNaN(day.getTime())) return at;
   const words = day.toLocaleDateString(language, { dateStyle: 'medium', timeZone: 'UTC' });
-  return time ? `${words}, ${time}` : words;
+  return time ? `${words}${language === 'zh' ? ' ' : ', '}${time}` : words;
 }
