@@ -103,7 +103,7 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
       sandboxEvidence: [{ operation: 'file-read-data', target: '/var/run/docker.sock' }],
       openPaths: { read: ['~/.docker/config.json'], write: [], source: 'structured', incomplete: false },
     },
-    [{ click: '.Ask-actions > .Button' }],
+    [{ click: '.Ask-actions .Button' }],
   ),
   'approval-batch': approval({ kind: 'file_batch', subject: 'Sort the pictures by year' }, [], {
     ...{ kind: 'runner_approval', action: 'file_batch', object: null, destination: null, recoverable: 'recoverable' },
@@ -159,7 +159,8 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
   ),
   'folders-none': folders([], [{ click: '.Card-row .Button' }]),
   'folders-retired': {
-    ...folders([madeUpFolder(1, '~/Sites/sailing-club', { policy: RETIRED })], [{ click: '.Card-row .Button' }]),
+    // What is out of date is open already.
+    ...folders([madeUpFolder(1, '~/Sites/sailing-club', { policy: RETIRED })], []),
     answers: () => ({
       'localRunner:listBindings': () => [madeUpFolder(1, '~/Sites/sailing-club', { policy: RETIRED })] as never,
       'localRunner:getPolicyInventory': () =>
