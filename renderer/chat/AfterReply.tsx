@@ -4,6 +4,7 @@ import { summarizeAssistantRunAgentTask } from '../../core-adapter/run-step-fact
 import { Button } from '../design/Button.tsx';
 import { InfoIcon } from '../design/icons.tsx';
 import { Link } from '../markdown/Link.tsx';
+import { Markdown } from '../markdown/Markdown.tsx';
 import { chatOf, openHome } from '../page/openView.ts';
 import { placeCommand } from '../terminal/terminals.ts';
 import { provenanceOf, unregisteredIn } from './details/provenance.ts';
@@ -56,9 +57,7 @@ export function AfterReply({ message, live }: AfterReplyProps) {
           <Disclosure icon={InfoIcon} title={t.unregistered}>
             {unregistered.map((passage, at) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the passages stand where they are.
-              <p key={at} className="Work-text">
-                {passage}
-              </p>
+              <Markdown key={at} text={passage} />
             ))}
           </Disclosure>
         </div>
