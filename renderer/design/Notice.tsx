@@ -19,8 +19,8 @@ export function Notice({ kind = 'info', icon, children, code, action }: NoticePr
   const Icon = icon ?? ICONS[kind];
   return (
     <div className="Notice" data-kind={kind} role={kind === 'error' ? 'alert' : 'status'}>
-      <Icon className="Notice-icon" />
       <div className="Notice-text">
+        <Icon className="Notice-icon" />
         {children}
         {code && <code className="Notice-code">{code}</code>}
       </div>
