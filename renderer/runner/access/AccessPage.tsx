@@ -13,6 +13,7 @@ import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { route } from '../../state/stores.ts';
+import { commonWords } from '../../words/common.ts';
 import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
 import { accessWords, outcomeWords, targetWords } from './accessWords.ts';
 import { KeptPictures } from './KeptPictures.tsx';
@@ -20,16 +21,26 @@ import { KeptPictures } from './KeptPictures.tsx';
 /** What the assistant did in this application: facts alone, never what it read or wrote. */
 export function AccessPage() {
   const t = useWords(accessWords);
+  const common = useWords(commonWords);
   const log = useAnswer(() => operationAnswer(api.localRunner.listAppAccess()));
+  const retry = (
+    <Button size="small" busy={log.isAsking} onClick={log.again}>
+      {common.retry}
+    </Button>
+  );
   return (
     <>
       <p className="Card-about">{t.about}</p>
       <Answered of={log}>
         {({ runs, local, cloud }) => (
           <>
-            {local.state === 'failed' && <Notice kind="warning">{t.notLocal}</Notice>}
+            {local.state === 'failed' && (
+              <Notice kind="warning" action={retry}>
+                {t.notLocal}
+              </Notice>
+            )}
             {cloud.state === 'failed' && (
-              <Notice kind="warning" code={cloud.code}>
+              <Notice kind="warning" code={cloud.code} action={retry}>
                 {t.notCloud}
               </Notice>
             )}
