@@ -9,11 +9,14 @@ const VIEWS = ['files', 'changes', 'preview'];
 /** What opens in the pane beside a project. */
 export function ProjectViews({ of: ref }: { of: ProjectRef }) {
   const say = useText();
-  return offered.views
-    .filter(({ kind }) => VIEWS.includes(kind))
-    .map(view => (
-      <Button key={view.kind} size="small" icon={view.icon} onClick={() => openView(view.kind, ref)}>
-        {say(view.add?.words ?? view.title(ref))}
-      </Button>
-    ));
+  const views = offered.views.filter(({ kind }) => VIEWS.includes(kind));
+  return (
+    <div className="ProjectsPage-actions">
+      {views.map(view => (
+        <Button key={view.kind} size="small" icon={view.icon} onClick={() => openView(view.kind, ref)}>
+          {say(view.add?.words ?? view.title(ref))}
+        </Button>
+      ))}
+    </div>
+  );
 }
