@@ -35,7 +35,7 @@ export function RunnerCard() {
             </CardRow>
             {detail && detail !== 'user_restart' && GIVEN_UP.includes(lifecycle) && (
               <Notice kind="warning" {...(reasons[detail] === undefined && { code: detail })}>
-                {reasons[detail] ?? lifecycles[lifecycle]}
+                {reasons[detail] ?? t.unknownReason}
               </Notice>
             )}
             {UP.includes(lifecycle) && <Abilities of={status} />}

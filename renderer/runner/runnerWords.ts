@@ -7,6 +7,11 @@ export const runnerWords = {
   restart: { zh: '重新启动', en: 'Restart' },
   startIt: { zh: '启动', en: 'Start' },
   version: { zh: (version: string) => `版本 ${version}`, en: (version: string) => `Version ${version}` },
+  /** Its code stands behind it. */
+  unknownReason: {
+    zh: '如果重新启动仍然无效，请把这个代码发给支持人员：',
+    en: 'If starting it again doesn’t help, send this code to support:',
+  },
 } as const;
 
 export const abilityWords = {
