@@ -24,22 +24,23 @@ export function FoldersPage() {
   // What it says is compared with the folders here, whose troubles then show with them.
   const { answer } = useAnswer(() => operationAnswer(api.localRunner.listCoreBindings()));
   const atCore = answer ?? [];
+  const elsewhere = atCore.filter(
+    ({ local, revoked, storageLocation }) => !local && !revoked && storageLocation === 'device',
+  );
   return (
     <Card about={t.about}>
       <Answered of={folders} lines={2}>
         {list => (
           <>
-            {list.length === 0 && <Nothing>{t.none}</Nothing>}
+            {list.length + elsewhere.length === 0 && <Nothing>{t.none}</Nothing>}
             {list.map(folder => (
               <Folder key={folder.rootId} folder={folder} atCore={atCore.find(one => one.rootId === folder.rootId)} />
             ))}
-            {atCore
-              .filter(({ local, revoked, storageLocation }) => !local && !revoked && storageLocation === 'device')
-              .map(({ bindingId, rootLabel }) => (
-                <CardRow key={bindingId} label={rootLabel} about={t.notHere}>
-                  {null}
-                </CardRow>
-              ))}
+            {elsewhere.map(({ bindingId, rootLabel }) => (
+              <CardRow key={bindingId} label={rootLabel} about={t.notHere}>
+                {null}
+              </CardRow>
+            ))}
             <div className="Card-row">
               <AddFolder />
             </div>

@@ -169,5 +169,5 @@ export const retiredWords = {
     zh: (host: string) => `“${host}”范围太大，已不再生效。`,
     en: (host: string) => `“${host}” allows too much, and no longer holds.`,
   },
-  agree: { zh: '知道了', en: 'Change it' },
+  agree: { zh: '知道了', en: 'Got it' },
 } as const;
