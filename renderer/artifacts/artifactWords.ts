@@ -55,7 +55,7 @@ export const artifactWords = {
   },
   someMissing: {
     zh: (done: number, total: number, why: string) => `${total} 个文件中只保存了 ${done} 个。${why}`,
-    en: (done: number, total: number, why: string) => `Only ${done} of ${total} files were saved. ${why}`,
+    en: (done: number, total: number, why: string) => `Saved only ${done} of ${total} files. ${why}`,
   },
   unreachable: { zh: '连不上 VeskBrell，请稍后再试。', en: 'VeskBrell can’t be reached. Try again in a moment.' },
   notLinked: {
