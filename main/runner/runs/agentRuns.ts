@@ -68,7 +68,7 @@ export function createAgentRuns(options: AgentRunsOptions) {
     }
     if (status < 200 || status > 299) throw refusal(answer);
     const told = sanitizeDeviceAgentRunStatus(data);
-    if (!told) throw hostError('device_run_status_invalid');
+    if (told?.runId !== runId) throw hostError('device_run_status_invalid');
     return told;
   }
 
@@ -93,7 +93,8 @@ export function createAgentRuns(options: AgentRunsOptions) {
     const before = identity();
     const answer = await ask('agent.get', { runId });
     const view = sanitizeLocalAgentRun(answer);
-    if (!view) return null;
+    // What another run asks or printed would be answered, or shown, as this one's.
+    if (view?.runId !== runId) return null;
     if (view.processView) {
       output.sendWaitingOutput(view.runId);
       if (await mayShowOutput(view, before)) output.authorizeRunOutput(view.runId, before.ownerKey!);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import type { LocalProcessOutputEvent } from '../../../core-contracts/runner/runs/processOutput.ts';
 import { LOCAL_RUN_PANEL_LIMITS } from '../../../core-contracts/runner/runs/processOutput.ts';
 import { TestClock } from '../../../shared/testClock.ts';
@@ -53,6 +54,23 @@ test('a run that Core handed to this computer is worked on here, and shown to it
   const none = await handlers['localRunner:getAgentRun'](null, 'unknown');
   assert.deepEqual(none, { ok: true, value: null });
   assert.deepEqual(await handlers['localRunner:deviceRunStatus'](null, 'assistant_run_x'), { ok: true, value: null });
+});
+
+test('what is told of another run than the one asked for is not taken for its own', async t => {
+  const desk = await deskWithRun(t, 'true');
+  const { handlers } = desk;
+  const { rpc } = desk.runner.connection;
+  const ask = rpc.request.bind(rpc);
+  t.mock.method(rpc, 'request', (method: string, params: object, ...more: never[]) =>
+    ask(method, method === 'agent.get' ? { ...params, runId: RUN } : params, ...more),
+  );
+  const other = RUN.replace('1', '2');
+  assert.deepEqual(await handlers['localRunner:getAgentRun'](null, other), { ok: true, value: null });
+  const answer = await handlers['localRunner:deviceRunStatus'](null, RUN);
+  assert.ok(answer.ok && answer.value?.runId === RUN);
+  desk.device.core.steer(localRunnerRoutes.run, { body: { ok: true, run: answer.value }, times: 1 });
+  const wrong = await handlers['localRunner:deviceRunStatus'](null, other);
+  assert.equal(!wrong.ok && wrong.code, 'device_run_status_invalid');
 });
 
 test('previews are served, listed without an address, restarted and stopped', async t => {
