@@ -160,7 +160,8 @@ export function createAuthCallback(options: AuthCallbackOptions) {
       case 'error': {
         const { error } = action;
         const message = isDeviceCodeFailure(error) ? deviceCodeFailureMessage(error, locale()) : error;
-        sendAuthCallbackError(message, returned);
+        // A tab of an earlier try that is closed now says nothing of the one that the person is at.
+        if (!verdict.isOvertaken || adminReturn) sendAuthCallbackError(message, returned);
         log.warn(`Auth callback returned error: ${returned.provider} ${describeUnknownError(error)}`);
         return refused(message);
       }

@@ -82,6 +82,11 @@ test('a failure in the browser, or at Core, is shown and changes nothing', async
     provider: 'apple',
     source: 'veskbrell://auth/callback?error=access_denied',
   });
+  const [earlier, second] = [asDeepLink(await fromBrowser('cancels')), asDeepLink(await fromBrowser('cancels'))];
+  account.handleDeepLink(earlier);
+  assert.equal(told.length, 2, 'the second try still goes on');
+  account.handleDeepLink(second);
+  assert.equal(told.length, 3);
   const back = asDeepLink(await fromBrowser());
   const noCode = account.handleDeepLink(back.replace(valueIn(back, 'code'), 'x'));
   assert.match(noCode.error ?? '', /did not complete/);

@@ -21,7 +21,12 @@ export interface PendingDesktopLogin {
 export type StateRefusal = 'state_missing' | 'no_pending_login' | 'state_expired' | 'state_used' | 'state_unknown';
 
 export type DesktopLoginStateVerdict =
-  ({ ok: true } & Omit<PendingDesktopLogin, 'expiresAt'>) | { ok: false; reason: StateRefusal };
+  | ({
+      ok: true;
+      /** The person has tried again since, and that sign-in is still awaited. */
+      isOvertaken: boolean;
+    } & Omit<PendingDesktopLogin, 'expiresAt'>)
+  | { ok: false; reason: StateRefusal };
 
 export interface DesktopLoginStatesOptions {
   now?: () => number;
@@ -97,10 +102,11 @@ export class DesktopLoginStates {
       if (this.#consumed.includes(state)) return refused('state_used');
       return refused(others ? 'state_unknown' : 'no_pending_login');
     }
+    const isOvertaken = [...this.#pending.keys()].at(-1) !== state;
     this.#pending.delete(state);
     this.#consumed = [...this.#consumed, state].slice(-CONSUMED_MEMORY);
     const { provider, mode, codeVerifier } = login;
-    return { ok: true, provider, mode, codeVerifier };
+    return { ok: true, isOvertaken, provider, mode, codeVerifier };
   }
 
   #prune() {
