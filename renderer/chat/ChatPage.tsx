@@ -16,12 +16,13 @@ import { useWords } from '../words/useWords.ts';
 import './ChatPage.css';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { ChatMenu } from './ChatMenu.tsx';
+import { useAttachedThings } from './composer/Attachments.tsx';
 import { Composer } from './composer/Composer.tsx';
 import { useFileDrop } from './composer/useFileDrop.ts';
 import { EmptyChat } from './EmptyChat.tsx';
 import { SpokenState } from './SpokenState.tsx';
 import { composerState } from './state/chatState.ts';
-import { chats, sending } from './state/stores.ts';
+import { chats, drafts, sending } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
 const loadTranscript = async () => ({ default: (await import('./Transcript.tsx')).Transcript });
@@ -34,6 +35,8 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   const name = useStore(chatNames, ({ names }) => names.get(conversationId ?? ''));
   const field = useRef<HTMLTextAreaElement>(null);
   const page = useRef<HTMLDivElement>(null);
+  const isGone = useIsGone(conversationId);
+  const hasDraft = useHasDraft(conversationId ?? NEW_CHAT);
   useEscape(conversationId, page);
   useTyping(field);
   // There before the first message is.
@@ -43,16 +46,29 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   return (
     <>
       <PageHeader title={name ?? (conversation ? titleOf(conversation) : conversationId ? t.untitled : t.newChat)}>
-        {conversationId !== null && <ChatMenu conversationId={conversationId} />}
+        {conversationId !== null && !isGone && <ChatMenu conversationId={conversationId} />}
       </PageHeader>
       <div className="ChatPage" ref={page} {...useFileDrop(conversationId ?? NEW_CHAT)}>
         <Messages key={conversationId} conversationId={conversationId} field={field} />
-        <Composer conversationId={conversationId} field={field} />
+        {/* Nothing can be sent there any more, but what was written can still be taken elsewhere. */}
+        {(!isGone || hasDraft) && <Composer conversationId={conversationId} field={field} />}
       </div>
       <SpokenState key={conversationId} chatId={conversationId ?? NEW_CHAT} />
     </>
   );
 }
+
+/** Core neither loads it nor knows of it. */
+const useIsGone = (id: string | null) => {
+  const hasFailed = useStore(chats, all => Boolean(all.get(id ?? NEW_CHAT)?.failure));
+  const isUnknown = useStore(conversations, ({ unlisted }) => unlisted.get(id ?? NEW_CHAT) === null);
+  return hasFailed && isUnknown;
+};
+
+const useHasDraft = (chatId: string) => {
+  const hasText = useStore(drafts, all => Boolean(all.get(chatId)?.text));
+  return useAttachedThings(chatId).count > 0 || hasText;
+};
 
 /** Whoever begins to type while nothing has the focus means the message, but for who was last at the pane. */
 function useTyping(field: RefObject<HTMLTextAreaElement | null>) {
@@ -93,11 +109,11 @@ function Messages({ conversationId, field }: MessagesProps) {
   const isLoading = useStore(chats, all => all.get(chatId)?.isLoading ?? false);
   const failure = useStore(chats, all => all.get(chatId)?.failure ?? null);
   const isUnknown = useStore(conversations, ({ list }) => list !== null && !list.some(({ id }) => id === chatId));
-  const isGone = useStore(conversations, ({ unlisted }) => unlisted.get(chatId) === null);
+  const isGone = useIsGone(conversationId);
   useEffect(() => {
     if (conversationId !== null && (isUnknown || failure)) void conversations.lookUp(conversationId);
   }, [conversationId, isUnknown, failure]);
-  if (failure && isGone) {
+  if (isGone) {
     return (
       <EmptyState title={t.gone} action={<Button onClick={startNewChat}>{frame.newChat}</Button>}>
         {t.goneAbout}
