@@ -33,10 +33,12 @@ test('a review is read whole or not at all', () => {
     { ...review, aiNote: { source: 'person', text: 'x' } },
     { ...review, recoverable: 'maybe' },
     { ...review, kind: 'other' },
-    { ...review, object: 'x'.repeat(8001) },
+    { ...review, actionLabel: { zh: '', en: 'x'.repeat(8001) } },
     { ...review, binding: { ...review.binding, bindingDigest: 'B'.repeat(64) } },
   ];
   for (const value of unreadable) assert.equal(parseApprovalReview(value), null, JSON.stringify(value));
+  const long = 'x'.repeat(100_000);
+  assert.equal(parseApprovalReview({ ...review, object: long })?.object, long);
   assert.equal(parseApprovalReviewResponse(null), null);
 });
 

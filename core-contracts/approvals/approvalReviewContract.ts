@@ -25,7 +25,9 @@ export interface ApprovalReviewKey {
 const { fieldChars, aiNoteChars } = APPROVAL_REVIEW_LIMITS;
 const bounds = APPROVAL_REVIEW_FIELD_BOUNDS;
 const words = text(fieldChars, 0);
-const fact = nullable(words);
+/** A title or a path may be of any length: who shows it cuts it, and shows the whole when asked. */
+const whole = text(undefined, 0);
+const fact = nullable(whole);
 
 const review = record({
   type: is(APPROVAL_REVIEW_TYPE),
@@ -47,7 +49,7 @@ const review = record({
   binding: record({
     paramsDigest: digest,
     executionMode: text(bounds.executionMode, 0),
-    target: text(bounds.target, 0),
+    target: whole,
     policyVersion: text(bounds.policyVersion, 0),
     /** Names the review as a whole: a card sends it back as `reviewDigest`, and the device signs it. */
     bindingDigest: digest,

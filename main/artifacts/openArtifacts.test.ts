@@ -48,6 +48,13 @@ test('what the assistant made is saved into the library, found again after a new
   assert.deepEqual((await ask('artifactNative:savedResults')).value, []);
 });
 
+test('a title of any length becomes a file', async t => {
+  const { act, make } = await artifactsOnCore(t);
+  const version = make([{ filePath: 'a.md', mimeType: 'text/markdown', content: 'x' }], 'Long '.repeat(20_000));
+  const { phase, saved } = await act('persist', version);
+  assert.deepEqual([phase, saved?.fileName.slice(0, 9)], ['succeeded', 'Long Long']);
+});
+
 test('a chosen place is written over only when the person saw what stands there', async t => {
   const { act, refused, one, person, folders, ask } = await artifactsOnCore(t);
   const path = join(folders.downloads, 'notes.md');

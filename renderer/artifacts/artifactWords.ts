@@ -58,6 +58,10 @@ export const artifactWords = {
     en: (done: number, total: number, why: string) => `Saved only ${done} of ${total} files. ${why}`,
   },
   unreachable: { zh: '连不上 VeskBrell，请稍后再试。', en: 'VeskBrell can’t be reached. Try again in a moment.' },
+  unchecked: {
+    zh: '没能核对要保存的内容，所以没有保存。请再试一次。',
+    en: 'What would be saved couldn’t be checked, so nothing was saved. Try again.',
+  },
   notLinked: {
     zh: '这台电脑还没有连接到你的账户，请稍后再试。',
     en: 'This computer isn’t linked to your account yet. Try again in a moment.',

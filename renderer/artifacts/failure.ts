@@ -15,7 +15,7 @@ const BY_PERSON = new Set([
   'native_dialog_cancelled',
 ]);
 const WORDS: Readonly<Record<string, PlainWords>> = {
-  ...{ core_unreachable: 'unreachable', core_request_aborted: 'unreachable', native_review_unavailable: 'unreachable' },
+  ...{ core_unreachable: 'unreachable', core_request_aborted: 'unreachable', native_review_unavailable: 'unchecked' },
   ...{ device_not_registered: 'notLinked', device_token_invalid: 'notLinked' },
   ...{ approval_review_stale: 'changedMeanwhile', approval_review_digest_required: 'changedMeanwhile' },
   ...{ native_artifact_package_too_large: 'tooLarge', native_artifact_open_failed: 'noOpener' },
