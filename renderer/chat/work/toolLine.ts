@@ -10,6 +10,7 @@ import {
   assistantRunCommandOutcome,
 } from '../../../core-adapter/run-step-facts/toolActivity.ts';
 import { assistantRunToolDataPolicyText } from '../../../core-adapter/run-step-facts/toolDataPolicy.ts';
+import { labelled, listed } from '../../words/joined.ts';
 import {
   type ChatWords,
   coreTitle,
@@ -96,14 +97,17 @@ function outcomeDetails(tool: AssistantRunToolActivity, { t, language }: Speech,
 }
 
 /** What the device found in the files that it has just written. */
-function feedbackDetails({ feedback }: AssistantRunToolActivity, t: ChatWords): LineDetail[] {
+function feedbackDetails({ feedback }: AssistantRunToolActivity, { t, language }: Speech): LineDetail[] {
   if (!feedback?.available) return [];
   const faulty = feedback.files.filter(({ errors, warnings }) => errors + warnings > 0);
   if (faulty.length === 0) return feedback.checks.syntax === 'passed' ? textDetail(t.noFaults) : [];
   return faulty.flatMap(({ label, errors, warnings, firstError }) => {
-    const found = [errors > 0 && t.errors(errors), warnings > 0 && t.warnings(warnings)].filter(Boolean).join(', ');
+    const found = listed(
+      [...(errors > 0 ? [t.errors(errors)] : []), ...(warnings > 0 ? [t.warnings(warnings)] : [])],
+      language,
+    );
     const place = firstError ? ` (${t.atLine(firstError.line)})` : '';
-    return textDetail(`${label ? `${label}: ` : ''}${found}${place}`);
+    return textDetail(label ? labelled(label, found + place, language) : found + place);
   });
 }
 
@@ -146,7 +150,7 @@ export function toolLine(tool: AssistantRunToolActivity, speech: Speech, { lastP
         ? [{ type: 'file' as const, path, added: file.addedLines, removed: file.removedLines }]
         : []),
       ...textDetail(range && t.lines(range.from, range.to)),
-      ...feedbackDetails(tool, t),
+      ...feedbackDetails(tool, speech),
       ...outcomeDetails(tool, speech, isAsked),
     ],
   };
