@@ -66,6 +66,8 @@ test('a person browses beside the chat, and is still signed in to a site after a
   await running.pageAt('/here');
 });
 
+const isPictureShown = () => document.querySelector<HTMLImageElement>('.RunPicture img')?.naturalWidth === 320;
+
 test('the assistant books a crossing once it may, and lets the page go at the first press in it', async () => {
   await using desk = await setUpDesk();
   await using running = await desk.start({ sites });
@@ -81,10 +83,7 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   await page.waitForText('Writing to the crew');
   await page.waitForText('Confirmed once · Payment');
   // What it saw last stays on this computer, for the person to look at.
-  await page.waitFor(() => {
-    const picture = document.querySelector<HTMLImageElement>('.RunPicture img');
-    return picture?.naturalWidth === 320;
-  });
+  await page.waitFor(isPictureShown);
 
   await say(page, '/browse');
   await page.waitFor(() => /using this.*Choosing/.test(document.querySelector('.HandLine')?.textContent ?? ''));
@@ -94,6 +93,10 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   await page.click({ role: 'button', name: 'Hand back' });
   await decide(page, 'Don’t allow');
   assert.match(await wholeAnswer(page), /I stopped in the browser/);
+
+  await running.close();
+  await using later = await desk.start({ sites });
+  await later.page.waitFor(isPictureShown);
 });
 
 test('where a page asks for a sign-in, the person has it until they say that the assistant may go on', async () => {

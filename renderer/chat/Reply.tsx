@@ -75,7 +75,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
       <h2 className="Unseen">{authorOf(message, t) ?? t.assistant}</h2>
       <Origin message={message} />
       {work && <work.RunWork chatId={chatId} message={message} live={held} />}
-      {pictures && <pictures.RunPictures live={held} />}
+      {pictures && <pictures.RunPictures chatId={chatId} runId={runId} live={held} />}
       {hasComponents && parts ? (
         <parts.ReplyText
           {...{ chat: chatId, runId, message, live: held }}
