@@ -29,14 +29,14 @@ export function Reports() {
   const [status, setStatus] = useState<Status>('open');
   return (
     <>
-      <CardRow label={t.reports}>
+      <div>
         <Select<Status>
           label={t.reports}
           value={status}
           options={STATUSES.map(value => ({ value, label: words[value] }))}
           onValue={setStatus}
         />
-      </CardRow>
+      </div>
       <Found key={status} status={status} />
     </>
   );

@@ -16,6 +16,8 @@ import { changeUser, consoleAnswer, readUser, type UserChange } from './adminCal
 import { adminWords } from './adminWords.ts';
 import './UserPage.css';
 
+/** Other roles go by the service's own names. */
+const ROLES: Readonly<Record<string, 'isUser' | 'isAdmin'>> = { user: 'isUser', admin: 'isAdmin' };
 const PLANS = ['free', 'personal', 'pro', 'power'];
 
 /** One account, and what an administrator may do about it. */
@@ -52,7 +54,12 @@ function User({ user, changing }: UserProps) {
   const { email, name, plan, role, status, createdAt, sessions } = user;
   const isDisabled = status === 'disabled';
   const who = name || email;
-  const facts = [role, createdAt && t.since(dateOf(createdAt, language)), sessions !== null && t.sessions(sessions)];
+  const roleWord = role && ROLES[role];
+  const facts = [
+    roleWord ? t[roleWord] : role,
+    createdAt && t.since(dateOf(createdAt, language)),
+    sessions !== null && t.sessions(sessions),
+  ];
   const count = Number(credits);
   const isCount = credits.trim() !== '' && Number.isSafeInteger(count) && count !== 0;
 

@@ -33,9 +33,9 @@ export const adminWords = {
 
   access: { zh: '访问', en: 'Access' },
   signUp: { zh: '注册', en: 'New accounts' },
-  signupOpen: { zh: '开放注册', en: 'Anyone can open one' },
-  inviteRequired: { zh: '需要邀请码', en: 'Only with an invitation' },
-  emailCodeRequired: { zh: '需要邮箱验证码', en: 'With a code sent by e-mail' },
+  signupOpen: { zh: '开放注册', en: 'People can open one themselves' },
+  inviteRequired: { zh: '需要邀请码', en: 'An invitation is needed' },
+  emailCodeRequired: { zh: '需要邮箱验证码', en: 'A code sent by e-mail is needed' },
   invites: { zh: '邀请码', en: 'Invitations' },
   newInvite: { zh: '新邀请码', en: 'New invitation' },
   used: { zh: '已使用', en: 'Used' },
@@ -51,6 +51,8 @@ export const adminWords = {
     en: (shown: number, of: number) => `${shown} of ${of}. Show more`,
   },
   allUsers: { zh: '全部用户', en: 'All users' },
+  isUser: { zh: '用户', en: 'user' },
+  isAdmin: { zh: '管理员', en: 'administrator' },
   since: { zh: (date: string) => `${date} 注册`, en: (date: string) => `since ${date}` },
   sessions: {
     zh: (count: number) => (count === 0 ? '没有登录' : `在 ${count} 台设备上登录`),
