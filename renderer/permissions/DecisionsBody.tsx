@@ -1,5 +1,5 @@
 import { Button } from '../design/Button.tsx';
-import { CardRow } from '../design/Card.tsx';
+import { Card, CardRow } from '../design/Card.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import type { ViewProps } from '../page/slots.ts';
@@ -27,19 +27,21 @@ export function DecisionsBody({ of }: ViewProps) {
           list.length === 0 ? (
             <p>{t.noneDecided}</p>
           ) : (
-            list.map(one => (
-              <CardRow
-                key={one.decisionId}
-                label={one.summary}
-                about={one.undone ? t.undone : one.allowed ? t.allowed : t.refused}
-              >
-                {one.canUndo && !one.undone && (
-                  <Button size="small" onClick={() => void undo(one)}>
-                    {t.undo}
-                  </Button>
-                )}
-              </CardRow>
-            ))
+            <Card>
+              {list.map(one => (
+                <CardRow
+                  key={one.decisionId}
+                  label={one.summary}
+                  about={one.undone ? t.undone : one.allowed ? t.allowed : t.refused}
+                >
+                  {one.canUndo && !one.undone && (
+                    <Button size="small" onClick={() => void undo(one)}>
+                      {t.undo}
+                    </Button>
+                  )}
+                </CardRow>
+              ))}
+            </Card>
           )
         }
       </Answered>

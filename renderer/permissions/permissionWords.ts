@@ -14,11 +14,11 @@ export const permissionWords = {
   accessibility: { zh: '辅助功能', en: 'Accessibility' },
   accessibilityAbout: { zh: '让 Vesk 点击和输入。', en: 'Lets VeskBrell click and type.' },
 
-  granted: { zh: '已允许', en: 'Allowed' },
-  denied: { zh: '未允许', en: 'Not allowed' },
-  restricted: { zh: '由管理员禁止', en: 'Blocked by an administrator' },
-  'not-determined': { zh: '尚未询问', en: 'Not asked yet' },
-  'manual-check-required': { zh: '需要你在系统设置中打开', en: 'Has to be switched on in the system settings' },
+  granted: { zh: '已允许。', en: 'Allowed.' },
+  denied: { zh: '未允许。', en: 'Not allowed.' },
+  restricted: { zh: '由管理员禁止。', en: 'Blocked by an administrator.' },
+  'not-determined': { zh: '尚未询问。', en: 'Not asked yet.' },
+  'manual-check-required': { zh: '需要你在系统设置中打开。', en: 'Has to be switched on in the system settings.' },
   unknown: { zh: '系统不提供状态。', en: 'The system does not say whether it is allowed.' },
 
   allow: { zh: '允许…', en: 'Allow…' },

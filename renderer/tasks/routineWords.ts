@@ -1,6 +1,6 @@
 export const routineWords = {
   routines: { zh: '例行任务', en: 'Routines' },
-  about: { zh: 'VeskBrell 会按时替你完成。', en: 'VeskBrell does these for you at the set times.' },
+  about: { zh: 'Vesk 会按时替你完成。', en: 'VeskBrell does these for you at the set times.' },
   add: { zh: '新建例行任务', en: 'New routine' },
   edit: { zh: '修改例行任务', en: 'Change routine' },
   change: { zh: '修改', en: 'Change' },

@@ -15,7 +15,7 @@ export const tasksWords = {
     en: (done: number, of: number) => `Step ${done} of ${of}`,
   },
   credits: {
-    zh: (spent: string, limit: string) => `已用 ${spent} / ${limit} 积分`,
+    zh: (spent: string, limit: string) => `已用 ${spent} / ${limit} 点额度`,
     en: (spent: string, limit: string) => `${spent} of ${limit} credits`,
   },
   stop: { zh: '停止', en: 'Stop' },
@@ -39,7 +39,7 @@ export const tasksWords = {
   until: { zh: (time: string) => `最晚到 ${time}`, en: (time: string) => `until ${time} at the latest` },
   didNotWork: { zh: '没有成功', en: 'Did not work' },
   isDone: { zh: '已完成的步骤', en: 'Steps done' },
-  tries: { zh: (times: number) => `试了 ${times} 次`, en: (times: number) => `tried ${times} times` },
+  tries: { zh: (times: number) => `试了 ${times} 次`, en: (times: number) => `Tried ${times} times` },
   lookAtIt: { zh: '查看', en: 'View' },
   openChat: { zh: '打开对话', en: 'Open chat' },
 } as const;

@@ -6,10 +6,10 @@ export const signWords = {
   ended: { zh: (host: string) => `${host} 上的登录已失效`, en: (host: string) => `The sign-in at ${host} has ended` },
   signOut: { zh: '退出登录', en: 'Sign out' },
   forget: { zh: '移除', en: 'Forget it' },
-  otherAccount: { zh: '使用其他账户', en: 'Use another account' },
+  otherAccount: { zh: '使用其他账号', en: 'Use another account' },
   notSignedOut: { zh: '没有退出登录，请再试一次。', en: 'You are still signed in. Please try again.' },
   goneHere: {
-    zh: '这台电脑上已退出登录，但对方没有确认。如有需要，请在对方的账户页面中撤销访问权限。',
+    zh: '这台电脑上已退出登录，但对方没有确认。如有需要，请在对方的账号页面中撤销访问权限。',
     en: 'Signed out on this computer, but the service did not confirm it. To be sure, take the access back in your account there.',
   },
   inBrowser: { zh: '请在浏览器中完成登录。', en: 'Go on in your browser.' },
