@@ -27,7 +27,7 @@ export const browserWords = {
 
   start: { zh: '输入地址，或要搜索的内容。', en: 'Type an address or search term.' },
   startAbout: {
-    zh: 'VeskBrell 也能在这里替你浏览。你随时可以接管。',
+    zh: 'Vesk 也能在这里替你浏览。你随时可以接管。',
     en: 'VeskBrell can browse here for you, too. You can take over at any moment.',
   },
 

@@ -50,7 +50,7 @@ export const desktopWords = {
   pressEnter: { zh: '按回车键', en: 'Press Enter' },
   notTried: { zh: '没有做到。', en: 'That didn’t work.' },
 
-  inUse: { zh: 'VeskBrell 正在使用这台电脑', en: 'VeskBrell is using this computer' },
+  inUse: { zh: 'Vesk 正在使用这台电脑', en: 'VeskBrell is using this computer' },
   waitsForYou: {
     zh: '交还后，或你停手一分钟后继续',
     en: 'It goes on when you hand back, or rest for a minute',

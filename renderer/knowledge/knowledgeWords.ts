@@ -1,6 +1,6 @@
 export const knowledgeWords = {
   knowledge: { zh: '知识', en: 'Knowledge' },
-  shouldRemember: { zh: '要让 VeskBrell 记住这一条吗？', en: 'Should VeskBrell remember this?' },
+  shouldRemember: { zh: '要让 Vesk 记住这一条吗？', en: 'Should VeskBrell remember this?' },
   remember: { zh: '记住', en: 'Remember' },
   dont: { zh: '不用记', en: 'Don’t' },
   remembered: { zh: '已记住', en: 'Remembered' },
@@ -17,7 +17,7 @@ export const knowledgeWords = {
   content: { zh: '要记住的内容', en: 'What to remember' },
   showMore: { zh: '显示更多', en: 'Show more' },
   noMemories: {
-    zh: 'VeskBrell 还没有记住任何事。你可以在对话里告诉它，或者在这里添加。',
+    zh: 'Vesk 还没有记住任何事。你可以在对话里告诉它，或者在这里添加。',
     en: 'VeskBrell remembers nothing yet. Tell it in a chat, or add something here.',
   },
   noneFound: { zh: '没有找到匹配的记忆。', en: 'No memory has these words.' },

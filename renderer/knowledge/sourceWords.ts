@@ -15,7 +15,7 @@ export const sourceWords = {
   reading: { zh: '正在读取…', en: 'Being read…' },
   failed: { zh: '没能读取', en: 'Could not be read' },
   none: {
-    zh: '添加网页、文字或文件，VeskBrell 就能在回答中引用它们。',
+    zh: '添加网页、文字或文件，Vesk 就能在回答中引用它们。',
     en: 'Add web pages, texts or files, and VeskBrell can draw on them in its answers.',
   },
   notAdded: { zh: '没能添加。请检查后重试。', en: 'This could not be added. Check it and try again.' },
@@ -29,7 +29,7 @@ export const sourceWords = {
   kind_attachment: { zh: '对话中的文件', en: 'Files from chats' },
   kind_url: { zh: '网页', en: 'Web pages' },
   kind_vault: { zh: '笔记', en: 'Notes' },
-  kind_wiki: { zh: 'VeskBrell 整理的页面', en: 'Pages that VeskBrell writes' },
+  kind_wiki: { zh: 'Vesk 整理的页面', en: 'Pages that VeskBrell writes' },
   notDone: { zh: '没能完成。请重试。', en: 'This did not work. Try again.' },
   linked: { zh: '与它相连的笔记', en: 'Linked to it' },
   notRead: { zh: '没能载入这份资料。', en: 'This source could not be loaded.' },

@@ -2,7 +2,7 @@ export const vaultWords = {
   notes: { zh: '笔记', en: 'Notes' },
   connect: { zh: '连接笔记文件夹', en: 'Connect a folder' },
   about: {
-    zh: '连接一个 Markdown 笔记文件夹（例如 Obsidian 仓库），VeskBrell 就能在回答中引用它们。只会读取这个文件夹里的笔记。',
+    zh: '连接一个 Markdown 笔记文件夹（例如 Obsidian 仓库），Vesk 就能在回答中引用它们。只会读取这个文件夹里的笔记。',
     en: 'Connect a folder of Markdown notes, such as an Obsidian vault, and VeskBrell can draw on them. It reads the notes in this folder and nothing else.',
   },
   reading: { zh: '正在读取…', en: 'Being read…' },
@@ -19,7 +19,7 @@ export const vaultWords = {
   sync: { zh: '立即同步', en: 'Sync now' },
   disconnect: { zh: '断开连接', en: 'Disconnect' },
   sureToDisconnect: {
-    zh: (label: string) => `断开“${label}”？VeskBrell 将不再读取其中的笔记。笔记本身不会改变。`,
+    zh: (label: string) => `断开“${label}”？Vesk 将不再读取其中的笔记。笔记本身不会改变。`,
     en: (label: string) =>
       `Disconnect “${label}”? VeskBrell stops reading these notes. The notes themselves stay as they are.`,
   },
@@ -36,7 +36,7 @@ export const vaultWords = {
   writing: { zh: '写入', en: 'Writing' },
   writeBack: { zh: '写回笔记', en: 'Write back to the notes' },
   writeBackAbout: {
-    zh: 'VeskBrell 可以在这个文件夹里新建和修改笔记。你改过的笔记绝不会被覆盖。',
+    zh: 'Vesk 可以在这个文件夹里新建和修改笔记。你改过的笔记绝不会被覆盖。',
     en: 'VeskBrell may add and change notes in this folder. A note that you have changed is never overwritten.',
   },
   mirror: { zh: '把记忆也写成笔记', en: 'Keep the memories as notes, too' },

@@ -1,5 +1,5 @@
 export const consentWords = {
-  question: { zh: 'VeskBrell 可以继续吗？', en: 'May VeskBrell go on?' },
+  question: { zh: 'Vesk 可以继续吗？', en: 'May VeskBrell go on?' },
   allow: { zh: '允许一次', en: 'Allow once' },
   dontAllow: { zh: '不允许', en: 'Don’t allow' },
   late: {

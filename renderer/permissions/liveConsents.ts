@@ -14,7 +14,7 @@ function questionOf({ kinds }: Question) {
   if (known.length === 0) return consentWords.question;
   const list = (language: 'zh' | 'en') =>
     new Intl.ListFormat(language, { type: 'conjunction' }).format(known.map(words => words[language]));
-  return { zh: `允许 VeskBrell 使用${list('zh')}吗？`, en: `Let VeskBrell use ${list('en')}?` };
+  return { zh: `允许 Vesk 使用${list('zh')}吗？`, en: `Let VeskBrell use ${list('en')}?` };
 }
 
 /** Who allows something must not believe that it was allowed. */

@@ -21,7 +21,7 @@ export const pointingWords = {
     zh: (lines: number) => `正在重写整个页面${lines > 0 ? `（${lines} 行）` : ''}…`,
     en: (lines: number) => `Rewriting the whole page${lines > 0 ? ` (${lines} lines)` : ''}…`,
   },
-  busy: { zh: 'VeskBrell 还在回答，请等它说完。', en: 'VeskBrell is still answering. Wait until it has finished.' },
+  busy: { zh: 'Vesk 还在回答，请等它说完。', en: 'VeskBrell is still answering. Wait until it has finished.' },
   notSent: { zh: '没有发送。原因写在对话里。', en: 'This was not sent. The chat says why.' },
   notChanged: { zh: '没有改成，页面保持原样。', en: 'It could not be changed. The page is as it was.' },
 } as const;

@@ -91,9 +91,9 @@ export const frameWords = {
   isNew: { zh: '新', en: 'New' },
   waitsHere: { zh: (count: number) => `${count} 项等你处理`, en: (count: number) => `${count} waiting for you` },
 
-  handAssistant: { zh: 'VeskBrell 正在使用', en: 'VeskBrell is using this' },
+  handAssistant: { zh: 'Vesk 正在使用', en: 'VeskBrell is using this' },
   handPerson: { zh: '由你操作', en: 'You’re in control' },
-  handWaits: { zh: 'VeskBrell 在等你', en: 'VeskBrell is waiting for you' },
+  handWaits: { zh: 'Vesk 在等你', en: 'VeskBrell is waiting for you' },
   stop: { zh: '停止', en: 'Stop' },
   end: { zh: '结束', en: 'End' },
   takeOver: { zh: '接管', en: 'Take over' },

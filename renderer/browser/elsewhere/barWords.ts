@@ -16,7 +16,7 @@ export const barWords = {
   verification: { zh: '请完成验证', en: 'Your turn: prove that you are you' },
   sensitive_field: { zh: '请在页面上输入', en: 'Your turn: fill in the field' },
   handBackThere: {
-    zh: '在那台电脑上交还后，VeskBrell 才会继续',
+    zh: '在那台电脑上交还后，Vesk 才会继续',
     en: 'VeskBrell goes on once you hand it back on that computer',
   },
 } as const;

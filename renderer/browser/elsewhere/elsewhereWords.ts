@@ -1,6 +1,6 @@
 export const elsewhereWords = {
   ownAbout: {
-    zh: '安装扩展后，VeskBrell 可以在你交给它的标签页里工作。',
+    zh: '安装扩展后，Vesk 可以在你交给它的标签页里工作。',
     en: 'With our extension, VeskBrell can work in the tabs that you give it.',
   },
   connect: { zh: '连接浏览器', en: 'Connect a browser' },
@@ -35,11 +35,11 @@ export const elsewhereWords = {
     en: (site: string) => `May use ${site} in your browser`,
   },
   taken_over: {
-    zh: (site: string) => `你正在使用 ${site}，VeskBrell 在等待`,
+    zh: (site: string) => `你正在使用 ${site}，Vesk 在等待`,
     en: (site: string) => `You have ${site}. VeskBrell waits`,
   },
   cross_domain: {
-    zh: (site: string) => `标签页离开了 ${site}，VeskBrell 在等待`,
+    zh: (site: string) => `标签页离开了 ${site}，Vesk 在等待`,
     en: (site: string) => `The tab has left ${site}. VeskBrell waits`,
   },
   stopped: {
@@ -81,7 +81,7 @@ export const elsewhereWords = {
     zh: (time: string) => `如果没有人使用，这个浏览器将在 ${time} 关闭。`,
     en: (time: string) => `This browser closes at ${time} if nobody uses it.`,
   },
-  notHandedBack: { zh: '没有交还给 VeskBrell。', en: 'VeskBrell didn’t get the page back.' },
+  notHandedBack: { zh: '没有交还给 Vesk。', en: 'VeskBrell didn’t get the page back.' },
   watch: { zh: '查看浏览器', en: 'Watch the browser' },
   gone: { zh: '这个浏览器已经关闭。', en: 'This browser is closed.' },
   notWatched: { zh: '无法查看这个浏览器。', en: 'This browser can’t be shown.' },

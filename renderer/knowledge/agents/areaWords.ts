@@ -96,7 +96,7 @@ export const areaWords = {
   useIt: { zh: '用这一版', en: 'Use this' },
   takeBack: { zh: '换回原来的', en: 'Back to mine' },
 
-  tasks: { zh: 'VeskBrell 替你记着的任务', en: 'Tasks that VeskBrell keeps' },
+  tasks: { zh: 'Vesk 替你记着的任务', en: 'Tasks that VeskBrell keeps' },
   tracking: { zh: '跟进中', en: 'kept in view' },
   closed: { zh: '已结束', en: 'closed' },
   archived: { zh: '已归档', en: 'archived' },

@@ -8,6 +8,6 @@ export const viewWords = {
   noTask: { zh: '不作为任务', en: 'Not as a task' },
   template: { zh: '常用请求', en: 'Template' },
   noTemplate: { zh: '不用这个模板', en: 'Not by this template' },
-  pages: { zh: 'VeskBrell 的整理', en: 'Worked out by VeskBrell' },
+  pages: { zh: 'Vesk 的整理', en: 'Worked out by VeskBrell' },
   related: { zh: '相关内容', en: 'What belongs to it' },
 } as const;

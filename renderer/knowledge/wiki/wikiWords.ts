@@ -3,7 +3,7 @@ import { viewWords } from '../parts/viewWords.ts';
 export const wikiWords = {
   ...viewWords,
   about: {
-    zh: 'VeskBrell 会把你的记忆、笔记和资料整理成页面，并随时更新。',
+    zh: 'Vesk 会把你的记忆、笔记和资料整理成页面，并随时更新。',
     en: 'VeskBrell writes pages from your memories, notes and sources, and keeps them up to date.',
   },
   look: { zh: '查看', en: 'View' },
@@ -19,7 +19,7 @@ export const wikiWords = {
   toMend: { zh: '可以补充的内容', en: 'What is missing or unclear' },
   nothingNear: { zh: '还没有与它相关的内容。', en: 'Nothing belongs to it yet.' },
   notKnown: {
-    zh: 'VeskBrell 还没有整理这一项。',
+    zh: 'Vesk 还没有整理这一项。',
     en: 'VeskBrell has not worked this out yet.',
   },
   further: { zh: '间接相关', en: 'Further away' },

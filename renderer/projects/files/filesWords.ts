@@ -28,7 +28,7 @@ export const filesWords = {
   },
   notAllowed: { zh: '这个文件夹的权限不允许改动它。', en: 'The permissions of this folder don’t allow that.' },
   busy: {
-    zh: 'VeskBrell 正在这个文件夹里工作，请稍后再试。',
+    zh: 'Vesk 正在这个文件夹里工作，请稍后再试。',
     en: 'VeskBrell is working in this folder. Try again when it’s done.',
   },
   discard: { zh: '放弃编辑', en: 'Discard' },
