@@ -55,7 +55,7 @@ test('a person lets VeskBrell work beyond this window, and looks at what it does
     const path = join(desk.folder, 'tickets.txt');
     await electron.answerSaveDialog(path);
     await page.click({ role: 'button', name: 'Save…' });
-    await page.waitForText('Saved in');
+    await page.waitForText('Saved as');
     assert.match(readFileSync(path, 'utf8'), /tickets/);
     await page.click({ role: 'button', name: 'Back' });
     await tabShown('City Museum');

@@ -79,7 +79,7 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.click('.SideRow');
   await page.waitForText('Seems to be stuck');
   await page.click(button('Details'));
-  await page.waitForText('tried 5 times');
+  await page.waitForText('Tried 5 times');
   await page.click('.TaskView-actions button');
   await page.waitFor(() => document.querySelector('.TaskView-actions button')?.textContent === 'Go on');
   await page.click('.TaskView-actions button');

@@ -124,15 +124,16 @@ function AskRow({ ask, chat }: { ask: Ask; chat: string | undefined }) {
   const say = useText();
   const { question, about, Fields, view, isWhole } = ask;
   const toChat = () => route.openChat(ask.chat);
+  const isDecidedHere = ask.chat === null || isWhole;
   return (
-    <li data-turn="" data-whole={isWhole || undefined}>
+    <li data-turn="" data-whole={isDecidedHere || undefined}>
       <ShieldIcon />
       <div>
         <p>{say(question)}</p>
         <small>{[chat, about && say(about)].filter(Boolean).join(' · ')}</small>
         {ask.chat === null && Fields && <Fields ask={ask} />}
       </div>
-      {ask.chat === null || isWhole ? (
+      {isDecidedHere ? (
         <AskChoices ask={ask}>
           {view && (
             <Button size="small" kind="quiet" onClick={() => openView(...view)}>

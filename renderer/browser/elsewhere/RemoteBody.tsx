@@ -37,12 +37,13 @@ import { closeTab, navigate, openTab, readSession, sendInput, showTab } from './
 import { barWords } from './barWords.ts';
 import './Elsewhere.css';
 import { elsewhereWords } from './elsewhereWords.ts';
+import { RemoteChoice } from './RemoteChoice.tsx';
 import { createRemoteInput, type RemoteSession } from './remoteSession.ts';
 import { activeTab, watchedBrowser } from './watched.ts';
 import { leaveBrowser, watchBrowser } from './watching.ts';
 
 /** A browser that runs elsewhere: pictures of its pages, which take the pointer and the keys. */
-export function RemoteBody({ of }: ViewProps) {
+export function RemoteBody({ of, chat }: ViewProps) {
   const t = useWords(elsewhereWords);
   const watching = useAnswer(() => watchBrowser(of), JSON.stringify(of));
   const session = useStore(watchedBrowser, held => held.now);
@@ -51,16 +52,39 @@ export function RemoteBody({ of }: ViewProps) {
     <div className="Remote">
       <Answered of={watching} lines={6}>
         {({ isGone }) =>
-          isGone ? <Notice>{t.gone}</Notice> : session && <Watched session={session} again={watching.again} />
+          isGone ? (
+            <Ended chat={chat}>{t.gone}</Ended>
+          ) : (
+            session && <Watched session={session} chat={chat} again={watching.again} />
+          )
         }
       </Answered>
     </div>
   );
 }
 
+interface EndedProps {
+  kind?: 'info' | 'warning';
+  chat: string | null;
+  children: string;
+}
+
+const Ended = ({ kind = 'info', chat, children }: EndedProps) => (
+  <>
+    <Notice kind={kind}>{children}</Notice>
+    <RemoteChoice chat={chat} hasEnded />
+  </>
+);
+
 const KNOWN_ENDS = ['idle', 'desktop_offline', 'remote_control_off', 'limit'] as const;
 
-function Watched({ session, again }: { session: RemoteSession; again: () => void }) {
+interface WatchedProps {
+  session: RemoteSession;
+  chat: string | null;
+  again(): void;
+}
+
+function Watched({ session, chat, again }: WatchedProps) {
   const t = useWords(elsewhereWords);
   const common = useWords(commonWords);
   const { sessionId, notice, downloads, end } = session;
@@ -79,7 +103,11 @@ function Watched({ session, again }: { session: RemoteSession; again: () => void
   }
   if (end !== null) {
     const known = KNOWN_ENDS.find(one => one === end);
-    return <Notice kind={end === 'error' ? 'warning' : 'info'}>{known ? t[known] : t.gone}</Notice>;
+    return (
+      <Ended kind={end === 'error' ? 'warning' : 'info'} chat={chat}>
+        {known ? t[known] : t.gone}
+      </Ended>
+    );
   }
   return (
     <>
@@ -120,13 +148,13 @@ function Download({ fileName, ...of }: { sessionId: string; fileId: string; file
   const savedTo = saving.answer?.savedTo;
   const save = (
     <Button size="small" busy={saving.isBusy} onClick={() => void saving.run()}>
-      {t.save}
+      {savedTo ? t.saveAgain : t.save}
     </Button>
   );
   return (
     <>
       <Notice kind={savedTo ? 'good' : 'info'} action={save}>
-        {savedTo ? t.savedIn(savedTo) : t.download(fileName)}
+        {savedTo ? t.savedAs(savedTo) : t.download(fileName)}
       </Notice>
       <Refused refusal={saving.refusal}>{t.notSaved}</Refused>
     </>

@@ -12,8 +12,8 @@ import { BROWSER_ELSEWHERE } from './kinds.ts';
 const LOOK_EVERY_MS = 4_000;
 const CLOUD_REASONS = ['plan', 'limit', 'policy'] as const;
 
-/** In a blank browser: the others that there are. Nothing where the service has none. */
-export function RemoteChoice({ chat }: { chat: string | null }) {
+/** In a blank browser, and where one has ended: the others that there are. Nothing where the service has none. */
+export function RemoteChoice({ chat, hasEnded }: { chat: string | null; hasEnded?: boolean }) {
   const t = useWords(elsewhereWords);
   const sources = useAnswer(sessionSources);
   const { answer } = sources;
@@ -34,7 +34,7 @@ export function RemoteChoice({ chat }: { chat: string | null }) {
   }
   return (
     <div className="RemoteChoice">
-      {(cloud.available || desktops.length > 0) && <p>{t.orWatch}</p>}
+      {(cloud.available || desktops.length > 0) && <p>{hasEnded ? t.another : t.orWatch}</p>}
       <div>
         {cloud.available && (
           <Button size="small" busy={opening.isBusy} onClick={() => void open(null)}>

@@ -56,6 +56,7 @@ export const elsewhereWords = {
     en: (site: string) => `Not stopped: ${site} may still be used`,
   },
 
+  another: { zh: '打开另一个：', en: 'Open another one:' },
   orWatch: { zh: '或查看其他地方的浏览器：', en: 'Or use a browser elsewhere:' },
   inCloud: { zh: '云端浏览器', en: 'In the cloud' },
   aDesktop: { zh: '另一台电脑', en: 'Another computer' },
@@ -94,7 +95,8 @@ export const elsewhereWords = {
   download: { zh: (name: string) => `下载了 ${name}`, en: (name: string) => `Downloaded ${name}` },
   aFile: { zh: '一个文件', en: 'a file' },
   save: { zh: '保存…', en: 'Save…' },
-  savedIn: { zh: (place: string) => `已保存到 ${place}`, en: (place: string) => `Saved in ${place}` },
+  saveAgain: { zh: '再次保存…', en: 'Save again…' },
+  savedAs: { zh: (path: string) => `已保存为 ${path}`, en: (path: string) => `Saved as ${path}` },
   notSaved: { zh: '文件没有保存。', en: 'The file was not saved.' },
   popup_blocked: { zh: '拦截了一个弹出窗口。', en: 'A pop-up was blocked.' },
   page_blocked: { zh: '这个页面没有打开。', en: 'This page was not opened.' },
