@@ -81,9 +81,7 @@ export function Usage() {
               <tbody>
                 {all.map(({ userId, email, input, output, credits }) => (
                   <tr key={userId}>
-                    <td>
-                      <Email of={email} />
-                    </td>
+                    <td>{email}</td>
                     <td data-figure="">{figure(input)}</td>
                     <td data-figure="">{figure(output)}</td>
                     <td data-figure="">{figure(credits)}</td>
@@ -94,18 +92,6 @@ export function Usage() {
           )}
         </Answered>
       </Card>
-    </>
-  );
-}
-
-/** Where there is no room for all of it, it breaks before the @ rather than within a name. */
-function Email({ of }: { of: string }) {
-  const at = Math.max(of.lastIndexOf('@'), 0);
-  return (
-    <>
-      {of.slice(0, at)}
-      <wbr />
-      {of.slice(at)}
     </>
   );
 }
