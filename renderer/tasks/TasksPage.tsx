@@ -124,16 +124,15 @@ function AskRow({ ask, chat }: { ask: Ask; chat: string | undefined }) {
   const say = useText();
   const { question, about, Fields, view, isWhole } = ask;
   const toChat = () => route.openChat(ask.chat);
-  const isDecidedHere = ask.chat === null || isWhole;
   return (
-    <li data-turn="" data-whole={isDecidedHere || undefined}>
+    <li data-turn="" data-whole={isWhole || undefined}>
       <ShieldIcon />
       <div>
         <p>{say(question)}</p>
         <small>{[chat, about && say(about)].filter(Boolean).join(' · ')}</small>
         {ask.chat === null && Fields && <Fields ask={ask} />}
       </div>
-      {isDecidedHere ? (
+      {ask.chat === null || isWhole ? (
         <AskChoices ask={ask}>
           {view && (
             <Button size="small" kind="quiet" onClick={() => openView(...view)}>
