@@ -15,6 +15,7 @@ import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { isRefusal } from '../state/bridge.ts';
+import { labelled } from '../words/joined.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { closeReport, consoleAnswer, listReports, replayOf, takeReport } from './adminCalls.ts';
 import { adminWords } from './adminWords.ts';
@@ -131,8 +132,12 @@ function Report({ first }: { first: AdminReport }) {
   );
 }
 
-const Said = ({ of = [] }: { of?: readonly { role: string; content: string }[] | undefined }) =>
-  of.map(({ role, content }, at) => (
+function Said({ of = [] }: { of?: readonly { role: string; content: string }[] | undefined }) {
+  const t = useWords(adminWords);
+  const language = useLanguage();
+  const who = (role: string) => (role === 'user' ? t.saidBy : role === 'assistant' ? t.answeredBy : role);
+  return of.map(({ role, content }, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: they never change their places.
-    <p key={at}>{`${role}: ${content}`}</p>
+    <p key={at}>{labelled(who(role), content, language)}</p>
   ));
+}

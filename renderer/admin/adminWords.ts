@@ -25,6 +25,8 @@ export const adminWords = {
   noReports: { zh: '没有举报。', en: 'No reports.' },
   moreReports: { zh: '继续显示', en: 'Show more' },
   reported: { zh: '被举报的回答', en: 'The reported answer' },
+  saidBy: { zh: '用户', en: 'User' },
+  answeredBy: { zh: 'Vesk', en: 'VeskBrell' },
   look: { zh: '查看', en: 'Read it' },
   take: { zh: '由我处理', en: 'I’ll look at it' },
   takeAbout: { zh: '还没有人处理。', en: 'Nobody looks at it yet.' },
