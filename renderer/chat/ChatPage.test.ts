@@ -304,3 +304,17 @@ test('what somebody is about to press stays under the pointer while more is writ
   assert.deepEqual(moved, { places: [0, 0], before: 70 });
   await page.close();
 });
+
+test('nothing in a message is wider than its column', async () => {
+  for (const width of [480, 760, 900]) {
+    const page = await pages.open({ scene: 'chat-wide', width, height: 6000 });
+    await shown(page);
+    await page.waitFor(() => document.querySelector('.CodeBlock-language') !== null);
+    const [needed, there] = await page.evaluate(() => {
+      const { scrollWidth, clientWidth } = document.querySelector('.Transcript-scroller')!;
+      return [scrollWidth, clientWidth];
+    });
+    assert.equal(needed, there, `${width} px`);
+    await page.close();
+  }
+});

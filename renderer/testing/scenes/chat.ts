@@ -65,6 +65,31 @@ const say = (text: string): Step[] => [{ click: '.Composer-field' }, { type: tex
 
 const LONG = 'A long text without an end, as people paste it from a letter or a contract. '.repeat(60);
 
+const WORD = 'Donaudampfschifffahrtselektrizitätenhauptbetriebswerkbauunterbeamtengesellschaft'.repeat(3);
+const ADDRESS = `https://example.com/${'a-path/'.repeat(40)}?q=${'x'.repeat(200)}`;
+/** All that could be wider than its column. */
+const WIDE = [
+  `${WORD} ${ADDRESS}`,
+  [
+    `# ${WORD}`,
+    `${WORD} **${WORD}** *${WORD}* \`${WORD}\` ${ADDRESS} [${WORD}](${ADDRESS})`,
+    `> ${WORD}\n>> ${ADDRESS}`,
+    `- ${WORD}\n  - ${ADDRESS}\n    - \`${WORD}\`\n      1. [ ] ${WORD}`,
+    `- [ ] ${WORD}`,
+    `| ${WORD} | B | C | D | E | F | G | H |\n|---|---|---|---|---|---|---|---|\n|${' a cell with words |'.repeat(8)}`,
+    `\`\`\`ts\nconst address = '${ADDRESS}';\n\`\`\``,
+    `- In a list:\n\n  \`\`\`\n  ${ADDRESS}\n  \`\`\`\n\n  | ${WORD} | B |\n  |---|---|\n  | ${WORD} | ${WORD} |`,
+    `![${WORD}](${ADDRESS})`,
+    `<div>${WORD}</div>`,
+    `${Array.from({ length: 14 }, (_, depth) => `${'  '.repeat(depth)}- Level ${depth} ${WORD}`).join('\n')}`,
+    `${'> '.repeat(20)}Deep`,
+    `$$${'x+'.repeat(200)}$$`,
+    `\`\`\`${WORD}\nA language with a long name\n\`\`\``,
+  ].join('\n\n'),
+  'And?',
+  'Done.',
+];
+
 const MANY = Array.from({ length: 2_000 }, (_, at) =>
   at % 2 === 0
     ? `Question ${at / 2 + 1}`
@@ -221,6 +246,7 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
       `\`${LONG.slice(0, 400).replaceAll(' ', '')}\``,
     ],
   }),
+  'chat-wide': chat([], { history: WIDE }),
   'chat-many': chat([], { history: MANY }),
   /** Left in the middle of a message of the second page. */
   'chat-left': chat(
