@@ -247,7 +247,8 @@ test('a task that Core hands out again, while it is being done or later, is done
   const first = handOut(SAVE, { ...folder, arguments: { n: 1 } });
   await poll();
   core.deviceTasks.giveAgain(first);
-  assert.deepEqual(await Promise.all([poll(), poll()]), [busy, idle]);
+  // Core decides which of the two gets it.
+  assert.deepEqual(new Set(await Promise.all([poll(), poll()])), new Set([busy, idle]));
   const second = handOut(SAVE, { ...folder, arguments: { n: 2 } });
   await poll();
   release.resolve();
