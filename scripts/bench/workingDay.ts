@@ -87,6 +87,9 @@ interface Held {
   files: number;
 }
 
+/** Pictures of the pages that the assistant used stay with their runs until the person deletes them. */
+const KEPT = /local-runner.evidence/;
+
 /** Without what nobody needs any more. */
 async function holds({ page, electron, folder }: LaunchedApplication): Promise<Held> {
   await new Promise(resolve => setTimeout(resolve, 2_000));
@@ -96,6 +99,6 @@ async function holds({ page, electron, folder }: LaunchedApplication): Promise<H
     page: await page.held(),
     processes,
     handles,
-    files: readdirSync(folder, { recursive: true }).length,
+    files: readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(path => !KEPT.test(path)).length,
   };
 }
