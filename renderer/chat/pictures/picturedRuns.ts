@@ -10,14 +10,13 @@ async function find(): Promise<void> {
   if (!isRefusal(kept)) picturedRuns.set(new Set(kept.runs.map(({ runId }) => runId)));
 }
 
-let isLooking = false;
-/** All answers of a chat ask at once, and are told by one request. */
+const HOLDS_MS = 30_000;
+let lookedAt = Number.NEGATIVE_INFINITY;
+/** Every answer asks as it comes into sight, and what was found holds for a while. */
 export function lookForPictures(): void {
-  if (isLooking) return;
-  isLooking = true;
-  void find().finally(() => {
-    isLooking = false;
-  });
+  if (performance.now() - lookedAt < HOLDS_MS) return;
+  lookedAt = performance.now();
+  void find();
 }
 // After a start the chat is there before the Runner.
-api.localRunner.onStatus(({ lifecycle }) => void (lifecycle === 'running' && lookForPictures()));
+api.localRunner.onStatus(({ lifecycle }) => void (lifecycle === 'running' && find()));
