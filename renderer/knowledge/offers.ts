@@ -4,7 +4,7 @@ import { BookIcon, ClockIcon, FileIcon, GlobeIcon, ListIcon, SparkIcon, TasksIco
 import { nextIntents } from '../page/nextIntent.ts';
 import { nextTasks } from '../page/nextTask.ts';
 import { openView } from '../page/openView.ts';
-import type { Offers } from '../page/slots.ts';
+import type { AttachmentKind, Offers } from '../page/slots.ts';
 import { agentWords } from './agentWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
 import { viewWords } from './parts/viewWords.ts';
@@ -15,6 +15,12 @@ import { vaultWords } from './vaultWords.ts';
 
 const titleIn = (ref: unknown) => (isRecord(ref) && typeof ref['title'] === 'string' ? ref['title'] : undefined);
 const agentOf = (chat: string) => agents.get().list.find(one => one.conversationId === chat);
+
+/** What goes with a message, and is no attachment by itself. */
+const along = ({ move, sent, giveBack }: Pick<AttachmentKind, 'move' | 'sent' | 'giveBack'>) => ({
+  ...{ count: () => 0, shown: () => [], leave: async () => [], settle() {} },
+  ...{ move, sent, giveBack },
+});
 
 export const offers: Offers = {
   views: [
@@ -83,14 +89,7 @@ export const offers: Offers = {
       words: viewWords.asTask,
       choose: nextTasks.add,
       Chips: lazy(async () => ({ default: (await import('./agents/TaskChip.tsx')).TaskChip })),
-      // It goes with a message, and is none by itself.
-      count: () => 0,
-      shown: () => [],
-      leave: async () => [],
-      settle() {},
-      move: nextTasks.move,
-      sent: nextTasks.sent,
-      giveBack: nextTasks.giveBack,
+      ...along(nextTasks),
       isThere: () => nextTasks.agentId() !== null,
       watch: nextTasks.subscribe,
     },
@@ -99,18 +98,13 @@ export const offers: Offers = {
       icon: ListIcon,
       words: viewWords.template,
       Chips: lazy(async () => ({ default: (await import('./agents/TemplateChip.tsx')).TemplateChip })),
-      count: () => 0,
-      shown: () => [],
-      leave: async () => [],
-      settle() {},
-      move: nextIntents.move,
+      ...along(nextIntents),
       sent(chat, messageId, answer) {
         nextIntents.sent(chat);
         if (answer['intent']) {
           void import('./intentReceipts.ts').then(({ tellReceipt }) => tellReceipt(answer, chat, messageId));
         }
       },
-      giveBack: nextIntents.giveBack,
     },
   ],
   chatActions: [

@@ -17,6 +17,7 @@ import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import { useAbout, useSendWords } from './parts/about.tsx';
 import { componentWords } from './parts/componentWords.ts';
+import { DrawLater } from './parts/DrawLater.tsx';
 import { Fallback } from './parts/Fallback.tsx';
 import { SendNote } from './parts/SendNote.tsx';
 import { type Colours, useColours } from './parts/useColours.ts';
@@ -39,7 +40,6 @@ export interface WidgetProps {
  */
 export function Widget({ sandbox, title, fallbackText }: WidgetProps) {
   const t = useWords(componentWords);
-  const { retry } = useWords(commonWords);
   const { artifactId, artifactVersionId, autoHeight, contentHeight = HEIGHT } = sandbox;
   const height = Math.min(contentHeight, MOST_HEIGHT[autoHeight ? 'auto' : 'fixed']);
   const { componentId } = useAbout();
@@ -72,12 +72,7 @@ export function Widget({ sandbox, title, fallbackText }: WidgetProps) {
     return (
       <>
         <Fallback text={fallbackText} />
-        <p className="Component-note">
-          {t.widgetAway}{' '}
-          <Button size="small" kind="quiet" onClick={again}>
-            {retry}
-          </Button>
-        </p>
+        <DrawLater why="widgetAway" again={again} />
       </>
     );
   }

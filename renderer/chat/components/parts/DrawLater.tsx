@@ -3,13 +3,13 @@ import { commonWords } from '../../../words/common.ts';
 import { useWords } from '../../../words/useWords.ts';
 import { componentWords } from './componentWords.ts';
 
-/** Under the text of a picture that could not be drawn now. */
-export function DrawLater({ again }: { again(): void }) {
+/** Under the text that stands for what could not be shown now. */
+export function DrawLater({ why = 'drawLater', again }: { why?: 'drawLater' | 'widgetAway'; again(): void }) {
   const t = useWords(componentWords);
   const { retry } = useWords(commonWords);
   return (
     <p className="Component-note">
-      {t.drawLater}{' '}
+      {t[why]}{' '}
       <Button size="small" kind="quiet" onClick={again}>
         {retry}
       </Button>
