@@ -146,7 +146,8 @@ test('markup in an answer and its components is shown, and never does anything',
     },
     {
       kind: 'checklist',
-      ...{ progress: 'none', persist: false },
+      progress: 'none',
+      persist: false,
       groups: [{ id: 'g', label: line(4), items: HOSTILE_WORDS.map((_, at) => ({ id: `i${at}`, text: line(at) })) }],
     },
     { kind: 'layout', variant: 'callout', items: [{ body: hostile.slice(0, 4_000) }] },
@@ -176,8 +177,14 @@ test('markup in an answer and its components is shown, and never does anything',
     for (const [ordinal, spec] of specs.entries()) {
       const componentId = turn.id('ui', ordinal);
       const component = {
-        ...{ version: UI_COMPONENT_VERSION, tier: 'spec', component: spec['kind'], componentId, spec },
-        ...{ title: line(ordinal), fallbackText: hostile.slice(0, 4_000).trim(), dataRef: { kind: 'inline' } },
+        version: UI_COMPONENT_VERSION,
+        tier: 'spec',
+        component: spec['kind'],
+        componentId,
+        spec,
+        title: line(ordinal),
+        fallbackText: hostile.slice(0, 4_000).trim(),
+        dataRef: { kind: 'inline' },
       };
       yield step(UI_COMPONENT_STEP_ID, 'component', 'completed', {
         componentId,

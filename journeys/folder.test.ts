@@ -22,7 +22,10 @@ async function boundFolder(files: Record<string, string>) {
   const bound = await page.evaluate(() => veskBrell.localRunner.bindFolder());
   assert.ok(bound.ok, JSON.stringify(bound));
   return {
-    ...{ application, page, folder, binding: bound.value.binding },
+    application,
+    page,
+    folder,
+    binding: bound.value.binding,
     async [Symbol.asyncDispose]() {
       await application.close();
       await desk[Symbol.asyncDispose]();

@@ -23,7 +23,10 @@ function pathOf(file: File): string {
   }
 }
 const api = createWindowApi(ipcRenderer, {
-  ...{ argv, platform, arch, sandboxed },
+  argv,
+  platform,
+  arch,
+  sandboxed,
   pathOf,
 });
 for (const name of API_NAMES) contextBridge.exposeInMainWorld(name, api);

@@ -46,12 +46,20 @@ test('a card tells what is held of its version, and never shows it by itself', (
   const { artifactId, artifactVersionId, title, artifactKind, versionNumber, lineage, fileCount, createdAt } =
     sent.version;
   assert.deepEqual(present(state, card), {
-    ...{ artifactId, artifactVersionId, title, artifactKind, versionNumber, lineage, fileCount, createdAt },
+    artifactId,
+    artifactVersionId,
+    title,
+    artifactKind,
+    versionNumber,
+    lineage,
+    fileCount,
+    createdAt,
     files: [{ filePath: 'index.html', mimeType: 'text/html', byteLength: 12 }],
     primaryFileMimeType: 'text/html',
     preview: {
       ...sent.preview,
-      ...{ available: false, unavailableReason: 'controlled_renderer_unavailable' },
+      available: false,
+      unavailableReason: 'controlled_renderer_unavailable',
       descriptor: { selection: 'requested_version' },
     },
     repair: state.repairAttemptsById.get('aa'),

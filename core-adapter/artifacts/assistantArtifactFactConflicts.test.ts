@@ -10,7 +10,11 @@ import {
 } from './assistantArtifactFactConflicts.ts';
 
 const conflict = (change: Partial<AssistantArtifactFactConflict> = {}): AssistantArtifactFactConflict => ({
-  ...{ artifactId: 'a', artifactVersionId: 'v', runId: null, kind: 'committed', fields: ['version.title'] },
+  artifactId: 'a',
+  artifactVersionId: 'v',
+  runId: null,
+  kind: 'committed',
+  fields: ['version.title'],
   ...change,
 });
 const many = Array.from({ length: 20 }, (_, at) => `f${at}`);

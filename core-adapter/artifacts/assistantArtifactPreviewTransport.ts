@@ -103,9 +103,12 @@ export const assistantArtifactWebLaunchBindingKey = (input: AssistantArtifactWeb
   orTransportError(() => {
     const { preview, renderer } = heldRenderer(input);
     const binding = parse(ArtifactPreviewLaunchBindingV1, {
-      ...{ domain: 'assistant', runId: input.runId, artifactId: preview.artifactId },
-      ...{ artifactVersionId: preview.deliveredArtifactVersionId },
-      ...{ deliveryId: renderer.deliveryId, contentDigest: renderer.contentDigest },
+      domain: 'assistant',
+      runId: input.runId,
+      artifactId: preview.artifactId,
+      artifactVersionId: preview.deliveredArtifactVersionId,
+      deliveryId: renderer.deliveryId,
+      contentDigest: renderer.contentDigest,
     });
     const { runId, artifactId, artifactVersionId, deliveryId, contentDigest } = binding;
     return JSON.stringify([runId, artifactId, input.artifactVersionId, artifactVersionId, deliveryId, contentDigest]);

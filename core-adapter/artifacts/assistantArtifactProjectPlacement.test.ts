@@ -13,8 +13,13 @@ import {
 const digits = '0'.repeat(32);
 const checkpointId = `workspace_checkpoint_${digits}`;
 const unbound = {
-  ...{ projectId: null, state: 'not_bound', inProject: false, checkpointId: null },
-  ...{ filesAuthority: null, localFolderWritten: null, keptReason: null },
+  projectId: null,
+  state: 'not_bound',
+  inProject: false,
+  checkpointId: null,
+  filesAuthority: null,
+  localFolderWritten: null,
+  keptReason: null,
 };
 const inCore = { ...unbound, projectId: `workspace_project_${digits}`, state: 'not_written', filesAuthority: 'core' };
 const onDevice = { ...inCore, filesAuthority: 'device', localFolderWritten: false };

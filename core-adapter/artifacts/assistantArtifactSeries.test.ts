@@ -10,8 +10,16 @@ import {
 import { snapshotOf } from './testing/snapshots.ts';
 
 const EMPTY = {
-  ...{ seriesId: null, seriesTitle: null, lineage: null, versionLabel: null, checkpointId: null },
-  ...{ checkpointOrdinal: null, changedPaths: null, projectId: null, adoptedPath: null, supersededBy: null },
+  seriesId: null,
+  seriesTitle: null,
+  lineage: null,
+  versionLabel: null,
+  checkpointId: null,
+  checkpointOrdinal: null,
+  changedPaths: null,
+  projectId: null,
+  adoptedPath: null,
+  supersededBy: null,
 };
 const editedBy = { kind: 'vesk', veskId: null, veskName: 'Ada', veskDeleted: false };
 
@@ -78,8 +86,15 @@ test('a version is left as the pinned record knows it', () => {
 
 test('the table of a series tells which of its versions a card shows', () => {
   const row = (versionNumber: number, change: Partial<AssistantArtifactSeriesVersion>) => ({
-    ...{ versionNumber, artifactVersionId: null, sourceArtifactId: null, sourceArtifactVersionId: null, runId: null },
-    ...{ versionLabel: null, checkpointId: null, checkpointOrdinal: null, status: null },
+    versionNumber,
+    artifactVersionId: null,
+    sourceArtifactId: null,
+    sourceArtifactVersionId: null,
+    runId: null,
+    versionLabel: null,
+    checkpointId: null,
+    checkpointOrdinal: null,
+    status: null,
     ...change,
   });
   const versions = [

@@ -30,12 +30,18 @@ const shown = { level: 'full_preview', label: 'Full Preview' };
 const profiles = { cspProfile: 'csp', sandboxProfile: 'scripts_blocked_v1' };
 const html = 'text/html; charset=utf-8';
 const renderer = {
-  ...{ deliveryId: 'd', contentDigest: HASH, mimeType: html, byteLength: 12 },
+  deliveryId: 'd',
+  contentDigest: HASH,
+  mimeType: html,
+  byteLength: 12,
   capability: { renderer: 'r', ...profiles, ...shown },
 };
 const preview = {
-  ...{ artifactId: 'a1', requestedArtifactVersionId: 'v2', deliveredArtifactVersionId: 'v2' },
-  ...{ selection: 'requested_version', attempt: { attemptId: 't1', artifactVersionId: 'v2' } },
+  artifactId: 'a1',
+  requestedArtifactVersionId: 'v2',
+  deliveredArtifactVersionId: 'v2',
+  selection: 'requested_version',
+  attempt: { attemptId: 't1', artifactVersionId: 'v2' },
   content: { byteLength: 12, mimeType: html, contentHash: HASH },
   capability: { runtime: 'html', ...shown },
   delivery: { mode: 'controlled_renderer', previewUrl: '/api/artifacts/a1/versions/v2/preview', ...profiles, renderer },
@@ -71,20 +77,23 @@ test('a preview is taken once, and only where the committed version supports it'
 });
 
 const conversion = {
-  ...{
-    conversionId: `preview_conversion_${h32}`,
-    attemptId: 'x',
-    lifecycle: 'processing',
-    failure: null,
-    result: null,
-  },
+  conversionId: `preview_conversion_${h32}`,
+  attemptId: 'x',
+  lifecycle: 'processing',
+  failure: null,
+  result: null,
   binding: { domain: 'assistant', conversationId: 'c1', runId: 'r1', artifactId: 'a1', sourceArtifactVersionId: 'v2' },
   source: { contentDigest: HASH, byteLength: 12, detectedMimeType: 'text/html' },
-  ...{ converter: { profileId: 'raster' }, capabilities: { preview: false, view: false }, lastKnownGood: null },
-  ...{ createdAt: early, updatedAt: early },
+  converter: { profileId: 'raster' },
+  capabilities: { preview: false, view: false },
+  lastKnownGood: null,
+  createdAt: early,
+  updatedAt: early,
 };
 const succeeded = {
-  ...{ lifecycle: 'succeeded', capabilities: { preview: true, view: true }, updatedAt: late },
+  lifecycle: 'succeeded',
+  capabilities: { preview: true, view: true },
+  updatedAt: late,
   result: {
     delivery: { ...renderer, conversionReceipt: { sourceContentDigest: HASH } },
     derivedArtifactVersionId: 'd',
@@ -134,16 +143,31 @@ test('a repair receipt moves only the times of a waiting attempt; a native docum
   assert.throws(() => merge(createAssistantArtifactState('c1'), late, late), /committed base version/);
 
   const bundle = {
-    ...{ type: 'artifact_native_document.bundle.v1', bundleId: `native_document_bundle_${h32}` },
-    ...{ jobId: `native_document_job_${h32}`, binding: conversion.binding, lifecycle: 'queued', generation: 1 },
+    type: 'artifact_native_document.bundle.v1',
+    bundleId: `native_document_bundle_${h32}`,
+    jobId: `native_document_job_${h32}`,
+    binding: conversion.binding,
+    lifecycle: 'queued',
+    generation: 1,
     source: {
-      ...{ family: 'pages', mimeType: 'application/vnd.apple.pages', byteLength: 12 },
-      ...{ contentDigest: HASH, artifactContentDigest: HASH },
+      family: 'pages',
+      mimeType: 'application/vnd.apple.pages',
+      byteLength: 12,
+      contentDigest: HASH,
+      artifactContentDigest: HASH,
     },
     converter: {
-      ...{ profileId: 'iwork_native_v1', workerPlatform: 'darwin/arm64', nativeApplication: 'Pages', buildId: 'b' },
+      profileId: 'iwork_native_v1',
+      workerPlatform: 'darwin/arm64',
+      nativeApplication: 'Pages',
+      buildId: 'b',
     },
-    ...{ preview: null, companion: null, failure: null, lastKnownGood: null, createdAt: early, updatedAt: early },
+    preview: null,
+    companion: null,
+    failure: null,
+    lastKnownGood: null,
+    createdAt: early,
+    updatedAt: early,
   };
   const native = (of: ReturnType<typeof stateWith>, change: object = {}) =>
     mergeAssistantIWorkNativeDocument(of, { ok: true, bundle: { ...bundle, ...change } }, expected);
@@ -162,7 +186,11 @@ test('a repair receipt moves only the times of a waiting attempt; a native docum
 test('a launch is just the one that was asked for', () => {
   const input = { ...expected, runId: 'r1', descriptor: preview };
   const binding = {
-    ...{ domain: 'assistant', runId: 'r1', artifactId: 'a1', artifactVersionId: 'v2', deliveryId: 'd' },
+    domain: 'assistant',
+    runId: 'r1',
+    artifactId: 'a1',
+    artifactVersionId: 'v2',
+    deliveryId: 'd',
     contentDigest: HASH,
   };
   const launch = (change: object = {}, of: object = {}) =>
@@ -203,14 +231,14 @@ test('a launch is just the one that was asked for', () => {
 test('a delivery grant leads to the file that it names', async () => {
   const grantId = `delivery_grant_${h32}`;
   const grant = {
-    ...{
-      type: 'artifact_delivery.grant.v1',
-      grantId,
-      ...expected,
-      contentType: 'application/pdf',
-      contentDigest: HASH,
-    },
-    ...{ byteLength: 1, disposition: 'inline', expiresAt: late },
+    type: 'artifact_delivery.grant.v1',
+    grantId,
+    ...expected,
+    contentType: 'application/pdf',
+    contentDigest: HASH,
+    byteLength: 1,
+    disposition: 'inline',
+    expiresAt: late,
     deliveryUrl: `/v1/artifact-delivery/content/${grantId}/${'t'.repeat(43)}`,
   };
   const asked: string[] = [];

@@ -136,8 +136,11 @@ export function mergeAssistantArtifactRepairReceipt(
 }
 
 export const conversionLifecycleRank = Object.freeze({
-  ...{ queued: 0, processing: 1 },
-  ...{ succeeded: 2, failed: 2, cancelled: 2 },
+  queued: 0,
+  processing: 1,
+  succeeded: 2,
+  failed: 2,
+  cancelled: 2,
 });
 const FINAL = 2;
 
@@ -160,8 +163,12 @@ function projectionOf(conversion: ArtifactPreviewConversionV1) {
 type ConversionProjection = ReturnType<typeof projectionOf>;
 
 const conversionIdentity = (it: ConversionProjection) => ({
-  ...{ conversionId: it.conversionId, attemptId: it.attemptId, binding: it.binding },
-  ...{ source: it.source, converter: it.converter, createdAt: it.createdAt },
+  conversionId: it.conversionId,
+  attemptId: it.attemptId,
+  binding: it.binding,
+  source: it.source,
+  converter: it.converter,
+  createdAt: it.createdAt,
 });
 
 export function mergeAssistantArtifactConversion(

@@ -103,11 +103,13 @@ test('what was committed stays, and a preview is as it was told last', () => {
   const files = [fileFact('index.html', { byteLength: 13 })];
   const of = { artifactId: 'a1', artifactVersionId: 'v2', runId: 'r1' };
   assert.deepEqual(later({ version: { title: 'Other' } }, files), {
-    ...{ title: 'Report', attempt },
+    title: 'Report',
+    attempt,
     conflicts: [{ ...of, kind: 'committed', fields: ['version.title', 'files'] }],
   });
   assert.deepEqual(later({ preview: { currentAttempt: { ...attempt, startedAt: 'later' } } }), {
-    ...{ title: 'Report', attempt },
+    title: 'Report',
+    attempt,
     conflicts: [{ ...of, kind: 'preview', fields: ['preview.currentAttempt.startedAt'] }],
   });
   const next = { ...attempt, attemptId: 't2' };
@@ -121,7 +123,10 @@ test('what was committed stays, and a preview is as it was told last', () => {
 const ids = { artifactId: 'a1', artifactVersionId: 'v2' };
 const committed = (payload: object = {}) =>
   runEvent(3, 'artifact_version_committed', {
-    ...{ ...ids, primaryFilePath: 'index.html', contentHash: HASH, previewUrl: null },
+    ...ids,
+    primaryFilePath: 'index.html',
+    contentHash: HASH,
+    previewUrl: null,
     ...payload,
   });
 const file = (change: object = {}) => runEvent(1, 'artifact_file_committed', { ...ids, ...fileFact(), ...change });

@@ -59,7 +59,9 @@ test('an action never got further than Core says', () => {
   const whole = { intent: 'open', actualTarget: artifact, executionSite: 'runner', commandId: 'c', reason: 'late' };
   const at = '2026-03-01T08:00:00+01:00';
   assert.deepEqual(readActionResultEnvelope({ ...whole, state: 'opened', observedAt: at }), {
-    ...{ ...bare, ...whole, state: 'opened' },
+    ...bare,
+    ...whole,
+    state: 'opened',
     observedAtMs: Date.UTC(2026, 2, 1, 7),
   });
 });

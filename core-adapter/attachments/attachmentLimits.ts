@@ -87,7 +87,11 @@ export function readAssistantAttachmentLimits(payload: unknown): AssistantAttach
   const { classes, inline, upload, perMessage, read } = limits;
   const takesVideos = upload.kinds.includes(VIDEO_ATTACHMENT_KIND);
   return {
-    ...{ source: 'core', classes, inline, perMessage, read },
+    source: 'core',
+    classes,
+    inline,
+    perMessage,
+    read,
     upload: { ttlSeconds: upload.ttlSeconds },
     video: takesVideos ? readVideoAttachmentClassLimit(sent.classes.video) : null,
   };

@@ -31,7 +31,10 @@ const read = {
 const kinds = ['user_file_attachment'];
 const upload = { path: '/v1/chat/attachment-uploads', ttlSeconds: 3_600, kinds };
 const published = {
-  ...{ version: 1, classes, upload, read },
+  version: 1,
+  classes,
+  upload,
+  read,
   inline: { fileMaxBytes: MB, markdownMaxBytes: MB, audioMaxBytes: MB },
   perMessage: { maxFiles: 3, maxTotalBytes: 100, maxReferences: 32 },
 };
@@ -44,7 +47,12 @@ const limits = readAssistantAttachmentLimits(published)!;
 
 test('limits that keep to the contract', () => {
   assert.deepEqual(limits, {
-    ...{ source: 'core', classes, inline: published.inline, perMessage: published.perMessage, read, video: null },
+    source: 'core',
+    classes,
+    inline: published.inline,
+    perMessage: published.perMessage,
+    read,
+    video: null,
     upload: { ttlSeconds: 3_600 },
   });
   assert.deepEqual(readAssistantAttachmentLimits({ ok: true, limits: { ...published, extra: 1 } }), limits);

@@ -59,7 +59,12 @@ export const presentAttachmentFact = (
 export function presentAttachmentDraft(draft: AssistantRunAttachmentDraft): AttachmentPresentation {
   const { id, name = '', mimeType = '', attachmentId, contentHash } = draft;
   return {
-    ...{ id, name, type: typeOf(mimeType), mimeType, base64: '', size: countedSize(draft.size) },
+    id,
+    name,
+    type: typeOf(mimeType),
+    mimeType,
+    base64: '',
+    size: countedSize(draft.size),
     ...(attachmentId && { attachmentId }),
     ...(contentHash && { contentHash }),
     assistantAttachmentKind: attachmentKindOf(draft),

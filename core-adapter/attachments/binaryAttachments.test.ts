@@ -6,26 +6,49 @@ const HEX = 'a'.repeat(32);
 const HASH = 'b'.repeat(64);
 const attachmentId = `assistant_attachment_${HEX}`;
 const fact = {
-  ...{ v: 1, state: 'ok', file: { name: 'tool', sha256: HASH, bytes: 9, kind: 'fat' }, architectures: ['arm64'] },
-  ...{ signature: null, linkedLibraryCount: 1, entitlementCount: 0, urlHitCount: 0, reportPath: null },
-  ...{ reasonCode: null, message: null },
+  v: 1,
+  state: 'ok',
+  file: { name: 'tool', sha256: HASH, bytes: 9, kind: 'fat' },
+  architectures: ['arm64'],
+  signature: null,
+  linkedLibraryCount: 1,
+  entitlementCount: 0,
+  urlHitCount: 0,
+  reportPath: null,
+  reasonCode: null,
+  message: null,
 };
 const attachment = {
-  ...{ attachmentId, conversationId: 'c', kind: 'assistant_binary', fileName: 'tool', contentHash: HASH },
-  ...{ mimeType: 'application/x-mach-binary', byteLength: 3, lifecycle: 'active', createdAt: '2026-01-02T03:04:05Z' },
+  attachmentId,
+  conversationId: 'c',
+  kind: 'assistant_binary',
+  fileName: 'tool',
+  contentHash: HASH,
+  mimeType: 'application/x-mach-binary',
+  byteLength: 3,
+  lifecycle: 'active',
+  createdAt: '2026-01-02T03:04:05Z',
 };
 const part = { kind: 'slice', arch: 'arm64', sourceSha256: HASH, sourceBytes: 9 };
 const facts = { v: 1, fact, libraries: ['/usr/lib/libz.dylib'], rpaths: [], entitlementKeys: [] };
 const binary = { v: 1, runId: 'run_1', toolCallId: `agent_tool_call_${HEX}`, part, facts };
 const payload = {
-  ...{ ok: true, attachment, attachmentRef: { attachmentId, contentHash: HASH }, contentBase64: 'AAAA', binary },
+  ok: true,
+  attachment,
+  attachmentRef: { attachmentId, contentHash: HASH },
+  contentBase64: 'AAAA',
+  binary,
 };
 
 test('the copy of a program reads whole or not at all', () => {
   const read = (answer: object, expected: object = {}) =>
     readAssistantAttachmentBinaryReadResponse(answer, { attachmentId, ...expected });
   assert.deepEqual(read(payload, { contentHash: HASH }), {
-    ...{ attachmentId, contentHash: HASH, fileName: 'tool', byteLength: 3, binary },
+    attachmentId,
+    contentHash: HASH,
+    fileName: 'tool',
+    byteLength: 3,
+    binary,
   });
   const copied = { attachmentId, contentHash: HASH, part: 'whole', arch: null, bytes: 3 };
   const faults: [string, object, object?][] = [

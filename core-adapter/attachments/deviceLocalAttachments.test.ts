@@ -50,8 +50,13 @@ test('what happens to the files of a conversation', () => {
 
 const contentRevision = `dlr1:${digest}`;
 const handle = {
-  ...{ handleId: `dlh_${hex}`, handleDigest: digest, conversationId: 'c', byteLength: 20_971_520, format: 'pdf' },
-  ...{ displayName: 'Secret plan.pdf', expiresAt: '2026-01-01T00:00:00Z' },
+  handleId: `dlh_${hex}`,
+  handleDigest: digest,
+  conversationId: 'c',
+  byteLength: 20_971_520,
+  format: 'pdf',
+  displayName: 'Secret plan.pdf',
+  expiresAt: '2026-01-01T00:00:00Z',
 };
 
 test('a document that stays here is told to Core without its name', () => {

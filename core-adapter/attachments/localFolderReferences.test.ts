@@ -68,7 +68,12 @@ test('what the text says of folders is read back', () => {
 
 test('a folder in the window has no content', () => {
   assert.deepEqual(presentLocalFolderReference({ kind: 'workspace', name: 'b', entryCount: 3 }, 'id'), {
-    ...{ id: 'id', name: 'b', type: 'workspace', mimeType: 'application/x-veskbrell-workspace', base64: '', size: 0 },
+    id: 'id',
+    name: 'b',
+    type: 'workspace',
+    mimeType: 'application/x-veskbrell-workspace',
+    base64: '',
+    size: 0,
     entryCount: 3,
   });
 });

@@ -94,7 +94,10 @@ export function presentAssistantRunLocalFolderReferences(
     given.add(label);
     const entryCount = count(draft.entryCount);
     return {
-      ...{ id: draft.id, key, kind, name: fitFolderReferenceLabel(label) },
+      id: draft.id,
+      key,
+      kind,
+      name: fitFolderReferenceLabel(label),
       ...(entryCount !== undefined && { entryCount }),
     };
   });
@@ -102,7 +105,12 @@ export function presentAssistantRunLocalFolderReferences(
 
 /** The folder as the window shows it. */
 export const presentLocalFolderReference = ({ kind, name, entryCount }: LocalFolderReference, id: string) => ({
-  ...{ id, name, type: kind, mimeType: MIME_TYPES[kind], base64: '' as const, size: 0 },
+  id,
+  name,
+  type: kind,
+  mimeType: MIME_TYPES[kind],
+  base64: '' as const,
+  size: 0,
   ...(entryCount !== undefined && { entryCount }),
 });
 

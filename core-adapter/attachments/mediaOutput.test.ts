@@ -4,13 +4,20 @@ import { readAssistantRunMediaOutputFact as read } from './mediaOutput.ts';
 
 const input = { attachmentId: `assistant_attachment_${'0'.repeat(32)}`, name: 'in.mov' };
 const output = (mime: string, digit = '1') => ({
-  ...{ name: `out.${mime.split('/')[1]}`, attachmentId: `assistant_attachment_${digit.repeat(32)}` },
-  ...{ sha256: 'a'.repeat(64), bytes: 20 * 1024 * 1024, mime },
+  name: `out.${mime.split('/')[1]}`,
+  attachmentId: `assistant_attachment_${digit.repeat(32)}`,
+  sha256: 'a'.repeat(64),
+  bytes: 20 * 1024 * 1024,
+  mime,
 });
 const notKept = [{ name: 'big.mp4', bytes: 0, reason: 'too_large' }];
 const facts = [
   {
-    ...{ name: null, durationSec: 1.5, container: 'mov,mp4,m4a', width: 640, height: null },
+    name: null,
+    durationSec: 1.5,
+    container: 'mov,mp4,m4a',
+    width: 640,
+    height: null,
     streams: [{ type: 'video', codec: 'h264' }],
   },
 ];

@@ -7,7 +7,9 @@ import { hydrateAssistantMessageAttachmentPresentations, type ReadMessageAttachm
 import { readAttachment } from './testing/storedAttachment.ts';
 
 const user = (id: string, content: string, ...answers: { attachmentRef: object }[]) => ({
-  ...{ id, role: 'user', content },
+  id,
+  role: 'user',
+  content,
   ...(answers.length > 0 && { attachments: answers.map(({ attachmentRef }) => attachmentRef) }),
 });
 
@@ -33,7 +35,9 @@ test('a conversation shows again what was sent', async () => {
   const known = new Map<string, ReadMessageAttachment | null>();
   const hydrate = () =>
     hydrateAssistantMessageAttachmentPresentations({
-      ...{ conversationId: 'c', messages, known },
+      conversationId: 'c',
+      messages,
+      known,
       async read({ attachmentId }) {
         reads++;
         const answer = held.get(attachmentId);

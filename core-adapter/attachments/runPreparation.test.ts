@@ -26,7 +26,10 @@ const text = (id: string): AssistantRunAttachmentDraft => ({
 function prepare(of: Partial<RunAttachmentsInput>) {
   const keys: string[] = [];
   const prepared = prepareAssistantRunAttachments({
-    ...{ content: '', attachments: [], conversationId: 'c', clientMessageId: 'm' },
+    content: '',
+    attachments: [],
+    conversationId: 'c',
+    clientMessageId: 'm',
     async register(request, key) {
       keys.push(key);
       return storedAttachment(request);

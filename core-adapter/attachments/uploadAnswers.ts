@@ -145,7 +145,9 @@ export function completedFromStatus(upload: AssistantAttachmentUploadFacts): Ass
   if (upload.state !== 'completed' || !attachmentRef) return null;
   const file = { conversationId, kind, fileName, mimeType, byteLength, createdAt };
   return {
-    ...{ uploadId, deduplicated: false, attachmentRef },
+    uploadId,
+    deduplicated: false,
+    attachmentRef,
     attachment: { ...attachmentRef, ...file, lifecycle: 'active' },
   };
 }

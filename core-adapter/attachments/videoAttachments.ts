@@ -135,9 +135,17 @@ export function readVideoAttachmentReadResponse(payload: unknown, expected: Expe
 }
 
 const presentVideo = ({ attachmentId, contentHash, fileName, mimeType, byteLength }: Fact): AttachmentPresentation => ({
-  ...{ id: attachmentId, attachmentId, contentHash, name: fileName, type: 'file', mimeType, base64: '' },
-  ...{ size: byteLength, assistantAttachmentKind: VIDEO_ATTACHMENT_KIND },
-  ...{ transport: 'upload', availability: 'available' },
+  id: attachmentId,
+  attachmentId,
+  contentHash,
+  name: fileName,
+  type: 'file',
+  mimeType,
+  base64: '',
+  size: byteLength,
+  assistantAttachmentKind: VIDEO_ATTACHMENT_KIND,
+  transport: 'upload',
+  availability: 'available',
 });
 
 export function presentVideoAttachmentRead(

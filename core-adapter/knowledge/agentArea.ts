@@ -93,16 +93,19 @@ const revisionOf = ({ expectedRevision }: JsonRecord) => count(expectedRevision,
 const BUILDERS: Readonly<Record<VeskAreaOp, (args: JsonRecord) => VeskRequest>> = {
   'agents.list': () => ({ method: 'GET', path: paths.list.path() }),
   'agents.read': args => ({
-    ...{ method: 'POST', path: paths.read.path(agentOf(args)) },
+    method: 'POST',
+    path: paths.read.path(agentOf(args)),
     body: { throughSeq: count(args['throughSeq'], 'Sequence') },
   }),
   'agents.accent': args => ({
-    ...{ method: 'PATCH', path: paths.agent.path(agentOf(args)) },
+    method: 'PATCH',
+    path: paths.agent.path(agentOf(args)),
     body: { expectedRevision: revisionOf(args), accent: oneOf(VESK_ACCENTS, args['accent'], 'Accent') },
   }),
   'appearance.get': () => ({ method: 'GET', path: paths.appearance.path() }),
   'appearance.put': ({ style }) => ({
-    ...{ method: 'PUT', path: paths.appearance.path() },
+    method: 'PUT',
+    path: paths.appearance.path(),
     body: { style: oneOf(VESK_STYLES, style, 'Style') },
   }),
   'contacts.list': args => ({ method: 'GET', path: paths.contacts.path(agentOf(args)) }),
@@ -121,7 +124,8 @@ const BUILDERS: Readonly<Record<VeskAreaOp, (args: JsonRecord) => VeskRequest>> 
     return { method: 'PUT', path, body: { expectedRevision: revisionOf(args), templates } };
   },
   'intentTemplates.reset': args => ({
-    ...{ method: 'POST', path: paths.intentTemplatesReset.path(agentOf(args)) },
+    method: 'POST',
+    path: paths.intentTemplatesReset.path(agentOf(args)),
     body: { expectedRevision: revisionOf(args) },
   }),
   'memories.delete': args => {

@@ -70,7 +70,8 @@ export function readTemplate(value: unknown): AgentTemplate | undefined {
 /** One of the person's own, which asks for whatever its words say. */
 export const newTemplate = () => ({
   id: `vit_${crypto.randomUUID().replaceAll('-', '').slice(0, 24)}`,
-  ...{ version: 1, action: 'ask_vesk' }, // assumed
+  version: 1,
+  action: 'ask_vesk', // assumed
 });
 
 const watched = record({

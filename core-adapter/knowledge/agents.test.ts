@@ -11,10 +11,13 @@ const memoryId = 'ABCDEF01-0000-4000-8000-000000000000';
 test('an operation on an agent makes one request', () => {
   const root = `/api/personal-agents/${veskId}`;
   assert.deepEqual(buildVeskAreaRequest('memories.delete', { veskId, memoryId }), {
-    ...{ method: 'DELETE', path: `${root}/memories/${memoryId}` },
+    method: 'DELETE',
+    path: `${root}/memories/${memoryId}`,
   });
   assert.deepEqual(buildVeskSpaceRequest('space.updateProfile', { veskId, name: ' Ada ', title: null }), {
-    ...{ method: 'PUT', path: root, body: { name: 'Ada', title: null } },
+    method: 'PUT',
+    path: root,
+    body: { name: 'Ada', title: null },
   });
   assert.equal(buildVeskSpaceRequest('space.routines', { veskId })?.path, `/api/routines?ownerVeskId=${veskId}`);
   assert.equal(buildVeskSpaceRequest('agents.list', {}), null);
@@ -48,8 +51,15 @@ test('a bad argument is named in words', () => {
 
 const at = '2026-01-01T00:00:00Z';
 const profile = {
-  ...{ schema: 'personal-assistant-v1', id: veskId, contextId: `context_${hex}`, product: 'veskbrell', name: 'Vesk' },
-  ...{ lifecycle: 'enabled', revision: 1, createdAt: at, updatedAt: at },
+  schema: 'personal-assistant-v1',
+  id: veskId,
+  contextId: `context_${hex}`,
+  product: 'veskbrell',
+  name: 'Vesk',
+  lifecycle: 'enabled',
+  revision: 1,
+  createdAt: at,
+  updatedAt: at,
 };
 
 test('what Core tells of the personal agent is taken whole or not at all', () => {
@@ -64,9 +74,18 @@ test('what Core tells of the personal agent is taken whole or not at all', () =>
   }
   const run = { runId: 'r1', conversationId: 'c1', status: 'running' };
   const binding = {
-    ...{ schema: 'personal-task-v1', id: `personal_task_${hex}`, agentId: veskId, contextId: `context_${hex}` },
-    ...{ conversationId: 'c1', projectId: null, goalDigest: 'a'.repeat(64), disposition: 'tracking', revision: 1 },
-    ...{ runLinks: [{ assistantRunId: 'r1' }], createdAt: at, updatedAt: at },
+    schema: 'personal-task-v1',
+    id: `personal_task_${hex}`,
+    agentId: veskId,
+    contextId: `context_${hex}`,
+    conversationId: 'c1',
+    projectId: null,
+    goalDigest: 'a'.repeat(64),
+    disposition: 'tracking',
+    revision: 1,
+    runLinks: [{ assistantRunId: 'r1' }],
+    createdAt: at,
+    updatedAt: at,
   };
   const foreign = { binding, goalText: 'x', facts: { run }, timeline: { run: { ...run, conversationId: 'c2' } } };
   const list = (tasks: unknown[]) => ({ ok: true, schema: 'personal-task-v1', tasks, more: false });

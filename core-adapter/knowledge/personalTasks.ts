@@ -130,6 +130,7 @@ export const personalAgentDisabledResult = (reason?: string | null) => ({
   error: 'The Personal Agent is not enabled for this account.',
   code: 'personal_agent_disabled',
   status: 403,
-  ...{ deferred: true, disabled: true },
+  deferred: true,
+  disabled: true,
   ...(reason && { reason }),
 });

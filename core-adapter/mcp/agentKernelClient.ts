@@ -89,7 +89,9 @@ export function parseAgentKernelDirectoryResponse(value: unknown, context: Conte
     fail('Agent Kernel directory does not belong to the current VeskBrell context.');
   }
   return Object.freeze({
-    ...{ type: read.type, contextId, product: 'veskbrell' as const },
+    type: read.type,
+    contextId,
+    product: 'veskbrell' as const,
     skills: Object.freeze(read.skills.map(skillOf)),
     tools: Object.freeze(read.tools.map(toolOf)),
     mcpEndpoints: Object.freeze(read.mcpEndpoints.map(endpointOf)),
@@ -159,7 +161,9 @@ export type AgentKernelHydrate = ReturnType<typeof parseAgentKernelHydrateRespon
 export function parseAgentKernelHydrateResponse(value: unknown, context: Context) {
   const hydrate = recordOf(envelope(value, 'hydrate'), 'Agent Kernel hydrate');
   const { run, events, invocations } = readHydrate({
-    ...{ run: own(hydrate, 'run'), events: own(hydrate, 'events'), invocations: own(hydrate, 'invocations') },
+    run: own(hydrate, 'run'),
+    events: own(hydrate, 'events'),
+    invocations: own(hydrate, 'invocations'),
   });
   const { runId } = belongs(run, context);
   if (!isUnbroken(events, runId, 0)) fail('Agent Kernel hydrate events are not canonical.');
@@ -168,7 +172,9 @@ export function parseAgentKernelHydrateResponse(value: unknown, context: Context
   if (!Array.isArray(reads) || reads.length > PUBLIC_READS_MAX) return fail('Agent Kernel public reads are invalid.');
   const checkpoint = own(hydrate, 'checkpoint') ?? null;
   return frozenCopy({
-    ...{ run, events, invocations },
+    run,
+    events,
+    invocations,
     checkpoint: checkpoint === null ? null : must(object, checkpoint, 'Agent Kernel checkpoint'),
     browserPublicReads: reads.map(one => publicReadOf(one, runId)),
   });
@@ -251,8 +257,12 @@ export interface AgentKernelState<Binding = unknown> {
 
 export const createAgentKernelState = <Binding>(contextBinding: Binding): AgentKernelState<Binding> =>
   Object.freeze({
-    ...{ contextBinding, directory: null, runs: new Map(), events: new Map() },
-    ...{ invocations: new Map(), publicReads: new Map() },
+    contextBinding,
+    directory: null,
+    runs: new Map(),
+    events: new Map(),
+    invocations: new Map(),
+    publicReads: new Map(),
   });
 
 export function applyAgentKernelHydrate<Binding>(

@@ -21,30 +21,70 @@ const digest = '0'.repeat(64);
 const time = '2026-01-01T00:00:00Z';
 
 const run = {
-  ...{ type: 'agent_kernel.run.v1', runId: id('agent_run'), contextId: context.contextId, domain: 'assistant' },
-  ...{ product: 'veskbrell', lifecycle: 'running', goalDigest: digest, requestedSkills: [], requestedTools: [] },
-  ...{ latestEventSeq: 2, resultDigest: null, failureCode: null, createdAt: time, updatedAt: time, terminalAt: null },
+  type: 'agent_kernel.run.v1',
+  runId: id('agent_run'),
+  contextId: context.contextId,
+  domain: 'assistant',
+  product: 'veskbrell',
+  lifecycle: 'running',
+  goalDigest: digest,
+  requestedSkills: [],
+  requestedTools: [],
+  latestEventSeq: 2,
+  resultDigest: null,
+  failureCode: null,
+  createdAt: time,
+  updatedAt: time,
+  terminalAt: null,
 };
 const event = (seq: number) => ({
-  ...{ type: 'agent_kernel.event.v1', eventId: id('agent_event'), runId: run.runId, seq, eventType: 'run.created' },
-  ...{ facts: {}, factsDigest: digest, occurredAt: time },
+  type: 'agent_kernel.event.v1',
+  eventId: id('agent_event'),
+  runId: run.runId,
+  seq,
+  eventType: 'run.created',
+  facts: {},
+  factsDigest: digest,
+  occurredAt: time,
 });
 const publicRead = {
-  ...{ readId: 'r', runId: run.runId, url: 'https://a.example', lifecycle: 'running' },
-  ...{ statusCode: null, contentType: null, responseDigest: null, failureCode: null },
+  readId: 'r',
+  runId: run.runId,
+  url: 'https://a.example',
+  lifecycle: 'running',
+  statusCode: null,
+  contentType: null,
+  responseDigest: null,
+  failureCode: null,
 };
 const tool = {
-  ...{ toolId: 'skill.run', description: 'Runs skills', domain: 'assistant', riskLevel: 'low' },
-  ...{ permissionClass: 'opt_in', enabled: true, revision: 1 },
+  toolId: 'skill.run',
+  description: 'Runs skills',
+  domain: 'assistant',
+  riskLevel: 'low',
+  permissionClass: 'opt_in',
+  enabled: true,
+  revision: 1,
 };
 const skill = {
-  ...{ skillId: 's', description: 'd', riskLevel: 'low', permissionClass: 'p', requiredTools: [], enabled: true },
-  ...{ pinned: false, usageCount: 0, revision: 0 },
+  skillId: 's',
+  description: 'd',
+  riskLevel: 'low',
+  permissionClass: 'p',
+  requiredTools: [],
+  enabled: true,
+  pinned: false,
+  usageCount: 0,
+  revision: 0,
 };
 const endpoint = { endpointId: 'e', transport: 'http', source: 'product_context', exposedTools: [] };
 const directory = {
-  ...{ type: 'agent_kernel.directory.v1', contextId: context.contextId, product: 'veskbrell' },
-  ...{ skills: [skill], tools: [tool], mcpEndpoints: [endpoint] },
+  type: 'agent_kernel.directory.v1',
+  contextId: context.contextId,
+  product: 'veskbrell',
+  skills: [skill],
+  tools: [tool],
+  mcpEndpoints: [endpoint],
 };
 
 test('what the kernel offers is taken whole, and only in its own context', () => {
@@ -110,7 +150,9 @@ test('requests to the kernel', async () => {
     basePath: '/v1/agent-kernel/',
   });
   const body = (value: object) => ({
-    ...{ method: 'PUT', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(value) },
+    method: 'PUT',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(value),
   });
   answers.push({ ok: false }, { ok: true, directory });
   await client.setToolPolicy('skill.run', false);
@@ -140,24 +182,52 @@ test('requests to the kernel', async () => {
 });
 
 const entry = {
-  ...{ type: 'skill', id: 'letters', title: 'Letters', description: 'Writes letters', shelf: 'writing' },
-  ...{ enabled: true, pinned: false, advanced: false },
+  type: 'skill',
+  id: 'letters',
+  title: 'Letters',
+  description: 'Writes letters',
+  shelf: 'writing',
+  enabled: true,
+  pinned: false,
+  advanced: false,
 };
 const store = {
-  ...{ type: 'tool_store.directory.v1', contextId: context.contextId, product: 'veskbrell', view: 'standard' },
-  ...{ shelves: ['writing'], entries: [entry] },
+  type: 'tool_store.directory.v1',
+  contextId: context.contextId,
+  product: 'veskbrell',
+  view: 'standard',
+  shelves: ['writing'],
+  entries: [entry],
 };
 const catalog = {
-  ...{ type: 'tool_store.catalog_health.v1', status: 'ready', schema: 'v1', generatedAt: time, ageSeconds: 0 },
-  ...{ totalSkills: 1, parseFailures: 0 },
+  type: 'tool_store.catalog_health.v1',
+  status: 'ready',
+  schema: 'v1',
+  generatedAt: time,
+  ageSeconds: 0,
+  totalSkills: 1,
+  parseFailures: 0,
 };
 const bodyPack = {
-  ...{ type: 'tool_store.body_pack_health.v1', status: 'ready', skillCount: 1, bodyCount: 1, blobCount: 1 },
-  ...{ shardCount: 1, fileCount: 1, missing: 0, packedBytes: 1 },
+  type: 'tool_store.body_pack_health.v1',
+  status: 'ready',
+  skillCount: 1,
+  bodyCount: 1,
+  blobCount: 1,
+  shardCount: 1,
+  fileCount: 1,
+  missing: 0,
+  packedBytes: 1,
 };
 const server = {
-  ...{ endpointId: 'e', displayName: 'E', source: 'product_context', transport: 'http', lifecycle: 'active' },
-  ...{ availability: 'verified', exposedToolCount: 1, status: 'healthy' },
+  endpointId: 'e',
+  displayName: 'E',
+  source: 'product_context',
+  transport: 'http',
+  lifecycle: 'active',
+  availability: 'verified',
+  exposedToolCount: 1,
+  status: 'healthy',
 };
 
 test('the tool store', async () => {

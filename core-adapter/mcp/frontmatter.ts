@@ -30,7 +30,14 @@ export function scalarType(text: string): ScalarType {
 }
 
 const ESCAPES: Readonly<Record<string, string>> = {
-  ...{ n: '\n', t: '\t', r: '\r', 0: '\0', '"': '"', '\\': '\\', '/': '/', ' ': ' ' },
+  n: '\n',
+  t: '\t',
+  r: '\r',
+  0: '\0',
+  '"': '"',
+  '\\': '\\',
+  '/': '/',
+  ' ': ' ',
 };
 
 /** The text of a scalar in quotes; null for one without. */

@@ -190,13 +190,11 @@ export function buildKernelMcpImportCommit(input: { nodeId: string; selections: 
   return {
     nodeId: body.nodeId,
     selections: body.selections.map(({ draftId, scope, executionSite: site, credentials, replace }) => ({
-      ...{
-        draftId,
-        scope,
-        executionSite: site ?? 'default',
-        credentials: credentials ?? {},
-        replace: replace === true,
-      },
+      draftId,
+      scope,
+      executionSite: site ?? 'default',
+      credentials: credentials ?? {},
+      replace: replace === true,
     })),
   };
 }

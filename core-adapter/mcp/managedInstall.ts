@@ -216,8 +216,14 @@ export interface KernelMcpInstall {
 const managed: Reader<KernelMcpInstall> = to(
   exact({ installId, state: safeCode, npm, latestVersion: nullable(text(undefined, 0)) }),
   ({ installId: id, state, npm: of, latestVersion: latest }) => ({
-    ...{ installId: id, state, package: { ...of, integrity: null } },
-    ...{ registryName: null, serverId: null, endpointId: null, failure: null, record: null },
+    installId: id,
+    state,
+    package: { ...of, integrity: null },
+    registryName: null,
+    serverId: null,
+    endpointId: null,
+    failure: null,
+    record: null,
     latestVersion: isKernelMcpExactVersion(latest) && latest !== of.version ? latest : null,
   }),
 );

@@ -4,11 +4,18 @@ import * as oauth from './oauthRecords.ts';
 
 const hex = '0'.repeat(32);
 const start = {
-  ...{ v: 1, flowId: `mcp_oauth_flow_${hex}`, expiresAt: '2026-01-01T00:00:00Z' },
+  v: 1,
+  flowId: `mcp_oauth_flow_${hex}`,
+  expiresAt: '2026-01-01T00:00:00Z',
   authorizationUrl: 'https://login.example.com/in?a=1',
   display: {
-    ...{ authorizationHost: 'login.example.com', issuer: 'https://login.example.com', issuerHost: 'login.example.com' },
-    ...{ mcpServerHost: 'notes.example.com', scopes: ['a'], newScopes: [], registration: 'dcr' },
+    authorizationHost: 'login.example.com',
+    issuer: 'https://login.example.com',
+    issuerHost: 'login.example.com',
+    mcpServerHost: 'notes.example.com',
+    scopes: ['a'],
+    newScopes: [],
+    registration: 'dcr',
     tokenGoesTo: 'notes.example.com',
   },
 };
@@ -48,7 +55,8 @@ test('why a sign-in failed', () => {
   const none = { redirectUri: null, purpose: null, why: null, status: null, error: null };
   const read = oauth.readKernelMcpOAuthFailure;
   assert.deepEqual(read({ error: { code: 'mcp_oauth_off', details: { why: 'Switch' } } }), {
-    ...{ ...none, code: 'mcp_oauth_off' },
+    ...none,
+    code: 'mcp_oauth_off',
   });
   const detail = { redirectUri: 'http://127.0.0.1/a', status: 400, error: 'invalid_client' };
   assert.deepEqual(read({ code: 'a', detail }), { ...none, code: 'a', ...detail });

@@ -37,8 +37,14 @@ const cloud = { kind: 'cloud_isolated' } as const;
 const range = { min: '2024-11-05', max: '2025-06-18' };
 
 const base = {
-  ...{ v: 1, serverId: 'notes', displayName: 'Notes', scope: { kind: 'user' }, origin: null },
-  ...{ protocolRange: range, configDigest: digest, unsupportedFields: [] },
+  v: 1,
+  serverId: 'notes',
+  displayName: 'Notes',
+  scope: { kind: 'user' },
+  origin: null,
+  protocolRange: range,
+  configDigest: digest,
+  unsupportedFields: [],
 };
 const launch = { command: '/usr/bin/notes', args: [], cwd: null, envRefs: {} };
 const program = { ...base, transport: 'stdio', executionSite: runner, launch };
@@ -80,12 +86,30 @@ test('which configurations are none, and why', () => {
 });
 
 const row = {
-  ...{ endpointId: id('mcp_runtime'), config: site, layer: 'veskbrell', lifecycle: 'active', sourceState: 'none' },
-  ...{ credentials: [], skippedCredentials: [], priority: {}, importedFromNodeId: null, createdAt: at, updatedAt: at },
+  endpointId: id('mcp_runtime'),
+  config: site,
+  layer: 'veskbrell',
+  lifecycle: 'active',
+  sourceState: 'none',
+  credentials: [],
+  skippedCredentials: [],
+  priority: {},
+  importedFromNodeId: null,
+  createdAt: at,
+  updatedAt: at,
 };
 const server = {
-  ...{ serverId: 'notes', displayName: 'Notes', transport: 'streamable_http', url: null, launch: null },
-  ...{ executionSite: cloud, site: 'cloud', protocolRange: range, unsupportedFields: [], state: null, grant: null },
+  serverId: 'notes',
+  displayName: 'Notes',
+  transport: 'streamable_http',
+  url: null,
+  launch: null,
+  executionSite: cloud,
+  site: 'cloud',
+  protocolRange: range,
+  unsupportedFields: [],
+  state: null,
+  grant: null,
 };
 
 test('a typed command is taken apart as it is meant', () => {
@@ -206,7 +230,9 @@ test('installations', () => {
   const managed = { installId: 'i', state: 'installed', npm: { name: 'archive', version: '1.0.0' } };
   assert.equal(readKernelMcpManaged({ ...managed, latestVersion: '1.0.0' })?.latestVersion, null);
   const entry = readKernelMcpRegistryEntry({
-    ...{ name: 'example.club/archive', version: '2.0.0', installSupport: 'managed_npm' },
+    name: 'example.club/archive',
+    version: '2.0.0',
+    installSupport: 'managed_npm',
     packages: [{ registryType: 'npm', identifier: 'archive', version: '2.0.0' }],
   })!;
   const stateOf = (state: string, version: string, granted = true) => {
@@ -246,7 +272,13 @@ test('permissions cover what was on the card, and no more', () => {
   assert.equal(build([read], { outboundDataClasses: ['none', 'personal'] }), null);
 
   const grant = {
-    ...{ v: 1, grantId: 'g', projectId: null, userId: 'u', grantedBy: 'u', grantedAt: at, revokedAt: null },
+    v: 1,
+    grantId: 'g',
+    projectId: null,
+    userId: 'u',
+    grantedBy: 'u',
+    grantedAt: at,
+    revokedAt: null,
     server: { serverId: 'notes', configDigest: digest, serverInfo: null },
     account: { credentialRef: null, oauthSubject: null },
     toolScope: [{ name: 'read', toolVersion: digest }],
@@ -286,8 +318,14 @@ test('a log with a key that is not known is not shown, since it could hold a sec
 test('what is taken over of other programs names its credentials and never holds one', () => {
   const source = { format: 'claude_user_json', layer: 'user', label: '~/.claude.json', codexTrust: null };
   const file = {
-    ...{ ...source, sourceId: 's', bindingId: null, status: 'ok', fileSha256: digest },
-    ...{ serverCount: 1, errorLine: null, unboundLocalEntries: 0 },
+    ...source,
+    sourceId: 's',
+    bindingId: null,
+    status: 'ok',
+    fileSha256: digest,
+    serverCount: 1,
+    errorLine: null,
+    unboundLocalEntries: 0,
   };
   const files: [object, boolean][] = [
     [{}, true],
@@ -302,14 +340,34 @@ test('what is taken over of other programs names its credentials and never holds
   }
 
   const credential = {
-    ...{ candidateId: 'c', target: { kind: 'header', name: 'Authorization' }, source: 'env_http_headers' },
-    ...{ varNames: ['TOKEN'], template: `Bearer \${TOKEN}`, secret: true },
+    candidateId: 'c',
+    target: { kind: 'header', name: 'Authorization' },
+    source: 'env_http_headers',
+    varNames: ['TOKEN'],
+    template: `Bearer \${TOKEN}`,
+    secret: true,
   };
   const draft = {
-    ...{ draftId: 'd', nodeId: id('device_node'), source, name: 'notes', serverId: 'notes', layer: 'user' },
-    ...{ claudeScope: 'user', bindingId: null, transport: 'streamable_http', enabledInSource: true },
-    ...{ proposedConfig: site, notImportable: null, defaultExecutionSite: cloud, siteChoices: ['cloud'] },
-    ...{ commandLine: null, url: site.url, warnings: [], unsupportedFields: [], priority: {}, existing: null },
+    draftId: 'd',
+    nodeId: id('device_node'),
+    source,
+    name: 'notes',
+    serverId: 'notes',
+    layer: 'user',
+    claudeScope: 'user',
+    bindingId: null,
+    transport: 'streamable_http',
+    enabledInSource: true,
+    proposedConfig: site,
+    notImportable: null,
+    defaultExecutionSite: cloud,
+    siteChoices: ['cloud'],
+    commandLine: null,
+    url: site.url,
+    warnings: [],
+    unsupportedFields: [],
+    priority: {},
+    existing: null,
   };
   const secret = `ghp_${'a'.repeat(30)}`;
   const credentials: [object, boolean][] = [
@@ -340,7 +398,8 @@ test('what is taken over of other programs names its credentials and never holds
   const { secret: _, ...task } = { ...credential, ref: 'cred:core:x', store: 'core' };
   const result = (store: string) =>
     readKernelMcpImportCommitResult({
-      ...{ ok: true, refused: [] },
+      ok: true,
+      refused: [],
       imported: [
         {
           draftId: 'd',

@@ -30,7 +30,13 @@ import { egress, readKernelMcpManaged } from './managedInstall.ts';
 import { protocolVersion } from './registry.ts';
 
 export const MCP_CONFIG_LIMITS = Object.freeze({
-  ...{ displayName: 200, args: 64, arg: 4_096, envRefs: 64, headerRefs: 64, url: 4_096, unsupportedFields: 64 },
+  displayName: 200,
+  args: 64,
+  arg: 4_096,
+  envRefs: 64,
+  headerRefs: 64,
+  url: 4_096,
+  unsupportedFields: 64,
   credentialsPerDraft: 64,
 }); // assumed
 const LIMITS = MCP_CONFIG_LIMITS;

@@ -106,7 +106,10 @@ export const readKernelMcpRenderedPrompt = (payload: unknown): Read<typeof rende
   isRecord(payload) ? (renderedPrompt(own(payload, 'content')) ?? null) : null;
 
 export const KERNEL_MCP_RESULT_IMAGE_LIMITS = Object.freeze({
-  ...{ images: 4, maxBytes: 5 * 1024 * 1024, omitted: 64, dataChars: 7_000_000 },
+  images: 4,
+  maxBytes: 5 * 1024 * 1024,
+  omitted: 64,
+  dataChars: 7_000_000,
 });
 const reason = oneOf([
   ...['count_cap', 'too_large', 'mime_unsupported', 'invalid_data', 'dimensions_too_large', 'animated_gif'],

@@ -6,8 +6,15 @@ import { bool, digest, is, object, oneOf, text, time } from '../../shared/readin
 import { readRows, refusalDetails, safeCode } from './forms.ts';
 
 export const KERNEL_SKILL_LIMITS = Object.freeze({
-  ...{ description: 1_024, path: 1_000, compatibility: 500, requires: 64, requireName: 200 },
-  ...{ unsupportedFields: 32, allowedTools: 64, issues: 32, missing: 200 },
+  description: 1_024,
+  path: 1_000,
+  compatibility: 500,
+  requires: 64,
+  requireName: 200,
+  unsupportedFields: 32,
+  allowedTools: 64,
+  issues: 32,
+  missing: 200,
 }); // assumed
 const LIMITS = KERNEL_SKILL_LIMITS;
 

@@ -47,8 +47,11 @@ test('what a SKILL.md tells of its skill', () => {
   ].join('\n');
   const told = check(skill(head, 'Run !`date` for $ARGUMENTS.'));
   assert.deepEqual(told, {
-    ...{ issues: [], unsupportedFields: ['model', '!command', 'arguments'], name: 'minutes' },
-    ...{ description: 'Writes minutes', requires: { bins: ['pandoc', 'git'], python: [], node: [] } },
+    issues: [],
+    unsupportedFields: ['model', '!command', 'arguments'],
+    name: 'minutes',
+    description: 'Writes minutes',
+    requires: { bins: ['pandoc', 'git'], python: [], node: [] },
     allowedToolsHint: ['Read', 'Write'],
   });
   assert.deepEqual(check(skill(good, '$ARGUMENTSLIST')).unsupportedFields, []);
@@ -93,9 +96,21 @@ test('requests to write a skill', () => {
 
 test('one broken skill hides only itself', () => {
   const record = {
-    ...{ v: 1, name: 'minutes', description: 'a', digest: '0'.repeat(64), origin: 'user', root: 'user', path: '' },
-    ...{ deviceId: null, license: null, compatibility: null, requires: { bins: [], python: [], node: [] } },
-    ...{ unsupportedFields: [], allowedToolsHint: [], validation: { result: 'valid', issues: [] }, shadowedBy: null },
+    v: 1,
+    name: 'minutes',
+    description: 'a',
+    digest: '0'.repeat(64),
+    origin: 'user',
+    root: 'user',
+    path: '',
+    deviceId: null,
+    license: null,
+    compatibility: null,
+    requires: { bins: [], python: [], node: [] },
+    unsupportedFields: [],
+    allowedToolsHint: [],
+    validation: { result: 'valid', issues: [] },
+    shadowedBy: null,
   };
   const entry = { record, states: [], readiness: null, enabled: true, location: { kind: 'core' }, editable: true };
   const { deviceId, ...incomplete } = record;

@@ -164,7 +164,9 @@ export function parseVeskBrellToolStoreHealthResponse(value: unknown, context: C
     return fail('Tool Store health projection is invalid.');
   }
   return Object.freeze({
-    ...{ type: 'tool_store.health.v1', contextId: belongs(of, context), product: 'veskbrell' },
+    type: 'tool_store.health.v1',
+    contextId: belongs(of, context),
+    product: 'veskbrell',
     catalog: catalogOf(of['catalog']),
     bodyPack: bodyPackOf(of['bodyPack']),
     mcp: Object.freeze(mcp.map(endpointOf)),

@@ -19,13 +19,12 @@ const renderer = {
   capability: { renderer: 'r', ...profiles, ...shown },
 };
 const descriptor = {
-  ...{
-    artifactId: 'a',
-    requestedArtifactVersionId: 'v',
-    deliveredArtifactVersionId: 'v',
-    selection: 'requested_version',
-  },
-  ...{ attempt: { attemptId: 't', artifactVersionId: 'v' }, content: { ...body, contentHash: HASH } },
+  artifactId: 'a',
+  requestedArtifactVersionId: 'v',
+  deliveredArtifactVersionId: 'v',
+  selection: 'requested_version',
+  attempt: { attemptId: 't', artifactVersionId: 'v' },
+  content: { ...body, contentHash: HASH },
   capability: { runtime: 'html', ...shown },
   delivery: { mode: 'controlled_renderer', previewUrl: '/api/artifacts/a/versions/v/preview', ...profiles, renderer },
 };
@@ -51,14 +50,18 @@ function site() {
   const state = { status: 200, answer: null as unknown };
   const contentWindow = { postMessage: (message: unknown) => void sent.push(message as Record<string, unknown>) };
   const frame = {
-    ...{ contentWindow, focus: () => heard.push('focus'), remove: () => heard.push('removed') },
+    contentWindow,
+    focus: () => heard.push('focus'),
+    remove: () => heard.push('removed'),
     addEventListener: (_type: string, work: () => void) => {
       load = work;
     },
     removeEventListener() {},
   } as LiveSurfaceFrame;
   const controller = createAssistantArtifactWebLaunchController({
-    ...{ platform: 'web', location: { protocol: 'https:' }, clock },
+    platform: 'web',
+    location: { protocol: 'https:' },
+    clock,
     window: {
       addEventListener: (_type, hear) => {
         listener = hear;
@@ -76,7 +79,11 @@ function site() {
   const launch = async () => {
     state.answer = { ok: true, launch: { binding, expiresAt: '2999-01-01T00:00:00Z', interaction: true } };
     const opened = controller.launch({
-      ...{ artifactId: 'a', artifactVersionId: 'v', runId: 'r', descriptor, interaction: true },
+      artifactId: 'a',
+      artifactVersionId: 'v',
+      runId: 'r',
+      descriptor,
+      interaction: true,
       liveSurface: {
         onReady: given => {
           controls = given;

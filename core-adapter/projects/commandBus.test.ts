@@ -26,17 +26,38 @@ const context = { ...held, sessionGeneration: 1 } as ProductContext;
 const commandId = hex('command');
 const planId = hex('command_plan');
 const command = {
-  ...{ commandId, planId, authorizationVersion: 1, ...held, domain: 'assistant', projectId, runBinding: null },
-  ...{ generation: 1, fence: 1, latestEventSeq: 7 },
+  commandId,
+  planId,
+  authorizationVersion: 1,
+  ...held,
+  domain: 'assistant',
+  projectId,
+  runBinding: null,
+  generation: 1,
+  fence: 1,
+  latestEventSeq: 7,
 };
 const patch = { baseContentHash: DIGEST, hunks: [{ find: 'a', replace: '' }] };
 const patched = (ordinal: number, changes: object = {}) => ({
-  ...{ ordinal, effect: 'patch', relativePath: 'src/a.ts', fileId: hex('workspace_file') },
-  ...{ fileVersionId: hex('workspace_file_version'), currentContentDigest: DIGEST, proposedContentDigest: DIGEST },
-  ...{ requiresConfirmation: true, source: null, patch, ...changes },
+  ordinal,
+  effect: 'patch',
+  relativePath: 'src/a.ts',
+  fileId: hex('workspace_file'),
+  fileVersionId: hex('workspace_file_version'),
+  currentContentDigest: DIGEST,
+  proposedContentDigest: DIGEST,
+  requiresConfirmation: true,
+  source: null,
+  patch,
+  ...changes,
 });
 const plan = (...operations: object[]) => ({
-  ...{ commandId, planId, authorizationVersion: 1, planDigest: DIGEST, confirmationChallenge: DIGEST, operations },
+  commandId,
+  planId,
+  authorizationVersion: 1,
+  planDigest: DIGEST,
+  confirmationChallenge: DIGEST,
+  operations,
 });
 
 /** Each row must fail with its message, or pass where that is null. */
@@ -228,21 +249,37 @@ test('patches keep to their bounds', () => {
 test('a restored state and a checked syntax belong to the chosen project', () => {
   const from = hex('workspace_checkpoint');
   const checkpoint = {
-    ...{ checkpointId: hex('workspace_checkpoint', '2'), projectId, changesetId: null, ordinal: 2 },
-    ...{ manifestDigest: DIGEST, entries: [], createdAt: TIME },
+    checkpointId: hex('workspace_checkpoint', '2'),
+    projectId,
+    changesetId: null,
+    ordinal: 2,
+    manifestDigest: DIGEST,
+    entries: [],
+    createdAt: TIME,
   };
   const restore = (changes: object) => () =>
     parseCheckpointRestore(
       {
-        ...{ type: 'project_workspace.checkpoint_restore.v1', projectId, fromCheckpointId: from, checkpoint },
-        ...{ previousHeadCheckpointId: from, restoredFileCount: 1, deletedFileCount: 0, unchangedFileCount: 0 },
-        ...{ replayed: false, ...changes },
+        type: 'project_workspace.checkpoint_restore.v1',
+        projectId,
+        fromCheckpointId: from,
+        checkpoint,
+        previousHeadCheckpointId: from,
+        restoredFileCount: 1,
+        deletedFileCount: 0,
+        unchangedFileCount: 0,
+        replayed: false,
+        ...changes,
       },
       projectId,
     );
   const file = {
-    ...{ relativePath: 'a.ts', fileId: hex('workspace_file'), fileVersionId: hex('workspace_file_version') },
-    ...{ language: 'ts', status: 'failed', diagnostics: [{ line: 1, column: 1, message: 'No.' }] },
+    relativePath: 'a.ts',
+    fileId: hex('workspace_file'),
+    fileVersionId: hex('workspace_file_version'),
+    language: 'ts',
+    status: 'failed',
+    diagnostics: [{ line: 1, column: 1, message: 'No.' }],
   };
   const check =
     (changes: object, of: object = {}) =>
@@ -275,8 +312,15 @@ test('a restored state and a checked syntax belong to the chosen project', () =>
 test('how a program of an action ended', () => {
   const entry = (seq: number, message = 'x') => ({ seq, stream: 'stdout', message, occurredAt: TIME });
   const result = {
-    ...{ type: 'command_bus.process_result.v1', terminationReason: 'exited', exitCode: 0, signal: null },
-    ...{ startedAt: TIME, completedAt: TIME, entries: [entry(1), entry(5)], truncated: false, lastSeq: 5 },
+    type: 'command_bus.process_result.v1',
+    terminationReason: 'exited',
+    exitCode: 0,
+    signal: null,
+    startedAt: TIME,
+    completedAt: TIME,
+    entries: [entry(1), entry(5)],
+    truncated: false,
+    lastSeq: 5,
   };
   const rows: [object, boolean][] = [
     [{}, true],
@@ -305,8 +349,16 @@ test('how a program of an action ended', () => {
     else assert.throws(read, error, JSON.stringify(changes));
   }
   const action = {
-    ...{ type: 'command_bus.action_result.v1', commandId, planId, ordinal: 1, action: 'script.run' },
-    ...{ operationId: hex('command_action'), state: 'running', processResult: null, entries: [], durable: true },
+    type: 'command_bus.action_result.v1',
+    commandId,
+    planId,
+    ordinal: 1,
+    action: 'script.run',
+    operationId: hex('command_action'),
+    state: 'running',
+    processResult: null,
+    entries: [],
+    durable: true,
   };
   assert.deepEqual(CommandBusActionResultV1.parse(action), action);
   assert.throws(() => CommandBusActionResultV1.parse({ ...action, action: 'Script.run' }), error);

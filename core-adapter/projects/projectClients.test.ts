@@ -41,7 +41,9 @@ test('a wish to change files is checked before it leaves', () => {
   const seen = { expectedFileId: fileId, expectedFileVersionId: 'v' };
   const run = { runId: 'r', conversationId: 'c' };
   const asked = (operation: object, changes: object = {}) => ({
-    ...{ intent: ' Tidy up ', projectId, operations: [{ effect: 'read', relativePath: 'a', ...operation }] },
+    intent: ' Tidy up ',
+    projectId,
+    operations: [{ effect: 'read', relativePath: 'a', ...operation }],
     ...changes,
   });
   const rows: [object, string | null][] = [
@@ -179,7 +181,10 @@ test('a conversation becomes the project that was asked for', () => {
     () =>
       parseProjectWorkspaceConversationPromotionResponse(
         {
-          ...{ ok: true, replayed: false, project: empty, ...changes },
+          ok: true,
+          replayed: false,
+          project: empty,
+          ...changes,
           conversation: { conversationId: 'chat', projectId, version: 2, createdBy: 'x', ...conversation },
         },
         context,
@@ -201,11 +206,22 @@ test('a conversation becomes the project that was asked for', () => {
 
 test('an artifact on its way into a project', () => {
   const adoption = {
-    ...{ projectId, artifactId: 'a', artifactVersionId: 'v', targetDir: 'generated/a', paths: ['generated/a/b.html'] },
-    ...{ status: 'awaiting_confirmation', commandId: hex('command'), checkpointId: null, checkpointOrdinal: null },
+    projectId,
+    artifactId: 'a',
+    artifactVersionId: 'v',
+    targetDir: 'generated/a',
+    paths: ['generated/a/b.html'],
+    status: 'awaiting_confirmation',
+    commandId: hex('command'),
+    checkpointId: null,
+    checkpointOrdinal: null,
     confirmation: {
-      ...{ commandId: hex('command'), planId: hex('command_plan'), authorizationVersion: 1 },
-      ...{ confirmationChallenge: DIGEST, risk: 'medium', changes: [] },
+      commandId: hex('command'),
+      planId: hex('command_plan'),
+      authorizationVersion: 1,
+      confirmationChallenge: DIGEST,
+      risk: 'medium',
+      changes: [],
     },
   };
   const read =

@@ -259,7 +259,11 @@ export function restoreConversationDocumentRouteDecisions<Decision extends { run
     const { route, operation, opensPreview, requiresSurface, artifactKind = null } = sent;
     return {
       ...decision,
-      ...{ route, operation, opensPreview, requiresSurface, artifactKind },
+      route,
+      operation,
+      opensPreview,
+      requiresSurface,
+      artifactKind,
       ...withhold(sent, EXTRAS).held,
     };
   });

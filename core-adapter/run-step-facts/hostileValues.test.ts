@@ -87,7 +87,13 @@ test('no reader of a step throws, whatever it is given', async () => {
 });
 
 const turn: Turn = {
-  ...{ runId: 'r', conversationId: 'c', messageId: 'm', text: 'x', chinese: false, attachments: 1, model: 'p/m' },
+  runId: 'r',
+  conversationId: 'c',
+  messageId: 'm',
+  text: 'x',
+  chinese: false,
+  attachments: 1,
+  model: 'p/m',
   id: prefix => `${prefix}_${'0'.repeat(32)}`,
   now: () => '2026-01-01T00:00:00.000Z',
   lastSeq: () => 1,

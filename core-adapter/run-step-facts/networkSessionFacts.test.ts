@@ -19,8 +19,14 @@ function check(read: (value: unknown) => unknown, fact: object, readable: object
 test('a session names a reason exactly when it failed', () => {
   const choice = { provider: 'openvpn', profile: 'Office', state: 'available' };
   const vpn = {
-    ...{ v: 1, tool: 'vpn.connect', state: 'connected', provider: 'openvpn', profile: 'Office' },
-    ...{ choices: [], reasonCode: null, message: null },
+    v: 1,
+    tool: 'vpn.connect',
+    state: 'connected',
+    provider: 'openvpn',
+    profile: 'Office',
+    choices: [],
+    reasonCode: null,
+    message: null,
   };
   const missing = { state: 'needs_profile', reasonCode: 'needs_profile' };
   check(
@@ -42,8 +48,14 @@ test('a session names a reason exactly when it failed', () => {
     ],
   );
   const ssh = {
-    ...{ v: 1, tool: 'ssh.exec', state: 'completed', host: 'server.example', port: null, user: 'me' },
-    ...{ reasonCode: null, message: null },
+    v: 1,
+    tool: 'ssh.exec',
+    state: 'completed',
+    host: 'server.example',
+    port: null,
+    user: 'me',
+    reasonCode: null,
+    message: null,
   };
   check(
     readAssistantRunSshFact,

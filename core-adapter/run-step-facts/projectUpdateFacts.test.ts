@@ -16,7 +16,9 @@ const hex = 'a'.repeat(32);
 const commandId = `command_${hex}`;
 const sourceRef = { artifactId: 'a', artifactVersionId: 'v', versionNumber: null };
 const update = {
-  ...{ stepId: 'project.update.applied', phase: 'project_update', projectId: `workspace_project_${hex}` },
+  stepId: 'project.update.applied',
+  phase: 'project_update',
+  projectId: `workspace_project_${hex}`,
   sourceRef,
 } as const;
 const file = { path: 'src/a.ts', op: 'write', outcome: 'written', byteLength: null };

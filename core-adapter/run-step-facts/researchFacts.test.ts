@@ -14,11 +14,18 @@ import {
 const browserTaskId = `browser_task_${'a'.repeat(32)}`;
 const url = 'https://example.com/tides';
 const step = (name: string, facts: object = {}) => ({
-  ...{ stepId: `research.${name}`, phase: 'research', status: 'completed' },
+  stepId: `research.${name}`,
+  phase: 'research',
+  status: 'completed',
   ...facts,
 });
 const citation = (citationId: string, facts: object = {}) => ({
-  ...{ citationId, url: `${url}/${citationId}`, title: 'Tides', quote: '', fetchedAt: null, browserTaskId: null },
+  citationId,
+  url: `${url}/${citationId}`,
+  title: 'Tides',
+  quote: '',
+  fetchedAt: null,
+  browserTaskId: null,
   ...facts,
 });
 

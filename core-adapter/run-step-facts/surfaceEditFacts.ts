@@ -95,15 +95,19 @@ const ofRegion = {
 const fragment = variants('status', {
   in_progress: record({ status: is('in_progress'), final: is(false), ...anyFragment, ...ofRegion, htmlSoFar: nothing }),
   completed: record({
-    ...{ status: is('completed'), final: is(true) },
+    status: is('completed'),
+    final: is(true),
     ...anyFragment,
     ...ofRegion,
     htmlSoFar: text(limits.fragmentChars, 0),
   }),
   failed: record({
-    ...{ status: is('failed'), final: is(true) },
+    status: is('failed'),
+    final: is(true),
     ...anyFragment,
-    ...{ total: nothing, index: nothing, htmlSoFar: nothing },
+    total: nothing,
+    index: nothing,
+    htmlSoFar: nothing,
   }),
 });
 export type AssistantRunSurfaceEditFragment = Read<typeof fragment>;

@@ -14,20 +14,44 @@ import {
 const toolCallId = 'agent_tool_call_0123456789abcdef0123456789abcdef';
 const step = { stepId: 'tool.project.read_file', phase: 'tool', status: 'completed', toolCallId };
 const browserAction = {
-  ...{ plane: 'in_app', tool: 'browser.back', kind: 'back', tabRef: null, url: null },
-  ...{ label: '后退', seq: 1, outcome: 'done' },
+  plane: 'in_app',
+  tool: 'browser.back',
+  kind: 'back',
+  tabRef: null,
+  url: null,
+  label: '后退',
+  seq: 1,
+  outcome: 'done',
 };
 
 test('a tool step keeps its identity and what reads of the rest', () => {
   assert.deepEqual(readAssistantRunToolStep({ ...step, newer: 1, command: 'ls', target: {}, order: -1 }), {
-    ...{ stepId: step.stepId, toolCallId, status: 'completed', kind: 'file', order: null, resultCode: null },
-    ...{ publicTitle: null, publicDetail: null, command: null, web: null, device: null, capability: null },
-    ...{ approval: null, app: null, document: null, remote: false },
+    stepId: step.stepId,
+    toolCallId,
+    status: 'completed',
+    kind: 'file',
+    order: null,
+    resultCode: null,
+    publicTitle: null,
+    publicDetail: null,
+    command: null,
+    web: null,
+    device: null,
+    capability: null,
+    approval: null,
+    app: null,
+    document: null,
+    remote: false,
   });
   const origin = { surface: 'web', viaRelay: true };
   const view = readAssistantRunToolStep({
     ...step,
-    ...{ stepId: 'tool.browser.back', order: 3, resultCode: 'of_a_newer_core', origin, host: 'core', browserAction },
+    stepId: 'tool.browser.back',
+    order: 3,
+    resultCode: 'of_a_newer_core',
+    origin,
+    host: 'core',
+    browserAction,
   });
   assert.equal(view?.kind, 'web');
   assert.equal(view?.resultCode, 'of_a_newer_core');

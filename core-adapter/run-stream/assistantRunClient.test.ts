@@ -25,8 +25,14 @@ async function follow(core: MemoryCore, options: Partial<FollowRunOptions> & { c
   const events: number[] = [];
   let over = false;
   const done = resumeAssistantRun({
-    ...{ conversationId: IDS.conversationId, runId: IDS.runId, state: created },
-    ...{ baseUrl: `https://core-${bases++}.test`, textStream: 'text-v2', clock, fetch: core.fetch, random: () => 0 },
+    conversationId: IDS.conversationId,
+    runId: IDS.runId,
+    state: created,
+    baseUrl: `https://core-${bases++}.test`,
+    textStream: 'text-v2',
+    clock,
+    fetch: core.fetch,
+    random: () => 0,
     onState(state, frame) {
       // A page brings several events at once.
       if (frame?.kind === 'event') events.push(frame.event.seq);
@@ -221,7 +227,9 @@ test('who aborts gets the newest state, also while the line is away', async () =
 
   const asked = core.asked.length;
   const ended = reduceAssistantRunState(createAssistantRunState('c'), {
-    ...{ type: 'runResponse', source: 'get', body: { ok: true, run: runAfter(RECORDED) } },
+    type: 'runResponse',
+    source: 'get',
+    body: { ok: true, run: runAfter(RECORDED) },
   });
   assert.equal((await follow(core, { state: ended })).state, ended);
   assert.equal(core.asked.length, asked);

@@ -75,7 +75,14 @@ function followedRun(options: FollowRunOptions, outages: ReturnType<typeof watch
   }
 
   return {
-    ...{ conversationId, runId, baseUrl, access, state, held, step, readEvents },
+    conversationId,
+    runId,
+    baseUrl,
+    access,
+    state,
+    held,
+    step,
+    readEvents,
     wishes: { uiStream, replySegments, liveProgress },
     /** It can be known to have ended before its last events are here. */
     isOver() {

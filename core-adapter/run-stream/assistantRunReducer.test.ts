@@ -103,7 +103,9 @@ const since = '2026-01-01T00:00:05.000Z';
 const wait = { reason: 'clarification', since, stepKey: 's' };
 const waitingStep = (seq: number, cleared = false) =>
   step(seq, cleared ? 'run.waiting_user.cleared' : 'run.waiting_user', {
-    ...{ phase: 'agent', status: cleared ? 'completed' : 'running', ...wait },
+    phase: 'agent',
+    status: cleared ? 'completed' : 'running',
+    ...wait,
     ...(cleared && { resolution: 'answered' }),
   });
 

@@ -12,15 +12,24 @@ const empty = createAssistantRunState('c');
 
 /** Each run has two messages, its question first. */
 const runOf = (at: number): JsonRecord => ({
-  ...{ runId: `r${at}`, conversationId: 'c', clientMessageId: `u${at}`, assistantMessageId: `m${at}` },
-  ...{ status: 'succeeded', createdAt, updatedAt: createdAt, lastSeq: 6 },
+  runId: `r${at}`,
+  conversationId: 'c',
+  clientMessageId: `u${at}`,
+  assistantMessageId: `m${at}`,
+  status: 'succeeded',
+  createdAt,
+  updatedAt: createdAt,
+  lastSeq: 6,
 });
 const messageAt = (conversationSeq: number): JsonRecord => {
   const at = conversationSeq >> 1;
   const isReply = conversationSeq % 2 === 1;
   return {
     messageId: `${isReply ? 'm' : 'u'}${at}`,
-    ...{ conversationSeq, role: isReply ? 'assistant' : 'user', content: `Text ${conversationSeq}`, createdAt },
+    conversationSeq,
+    role: isReply ? 'assistant' : 'user',
+    content: `Text ${conversationSeq}`,
+    createdAt,
     runId: `r${at}`,
   };
 };
@@ -29,9 +38,14 @@ function page(from: number, to: number, change: JsonRecord = {}): JsonRecord {
   const places = Array.from({ length: to - from }, (_, at) => from + at);
   const runs = [...new Set(places.map(seq => seq >> 1))].map(runOf);
   return {
-    ...{ ok: true, conversationId: 'c', messages: places.map(messageAt), runs },
+    ok: true,
+    conversationId: 'c',
+    messages: places.map(messageAt),
+    runs,
     routeDecisions: runs.map(({ runId }) => ({ runId, ...decision })),
-    ...{ hasMoreMessages: from > 2, beforeConversationSeq: from > 2 ? from : null, limit: 50 },
+    hasMoreMessages: from > 2,
+    beforeConversationSeq: from > 2 ? from : null,
+    limit: 50,
     ...change,
   };
 }
@@ -98,8 +112,13 @@ test('what a newer Core adds to a page comes back to its place', () => {
   const provenance = { v: 1, segments: [{ kind: 'model', range: [0, 4] }] };
   const uiComponentStates = [
     {
-      ...{ type: 'ui_component_state', runId: 'r10', componentId: 'x', revision: 0, state: null },
-      ...{ byteLength: 0, updatedAt: null },
+      type: 'ui_component_state',
+      runId: 'r10',
+      componentId: 'x',
+      revision: 0,
+      state: null,
+      byteLength: 0,
+      updatedAt: null,
     },
   ];
   const state = hydrated(

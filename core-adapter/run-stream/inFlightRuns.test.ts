@@ -9,7 +9,9 @@ import {
 } from './inFlightRuns.ts';
 
 const target = (runId: string, more: Partial<AssistantRunCancelTarget> = {}): AssistantRunCancelTarget => ({
-  ...{ sessionId: 'c', runId, clientMessageId: `u-${runId}` },
+  sessionId: 'c',
+  runId,
+  clientMessageId: `u-${runId}`,
   ...more,
 });
 const newlyRegisteredRefs = [{ attachmentId: 'a', contentHash: 'h' }];

@@ -45,8 +45,14 @@ async function ask(
 type Asked = Awaited<ReturnType<typeof ask>>;
 
 const optionsOf = (core: LocalCore, { token }: Desktop, { runId, conversationId, state }: Asked): FollowRunOptions => ({
-  ...{ runId, conversationId, state, baseUrl: core.bffUrl, textStream: 'text-v2' },
-  ...{ replySegments: true, liveProgress: true, uiStream: true },
+  runId,
+  conversationId,
+  state,
+  baseUrl: core.bffUrl,
+  textStream: 'text-v2',
+  replySegments: true,
+  liveProgress: true,
+  uiStream: true,
   headers: { authorization: `Bearer ${token}`, [CLIENT_CONTRACT_HEADER]: CLIENT_CONTRACT },
 });
 
@@ -88,7 +94,8 @@ test('runs of every kind survive a cut of their line, many at once', async t => 
       const options = optionsOf(core, desktop, asked);
       const whole = resumeAssistantRun(options);
       core.steer(runRoutes.stream, {
-        ...{ ...cut, times: 1 },
+        ...cut,
+        times: 1,
         when: ({ path, headers }) => path.includes(asked.runId) && headers['x-cut'] === 'yes',
       });
       let before = '';
@@ -152,7 +159,9 @@ test('Core restarts for half a minute, and the run goes on by itself', async t =
   const told = Promise.withResolvers<void>();
   const options = optionsOf(first.core, first.desktop, asked);
   const done = resumeAssistantRun({
-    ...{ ...options, clock, random: () => 0 },
+    ...options,
+    clock,
+    random: () => 0,
     onLine: ({ reconnecting }) => lines.push(reconnecting),
     onState: state => shown(state, asked) && told.resolve(),
   });
@@ -279,7 +288,10 @@ test('what a run made is shown as soon as it is read, and again when the convers
   const clock = new TestClock();
   const read = (of: Partial<ArtifactReadOptions> = {}) =>
     readAssistantArtifactSnapshot({
-      ...{ ...version, conversationId: 'conversation-1', signal: new AbortController().signal, clock },
+      ...version,
+      conversationId: 'conversation-1',
+      signal: new AbortController().signal,
+      clock,
       ask: async path => {
         const { status, body } = await desktop.ask(artifactRoutes.version, path);
         return { ok: status === 200, status, data: body };

@@ -80,7 +80,11 @@ test('what Core answers about an item', () => {
     routineId: 'x',
   };
   assert.deepEqual(readAssistantRunIntentReceipt({ intent: sent }), {
-    ...{ templateId: 'sys_remember', version: 1, action: 'remember', source: 'system', memoryId },
+    templateId: 'sys_remember',
+    version: 1,
+    action: 'remember',
+    source: 'system',
+    memoryId,
     detail: sent,
   });
   assert.equal(readAssistantRunIntentReceipt({ intent: { ...sent, version: 0 } }), null);

@@ -17,7 +17,10 @@ test('a refusal is one that Core made before it wrote anything', () => {
   const code = 'assistant_conversation_run_active';
   const message = ` ${'😀'.repeat(500)}`;
   assert.deepEqual(refusal(409, { error: { code, message } }), {
-    ...{ code, status: 409, message: '😀'.repeat(400), quotaRefusal: null },
+    code,
+    status: 409,
+    message: '😀'.repeat(400),
+    quotaRefusal: null,
   });
   for (const [status, body] of [
     [409, { code: 'run_idempotency_conflict' }],

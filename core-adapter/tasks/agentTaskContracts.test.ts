@@ -10,7 +10,10 @@ import { agentTaskPendingFromToolCall, parseAgentTaskPendingConfirmation } from 
 const hex = (number: number) => number.toString(16).padStart(32, '0');
 const toolCallId = `agent_tool_call_${hex(1)}`;
 const task = (number: number, more = {}) => ({
-  ...{ taskId: `agent_run_${hex(number)}`, parentRunId: 'r', conversationId: 'c', state: 'active' },
+  taskId: `agent_run_${hex(number)}`,
+  parentRunId: 'r',
+  conversationId: 'c',
+  state: 'active',
   ...more,
 });
 
@@ -40,7 +43,11 @@ test('a list of tasks keeps what reads, and counts the rest', () => {
 test('each kind of question has its own words and choices', () => {
   const call = { toolCallId, tool: 'x.y', stepKey: 'execute.2', summary: ' Do it ' };
   const bus = parseAgentTaskPendingConfirmation({
-    ...{ ...call, kind: 'step', stage: 'running', actions: ['approve', 'reject', 'reject'], own: 1 },
+    ...call,
+    kind: 'step',
+    stage: 'running',
+    actions: ['approve', 'reject', 'reject'],
+    own: 1,
   });
   assert.deepEqual(bus && [bus.kind, bus.summary, bus.actions, 'own' in bus], [
     'command_bus',

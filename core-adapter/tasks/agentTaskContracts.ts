@@ -141,7 +141,10 @@ export function parseAgentTaskListResponse(body: unknown): AgentTaskList | null 
   const next = nextCursor(own(body, 'nextCursor'));
   if (!Array.isArray(entries) || next === undefined) return null;
   const { items: tasks, diagnostics } = readEntries(body, {
-    ...{ keys: ['ok', 'agentTasks', 'nextCursor'], entries, item: listItem, itemKeys: TASK_KEYS },
+    keys: ['ok', 'agentTasks', 'nextCursor'],
+    entries,
+    item: listItem,
+    itemKeys: TASK_KEYS,
     idOf: item => item.taskId,
   });
   return { tasks, nextCursor: next, diagnostics };
@@ -226,7 +229,10 @@ export function parseTaskNotificationsResponse(body: unknown): TaskNotifications
   const entries = own(body, 'notifications');
   if (!Array.isArray(entries)) return null;
   const { items, diagnostics } = readEntries(body, {
-    ...{ keys: ['ok', 'notifications', 'unread'], entries, item: reminder, itemKeys: NOTIFICATION_KEYS },
+    keys: ['ok', 'notifications', 'unread'],
+    entries,
+    item: reminder,
+    itemKeys: NOTIFICATION_KEYS,
     idOf: ({ id }) => id,
   });
   const notifications = items.flatMap(({ item }) => item ?? []);

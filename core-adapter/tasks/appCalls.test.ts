@@ -82,7 +82,11 @@ test('a row is one of a known tool; what else it says falls back field by field'
 
 test('both sources make one list, in which the ledger of the Runner wins', () => {
   const row = (number: number, runId: string, at: number, viaRelay = false) => ({
-    ...{ toolCallId: callId(number), runId, tool: 'app.run.get', at, viaRelay },
+    toolCallId: callId(number),
+    runId,
+    tool: 'app.run.get',
+    at,
+    viaRelay,
   });
   const calls = [row(1, 'c1', 50, true), row(2, 'c2', 30), row(3, 'c2', 20), 'unreadable'];
   const cloud = cloudAppAccessRunsOf({ ok: true, calls, truncated: true })!;
@@ -97,7 +101,10 @@ test('both sources make one list, in which the ledger of the Runner wins', () =>
   assert.equal(cloudAppAccessRunsOf({ ok: false, calls }), null);
 
   const local: AppAccessRun = {
-    ...{ runId: 'l1', rootId: 'root', folder: 'Work', updatedAt: 10 },
+    runId: 'l1',
+    rootId: 'root',
+    folder: 'Work',
+    updatedAt: 10,
     calls: appAccessCallsOf({ toolCalls: [{ tool_call_id: callId(1), tool_name: 'app.run.get', started_at: 50 }] }),
   };
   const merged = mergeAppAccessRuns([local], cloud.runs);
@@ -153,13 +160,15 @@ test('answers of the relay', () => {
   };
   const call = parseAppRemoteCallResponse({ ...answer, result: { ok: true, data } });
   assert.deepEqual(call, {
-    ...{ callId: 'c1', tool: 'app.run.get', kind: 'observe', state: 'done', dataPolicyId: 'p' },
-    ...{
-      result: { ok: true, data: { ...data, omitted: [] } },
-      resultCode: null,
-      awaitingApproval: false,
-      expiresAt: null,
-    },
+    callId: 'c1',
+    tool: 'app.run.get',
+    kind: 'observe',
+    state: 'done',
+    dataPolicyId: 'p',
+    result: { ok: true, data: { ...data, omitted: [] } },
+    resultCode: null,
+    awaitingApproval: false,
+    expiresAt: null,
   });
   for (const wrong of [
     { awaitingApproval: 'yes' },
@@ -171,12 +180,17 @@ test('answers of the relay', () => {
     assert.equal(parseAppRemoteCallResponse({ ...answer, ...wrong }), null, JSON.stringify(wrong));
   }
   assert.deepEqual(parseAppRemoteToolResult({ ok: false, code: 'off', reason: 'a b', message: 'Off.' }), {
-    ...{ ok: false, code: 'off', reason: null, message: 'Off.' },
+    ok: false,
+    code: 'off',
+    reason: null,
+    message: 'Off.',
   });
   const status = (more: object) =>
     parseAppRemoteNodeStatus({ ok: true, status: { nodeId: node, connected: true, ...more } });
   assert.deepEqual(status({ settings: { allowRemoteControl: false } }), {
-    ...{ nodeId: node, connected: true, allowRemoteControl: false },
+    nodeId: node,
+    connected: true,
+    allowRemoteControl: false,
   });
   assert.equal(status({})?.allowRemoteControl, null);
   assert.equal(status({ settings: { allowRemoteControl: 1 } }), null);

@@ -10,11 +10,20 @@ const hex = 'a'.repeat(32);
 const at = '2026-01-01T00:00:00Z';
 const criterion = { key: 'tests', text: 'The tests pass', check: { kind: 'command' }, status: 'open' };
 const task = {
-  ...{ type: 'continuous_task.v1', taskId: `ctask_${hex}`, conversationId: 'c', status: 'running', waiting: null },
+  type: 'continuous_task.v1',
+  taskId: `ctask_${hex}`,
+  conversationId: 'c',
+  status: 'running',
+  waiting: null,
   goal: { text: 'Ship it', messageRef: 'm' },
   criteria: { source: 'user', state: 'confirmed', items: [criterion], revision: 1, confirmationsShown: 0 },
-  ...{ iteration: { current: 1, unchangedStreak: 0 }, placement: 'core', revision: 1, updatedAt: at },
-  ...{ budget: { limitMicroUsd: 1, spentMicroUsd: 0, noticeSent: false }, endedReason: null, endedAt: null },
+  iteration: { current: 1, unchangedStreak: 0 },
+  placement: 'core',
+  revision: 1,
+  updatedAt: at,
+  budget: { limitMicroUsd: 1, spentMicroUsd: 0, noticeSent: false },
+  endedReason: null,
+  endedAt: null,
 };
 
 test('a continuous task reads whole or not at all', () => {
@@ -41,8 +50,16 @@ test('a continuous task reads whole or not at all', () => {
 test('iterations come in order, each with its report where that reads', () => {
   const iteration = { runId: 'r', state: 'closed', origin: 'user', placement: 'core', progress: null };
   const report = {
-    ...{ type: 'continuous_task.progress.v1', iteration: 1, runId: 'r', source: 'model', did: ['x'.repeat(201)] },
-    ...{ remaining: [], next: { kind: 'continue' }, criteria: [], evidence: [], changed: true },
+    type: 'continuous_task.progress.v1',
+    iteration: 1,
+    runId: 'r',
+    source: 'model',
+    did: ['x'.repeat(201)],
+    remaining: [],
+    next: { kind: 'continue' },
+    criteria: [],
+    evidence: [],
+    changed: true,
   };
   const iterations = [3, 1, 2].map(at => ({ ...iteration, iteration: at, progress: at === 1 ? report : null }));
   const body = { ok: true, task, iterations: [...iterations, { bad: 1 }], interjections: [{ bad: 1 }] };
@@ -56,19 +73,27 @@ test('iterations come in order, each with its report where that reads', () => {
 });
 
 const item = {
-  ...{
-    type: 'conversation.background_task.v1',
-    parentRunId: 'r',
-    conversationId: 'c',
-    status: 'running',
-    title: 'Sort',
-  },
-  ...{ location: 'cloud', startedAt: at, updatedAt: at, endedAt: null, terminalCode: null },
+  type: 'conversation.background_task.v1',
+  parentRunId: 'r',
+  conversationId: 'c',
+  status: 'running',
+  title: 'Sort',
+  location: 'cloud',
+  startedAt: at,
+  updatedAt: at,
+  endedAt: null,
+  terminalCode: null,
   cost: { spentMicroUsd: 0, limitMicroUsd: 1, usageUnknownAttempts: 0 },
 };
 const agentTask = {
-  ...{ ...item, taskId: `agent_run_${hex}`, kind: 'agent_task', spawnedByStepKey: 'a', state: 'active' },
-  ...{ waitingFor: null, currentStep: null, progress: { completedSteps: 1, plannedExecuteSteps: 2, toolCallCount: 3 } },
+  ...item,
+  taskId: `agent_run_${hex}`,
+  kind: 'agent_task',
+  spawnedByStepKey: 'a',
+  state: 'active',
+  waitingFor: null,
+  currentStep: null,
+  progress: { completedSteps: 1, plannedExecuteSteps: 2, toolCallCount: 3 },
 };
 const subagent = { ...item, taskId: `stask_${hex}`, kind: 'subagent', subtaskStatus: 'running' };
 

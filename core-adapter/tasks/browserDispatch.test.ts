@@ -28,7 +28,8 @@ test('only who says so goes on with earlier work', () => {
 test('a permission says what it allows, and never carries what was read', () => {
   const read = (more: object) => {
     const { blocked, allowed, metadata } = sanitizeBrowserPermissionDecision({
-      ...{ decision: 'desktop_local_allowed', metadata: { rawContentIncluded: true } },
+      decision: 'desktop_local_allowed',
+      metadata: { rawContentIncluded: true },
       ...more,
     })!;
     return [blocked, allowed, (metadata as Record<string, unknown>)['rawContentIncluded']];

@@ -51,7 +51,8 @@ export function normalizeBrowserAgentInfo(value: unknown): BrowserCompanion | nu
     ...pick(value, texts, one => textOf(one) || undefined),
     label: textOf(of('label')) || 'VeskBrell Browser Companion',
     status: textOf(of('status')) || 'offline',
-    ...{ metadata: recordOf(of('metadata')), capabilities: recordOf(of('capabilities')) },
+    metadata: recordOf(of('metadata')),
+    capabilities: recordOf(of('capabilities')),
     ...pick(value, ['lastSeenAt', 'createdAt', 'updatedAt'], one => one || null),
     isOnline: Boolean(of('isOnline')),
   };
@@ -66,11 +67,16 @@ export function normalizeBrowserDispatchInfo(
   const of = (key: string) => own(value, key);
   const text = (key: string) => textOf(of(key));
   return {
-    ...{ id: text('id'), threadId: text('threadId'), targetDeviceId: text('targetDeviceId') },
-    ...{ instruction: text('instruction'), mode: modeOf(of('mode')), quickMode: Boolean(of('quickMode')) },
+    id: text('id'),
+    threadId: text('threadId'),
+    targetDeviceId: text('targetDeviceId'),
+    instruction: text('instruction'),
+    mode: modeOf(of('mode')),
+    quickMode: Boolean(of('quickMode')),
     ...pick(value, ['userId'], one => textOf(one) || undefined),
     status: BROWSER_DISPATCH_STATUSES.find(one => one === of('status')) ?? 'pending',
-    ...{ context: recordOf(of('context')), resultSummary: text('resultSummary') },
+    context: recordOf(of('context')),
+    resultSummary: text('resultSummary'),
     resultPayload: of('resultPayload') || null,
     ...pick(value, ['claimedAt', 'completedAt', 'createdAt', 'updatedAt'], one => one || null),
   };
@@ -104,11 +110,16 @@ export function sanitizeBrowserPermissionDecision(value: unknown): JsonRecord | 
   const blocked = flagOf(of, ['blocked'], !mayAct || confirmationRequired);
   return {
     type: compact(own(of, 'type'), 80) ?? 'vesk_use.permission_decision.v1',
-    ...{ decision, surface: compact(own(of, 'surface') || own(metadata, 'surface'), 80) },
-    ...{ browserAssistAllowed, desktopLocalAllowed, confirmationRequired, blocked },
+    decision,
+    surface: compact(own(of, 'surface') || own(metadata, 'surface'), 80),
+    browserAssistAllowed,
+    desktopLocalAllowed,
+    confirmationRequired,
+    blocked,
     allowed: flagOf(of, ['allowed'], mayAct && !confirmationRequired && !blocked),
     source: compact(own(of, 'source'), 80) ?? 'user_temporary',
-    ...{ reason: compact(own(of, 'reason'), 280), ruleId: either('ruleId', 'rule_id', 120) },
+    reason: compact(own(of, 'reason'), 280),
+    ruleId: either('ruleId', 'rule_id', 120),
     expiresAt: either('expiresAt', 'expires_at', 80),
     requiresUserInteraction: ![own(of, 'requiresUserInteraction'), own(of, 'requires_user_interaction')].includes(
       false,
@@ -135,11 +146,19 @@ export function sanitizeBrowserDispatchContext(payload: unknown, instruction: st
       own(context, 'veskUsePermissionDecision'),
   );
   return {
-    ...{ source: of('source', 80) ?? 'desktop-chat', platform: of('platform', 40) ?? 'desktop' },
-    ...{ localSessionId: of('localSessionId', 120), currentTurn: turn, currentUserTurn: turn },
-    ...{ currentUserTurnOnly: true, promptScope: 'current_user_turn_only', previousTranscriptIncluded: false },
-    ...{ continuationAllowed: goesOn, continuationMode: goesOn ? 'explicit_user_continue' : 'new_task' },
-    ...{ planReset: !goesOn, recoveryReset: !goesOn, workflowLockReset: !goesOn },
+    source: of('source', 80) ?? 'desktop-chat',
+    platform: of('platform', 40) ?? 'desktop',
+    localSessionId: of('localSessionId', 120),
+    currentTurn: turn,
+    currentUserTurn: turn,
+    currentUserTurnOnly: true,
+    promptScope: 'current_user_turn_only',
+    previousTranscriptIncluded: false,
+    continuationAllowed: goesOn,
+    continuationMode: goesOn ? 'explicit_user_continue' : 'new_task',
+    planReset: !goesOn,
+    recoveryReset: !goesOn,
+    workflowLockReset: !goesOn,
     planId: of('planId', 120) ?? `new-browser-plan-${now}`,
     recoveryBudget: {
       maxSteps,
@@ -148,13 +167,18 @@ export function sanitizeBrowserDispatchContext(payload: unknown, instruction: st
     },
     localReproLogId: of('localReproLogId', 160) ?? `desktop-browser-repro-${now}`,
     originTab: {
-      ...{ deviceId: ofTab('deviceId', 120), deviceLabel: ofTab('deviceLabel', 120), title: ofTab('title', 180) },
-      ...{ url: ofTab('url', 400), domain: ofTab('domain', 180) ?? of('originDomain', 180) },
+      deviceId: ofTab('deviceId', 120),
+      deviceLabel: ofTab('deviceLabel', 120),
+      title: ofTab('title', 180),
+      url: ofTab('url', 400),
+      domain: ofTab('domain', 180) ?? of('originDomain', 180),
     },
     originDomain: of('originDomain', 180) ?? ofTab('domain', 180),
     currentTurnContextAttachments: Array.isArray(attachments) ? attachments.slice(0, 6).map(recordOf) : [],
     ...(permission && {
-      ...{ permissionDecision: permission, permission_decision: permission, veskUsePermissionDecision: permission },
+      permissionDecision: permission,
+      permission_decision: permission,
+      veskUsePermissionDecision: permission,
     }),
   };
 }

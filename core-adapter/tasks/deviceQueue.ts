@@ -45,10 +45,16 @@ export function queuedAttachmentForSend(reference: unknown, uploadConversationId
   const mimeType = words(of('mimeType')) ?? 'application/octet-stream';
   const contentHash = hash(of('contentHash'));
   return {
-    ...{ id, attachmentId: id, name: words(of('fileName')) ?? words(of('name')) ?? id },
-    ...{ type: mimeType.startsWith('image/') ? 'image' : 'file', mimeType, base64: '' },
+    id,
+    attachmentId: id,
+    name: words(of('fileName')) ?? words(of('name')) ?? id,
+    type: mimeType.startsWith('image/') ? 'image' : 'file',
+    mimeType,
+    base64: '',
     size: bytes(of('byteLength') ?? of('size')),
-    ...{ transport: 'upload', uploadState: 'completed', uploadConversationId },
+    transport: 'upload',
+    uploadState: 'completed',
+    uploadConversationId,
     // Without it a send takes the file for one that is not at Core yet.
     ...(typeof contentHash === 'string' && { contentHash }),
   };

@@ -18,8 +18,16 @@ import { buildAgentTaskResumeBriefing, buildStrategicContextSummary, compactLong
 
 const NOW = Date.parse('2026-03-01T12:00:00Z');
 const step = (stepKey: string, more = {}) => ({
-  ...{ stepKey, kind: 'execute', ordinal: 1, attempt: 1, title: stepKey, lifecycle: 'succeeded' as const },
-  ...{ durationMs: null, costMicroUsd: null, failureCode: null, ...more },
+  stepKey,
+  kind: 'execute',
+  ordinal: 1,
+  attempt: 1,
+  title: stepKey,
+  lifecycle: 'succeeded' as const,
+  durationMs: null,
+  costMicroUsd: null,
+  failureCode: null,
+  ...more,
 });
 const task = (more = {}) => ({ ...emptyView('run', `agent_run_${'1'.repeat(32)}`), ...more });
 

@@ -226,7 +226,12 @@ export function deriveAgentTaskHealth(
     return terminal && phase !== 'completed' && continuable === true ? 'continue' : 'none';
   };
   return {
-    ...{ phase, terminal, stale, waiting: phase === 'waiting', loop, recommendedAction: action() },
+    phase,
+    terminal,
+    stale,
+    waiting: phase === 'waiting',
+    loop,
+    recommendedAction: action(),
     stepsTotal: Math.max(stepCount, steps.length),
     stepsDone: steps.filter(({ lifecycle }) => DONE.has(lifecycle)).length,
     stepsFailed: steps.filter(({ lifecycle }) => lifecycle === 'failed').length,

@@ -47,7 +47,12 @@ export function buildAgentTaskResumeBriefing(task: AssistantAgentTaskView, optio
     const { detail, title: said, reason, decision = null } = reflection ?? {};
     const words = inLanguage(detail, language) ?? inLanguage(said, language) ?? reason;
     return {
-      ...{ stepKey, ordinal: ordinal ?? 0, title: title || stepKey, attempt: attempt ?? 1, failureCode, decision },
+      stepKey,
+      ordinal: ordinal ?? 0,
+      title: title || stepKey,
+      attempt: attempt ?? 1,
+      failureCode,
+      decision,
       reflection: words ? compactLongTaskText(words) : null,
     };
   }
@@ -59,7 +64,12 @@ export function buildAgentTaskResumeBriefing(task: AssistantAgentTaskView, optio
   const question = asks && (asks.clarification?.question ?? inLanguage(asks.detail, language));
   const deadline = deriveAgentTaskDeadline(task, now);
   return {
-    ...{ stepsTotal, stepsDone, stepsFailed, terminalCode, continuable, recommendedAction },
+    stepsTotal,
+    stepsDone,
+    stepsFailed,
+    terminalCode,
+    continuable,
+    recommendedAction,
     completed: steps
       .filter(({ lifecycle }) => lifecycle === 'succeeded')
       .slice(-3)

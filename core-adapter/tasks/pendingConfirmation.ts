@@ -65,8 +65,14 @@ const appControl = to(
 );
 const mcpCall = to(
   record({
-    ...{ ...ASKED, tool: is('mcp.call'), kind: is('mcp_call') },
-    ...{ endpointId: text(512), endpointName: text(400), mcpTool: text(400), tier: safeCode, tierSource: safeCode },
+    ...ASKED,
+    tool: is('mcp.call'),
+    kind: is('mcp_call'),
+    endpointId: text(512),
+    endpointName: text(400),
+    mcpTool: text(400),
+    tier: safeCode,
+    tierSource: safeCode,
     impact: defaulted(nullable(anyWords), none),
   }),
   asked => ({ ...asked, summary: `${asked.endpointName} · ${asked.mcpTool}`, risk: null, actions: both() }),
@@ -74,8 +80,12 @@ const mcpCall = to(
 const revision = defaulted(any, none);
 const reconcileDiverged = to(
   record({
-    ...{ ...ASKED, kind: is('reconcile_diverged'), path: text(4_096) },
-    ...{ impact: defaulted(nullable(anyWords), none), baseRevision: revision, currentRevision: revision },
+    ...ASKED,
+    kind: is('reconcile_diverged'),
+    path: text(4_096),
+    impact: defaulted(nullable(anyWords), none),
+    baseRevision: revision,
+    currentRevision: revision,
   }),
   asked => ({ ...asked, summary: asked.path, risk: null, actions: both() }),
 );

@@ -53,7 +53,11 @@ const firstTime = (record: JsonRecord, ...keys: string[]) =>
   isoFromCoreRoutineTime(keys.map(key => own(record, key)).find(Boolean));
 
 const RECURRENCES: Readonly<Record<string, RoutineRecurrence>> = {
-  ...{ daily: 'every_day', cron: 'custom_cron', weekly: 'weekly', once: 'once', custom_cron: 'custom_cron' },
+  daily: 'every_day',
+  cron: 'custom_cron',
+  weekly: 'weekly',
+  once: 'once',
+  custom_cron: 'custom_cron',
 };
 const CORE_RECURRENCES: Readonly<Record<string, string>> = { '': 'daily', every_day: 'daily', custom_cron: 'cron' };
 
@@ -131,7 +135,9 @@ function scheduleFields(schedule: unknown) {
   const forCore = routineScheduleForCore(schedule);
   const { fireAt: _, ...beside } = forCore as typeof forCore & { fireAt?: string };
   const metadata = {
-    ...{ product: 'veskbrell', productForm: VESKBRELL_DESKTOP_ROUTINE_TARGET, source: 'veskbrell.desktop.routines' },
+    product: 'veskbrell',
+    productForm: VESKBRELL_DESKTOP_ROUTINE_TARGET,
+    source: 'veskbrell.desktop.routines',
     schedule: schedule ?? {},
   };
   return { schedule: forCore, ...beside, metadata };

@@ -92,9 +92,24 @@ test('the artifacts of a message', () => {
   );
   assert.deepStrictEqual(others, []);
   assert.deepStrictEqual(artifact, {
-    ...{ id: 'a', note: 1, version: 'two', size_bytes: '7', sessionId: 'm', messageId: 'm', kind: 'file' },
-    ...{ title: 'Generated artifact', fileName: 'generated file', relativePath: '', absolutePath: '', fileUrl: '' },
-    ...{ mimeType: '', size: 7, createdAt: 5, updatedAt: 5, source: 'chat', raw: sent },
+    id: 'a',
+    note: 1,
+    version: 'two',
+    size_bytes: '7',
+    sessionId: 'm',
+    messageId: 'm',
+    kind: 'file',
+    title: 'Generated artifact',
+    fileName: 'generated file',
+    relativePath: '',
+    absolutePath: '',
+    fileUrl: '',
+    mimeType: '',
+    size: 7,
+    createdAt: 5,
+    updatedAt: 5,
+    source: 'chat',
+    raw: sent,
   });
   const own = { id: 'a', messageId: 'own', relative_path: 'p/q.png', createdAt: '1970-01-01T00:00:01Z' };
   const [kept] = extractMessageArtifactManifests({ id: 'm', artifactManifests: [own] }, { sessionId: 's' });

@@ -17,8 +17,17 @@ const path = (id: string) => `/v1/artifacts/a%201/versions/${id}/preview`;
 function version(artifactVersionId: string, createdAt = '2026-03-01T08:00:00.000Z') {
   return {
     version: {
-      ...{ artifactId: 'a 1', artifactVersionId, conversationId: 'c', title: 'Page', artifactKind: 'web_page' },
-      ...{ versionNumber: 1, lineage: 'create', fileCount: 2, primaryFilePath: 'x', contentHash: hash, createdAt },
+      artifactId: 'a 1',
+      artifactVersionId,
+      conversationId: 'c',
+      title: 'Page',
+      artifactKind: 'web_page',
+      versionNumber: 1,
+      lineage: 'create',
+      fileCount: 2,
+      primaryFilePath: 'x',
+      contentHash: hash,
+      createdAt,
       later: 'kept',
     },
     files: [file('x'), file('y')],

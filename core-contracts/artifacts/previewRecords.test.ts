@@ -49,14 +49,16 @@ test('forms of texts', () => {
 test('delivery grants', () => {
   const deliveryUrl = `/v1/artifact-delivery/content/delivery_grant_${h32}/${'t'.repeat(43)}`;
   const grant = {
-    ...{
-      type: 'artifact_delivery.grant.v1',
-      grantId: `delivery_grant_${h32}`,
-      artifactId: 'a',
-      artifactVersionId: 'v',
-    },
-    ...{ contentType: 'application/pdf', contentDigest: digest, byteLength: 67_108_864, disposition: 'inline' },
-    ...{ deliveryUrl, expiresAt: early },
+    type: 'artifact_delivery.grant.v1',
+    grantId: `delivery_grant_${h32}`,
+    artifactId: 'a',
+    artifactVersionId: 'v',
+    contentType: 'application/pdf',
+    contentDigest: digest,
+    byteLength: 67_108_864,
+    disposition: 'inline',
+    deliveryUrl,
+    expiresAt: early,
   };
   table(ArtifactDeliveryGrantV1, grant, [
     [{ byteLength: 67_108_865 }, ''],
@@ -69,12 +71,24 @@ test('delivery grants', () => {
 
 test('what can be shown may only be viewed, the rest only be downloaded', () => {
   const card = {
-    ...{ level: 'file_card', label: 'File Card', renderer: null, ready: false, allowedActions: ['download'] },
-    ...{ allowedMimeTypes: [], maxByteLength: 2_000_000, networkAllowlist: [], cspProfile: 'artifact_sandbox_v1' },
-    ...{ sandboxProfile: 'scripts_blocked_v1', cachePolicy: 'private_no_store' },
+    level: 'file_card',
+    label: 'File Card',
+    renderer: null,
+    ready: false,
+    allowedActions: ['download'],
+    allowedMimeTypes: [],
+    maxByteLength: 2_000_000,
+    networkAllowlist: [],
+    cspProfile: 'artifact_sandbox_v1',
+    sandboxProfile: 'scripts_blocked_v1',
+    cachePolicy: 'private_no_store',
   };
   const full = {
-    ...{ level: 'full_preview', label: 'Full Preview', renderer: 'r', ready: true, allowedActions: ['view'] },
+    level: 'full_preview',
+    label: 'Full Preview',
+    renderer: 'r',
+    ready: true,
+    allowedActions: ['view'],
     allowedMimeTypes: ['text/html'],
   };
   const facts = 'Preview capability manifest facts are inconsistent.';
@@ -97,14 +111,19 @@ test('conversions', () => {
     conversionReceipt: { sourceContentDigest: digest },
   };
   const conversion = {
-    ...{ conversionId: `preview_conversion_${h32}`, attemptId: 'a', lifecycle: 'succeeded', failure: null },
+    conversionId: `preview_conversion_${h32}`,
+    attemptId: 'a',
+    lifecycle: 'succeeded',
+    failure: null,
     binding: { domain: 'assistant', conversationId: 'c', runId: 'r', artifactId: 'a', sourceArtifactVersionId: 'v' },
     source: { contentDigest: digest, byteLength: 1, detectedMimeType: 'image/tiff' },
     converter: { profileId: 'raster_v1' },
     result: { delivery, derivedArtifactVersionId: 'd' },
     capabilities: { preview: true, view: true },
     lastKnownGood: { relationship: 'advanced', artifactVersionId: 'd' },
-    ...{ createdAt: early, updatedAt: late, addedLater: 1 },
+    createdAt: early,
+    updatedAt: late,
+    addedLater: 1,
   };
   const response = { ok: true, conversion };
   const failed = { lifecycle: 'failed', result: null, failure: {}, lastKnownGood: null };
@@ -129,7 +148,10 @@ test('preview descriptors', () => {
   const profiles = { cspProfile: 'csp', sandboxProfile: 'box' };
   const content = { byteLength: 10, mimeType: 'video/mp4', contentHash: digest };
   const renderer = {
-    ...{ deliveryId: 'd', contentDigest: digest, mimeType: 'video/mp4', byteLength: 10 },
+    deliveryId: 'd',
+    contentDigest: digest,
+    mimeType: 'video/mp4',
+    byteLength: 10,
     capability: { renderer: 'controlled_video_mp4_v1', ...profiles, ...shown },
   };
   const delivery = {
@@ -139,18 +161,14 @@ test('preview descriptors', () => {
     renderer,
   };
   const preview = {
-    ...{
-      artifactId: 'a/b',
-      requestedArtifactVersionId: 'v',
-      deliveredArtifactVersionId: 'v',
-      selection: 'requested_version',
-    },
-    ...{
-      attempt: { attemptId: 't', artifactVersionId: 'v' },
-      content,
-      capability: { runtime: 'r', ...shown },
-      delivery,
-    },
+    artifactId: 'a/b',
+    requestedArtifactVersionId: 'v',
+    deliveredArtifactVersionId: 'v',
+    selection: 'requested_version',
+    attempt: { attemptId: 't', artifactVersionId: 'v' },
+    content,
+    capability: { runtime: 'r', ...shown },
+    delivery,
   };
   const identity = 'Preview delivery identity is inconsistent.';
   const tooLarge = 'Only the controlled MP4 renderer permits larger preview content.';
@@ -172,24 +190,21 @@ test('preview descriptors', () => {
 
 test('native documents', () => {
   const file = (role: string, mimeType: string) => ({
-    ...{
-      fileId: `native_document_file_${h32}`,
-      role,
-      mimeType,
-      byteLength: 1,
-      contentDigest: digest,
-      contentUrl: '/c',
-    },
+    fileId: `native_document_file_${h32}`,
+    role,
+    mimeType,
+    byteLength: 1,
+    contentDigest: digest,
+    contentUrl: '/c',
   });
   const bundle = {
-    ...{ type: 'artifact_native_document.bundle.v1', bundleId: `native_document_bundle_${h32}` },
-    ...{
-      jobId: `native_document_job_${h32}`,
-      lifecycle: 'succeeded',
-      generation: 0,
-      createdAt: early,
-      updatedAt: early,
-    },
+    type: 'artifact_native_document.bundle.v1',
+    bundleId: `native_document_bundle_${h32}`,
+    jobId: `native_document_job_${h32}`,
+    lifecycle: 'succeeded',
+    generation: 0,
+    createdAt: early,
+    updatedAt: early,
     binding: { domain: 'assistant', conversationId: 'c', runId: 'r', artifactId: 'a', sourceArtifactVersionId: 'v' },
     source: { family: 'pages', mimeType: 'm', byteLength: 1, contentDigest: digest, artifactContentDigest: digest },
     converter: {
@@ -200,7 +215,8 @@ test('native documents', () => {
     },
     preview: file('preview', 'application/pdf'),
     companion: file('companion', IWORK_FAMILIES.pages.companionMimeType),
-    ...{ failure: null, lastKnownGood: { relationship: 'preserved', bundleId: `native_document_bundle_${h32}` } },
+    failure: null,
+    lastKnownGood: { relationship: 'preserved', bundleId: `native_document_bundle_${h32}` },
   };
   const waiting = { preview: null, companion: null, lastKnownGood: null };
   const facts = 'Native document lifecycle and delivery facts are inconsistent.';

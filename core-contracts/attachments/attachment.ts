@@ -33,14 +33,20 @@ const fileName = where(bytes(fileNameBytes), name => ATTACHMENT_FILE_NAME.test(n
 const mimeType = text(120);
 
 export const AssistantAttachmentCreateRequestV1 = exact({
-  ...{ conversationId, fileName, mimeType },
+  conversationId,
+  fileName,
+  mimeType,
   kind: oneOf(INLINE_ATTACHMENT_KINDS),
   contentBase64: text(),
 });
 export type AssistantAttachmentCreateRequestV1 = Read<typeof AssistantAttachmentCreateRequestV1>;
 
 export const AssistantAttachmentFactV1 = exact({
-  ...{ attachmentId: like(ATTACHMENT_ID), conversationId, kind: code(120), fileName: text(255), mimeType },
+  attachmentId: like(ATTACHMENT_ID),
+  conversationId,
+  kind: code(120),
+  fileName: text(255),
+  mimeType,
   contentHash: digest,
   byteLength: int(1, ATTACHMENT_BYTES_MAX),
   /** `active` while it can be used. */

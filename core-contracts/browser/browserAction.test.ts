@@ -71,7 +71,13 @@ test('labels are one short line, and facts keep no more of an address than where
 
 test('facts and results that contradict themselves are refused', () => {
   const fact = {
-    ...{ plane: 'in_app', tool: 'browser.click', kind: 'click', tabRef: null, url: null, label: '点击', seq: 1 },
+    plane: 'in_app',
+    tool: 'browser.click',
+    kind: 'click',
+    tabRef: null,
+    url: null,
+    label: '点击',
+    seq: 1,
     outcome: 'done',
   };
   const at = (more: object) =>

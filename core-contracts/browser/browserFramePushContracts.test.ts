@@ -70,7 +70,12 @@ test('what a viewer does becomes what the engine takes', () => {
   const params = (event: Parameters<typeof cdpInputCommand>[0]) =>
     cdpInputCommand(event, { width: 1_280, height: 800 }).params;
   assert.deepEqual(params({ kind: 'pointer', type: 'move', x: 0.5, y: 1 }), {
-    ...{ type: 'mouseMoved', x: 640, y: 800, modifiers: 0, button: 'none', clickCount: 0 },
+    type: 'mouseMoved',
+    x: 640,
+    y: 800,
+    modifiers: 0,
+    button: 'none',
+    clickCount: 0,
   });
   const key = (key: string, type: 'down' | 'up', modifiers = 0) => {
     const sent = params({ kind: 'key', type, key, modifiers });

@@ -51,8 +51,11 @@ export const knowledgeRoutes = routes('gateway', {
     methods: ['GET'],
     path: '/v1/knowledge/read',
     query: {
-      ...{ chunkId: freeText, afterChunkId: freeText, filePath: freeText },
-      ...{ maxTokens: wholeNumber, language: /^(?:zh|en)$/ },
+      chunkId: freeText,
+      afterChunkId: freeText,
+      filePath: freeText,
+      maxTokens: wholeNumber,
+      language: /^(?:zh|en)$/,
     },
   }, // assumed
 });

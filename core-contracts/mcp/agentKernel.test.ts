@@ -8,24 +8,46 @@ const digest = '0'.repeat(64);
 const time = '2026-01-01T00:00:00Z';
 
 const run = {
-  ...{ type: 'agent_kernel.run.v1', runId: id('agent_run'), contextId: id('context'), domain: 'assistant' },
-  ...{ product: 'veskbrell', lifecycle: 'running', goalDigest: digest, requestedSkills: ['a'], requestedTools: [] },
-  ...{ latestEventSeq: 0, resultDigest: null, failureCode: null, createdAt: time, updatedAt: time, terminalAt: null },
+  type: 'agent_kernel.run.v1',
+  runId: id('agent_run'),
+  contextId: id('context'),
+  domain: 'assistant',
+  product: 'veskbrell',
+  lifecycle: 'running',
+  goalDigest: digest,
+  requestedSkills: ['a'],
+  requestedTools: [],
+  latestEventSeq: 0,
+  resultDigest: null,
+  failureCode: null,
+  createdAt: time,
+  updatedAt: time,
+  terminalAt: null,
 };
 const event = {
-  ...{ type: 'agent_kernel.event.v1', eventId: id('agent_event'), runId: run.runId, seq: 1, eventType: 'run.created' },
-  ...{ facts: {}, factsDigest: digest, occurredAt: time },
+  type: 'agent_kernel.event.v1',
+  eventId: id('agent_event'),
+  runId: run.runId,
+  seq: 1,
+  eventType: 'run.created',
+  facts: {},
+  factsDigest: digest,
+  occurredAt: time,
 };
 const publicRead = {
-  ...{ type: 'agent_kernel.public_read.v1', readId: id('public_read'), runId: run.runId, url: 'https://a.example/' },
-  ...{
-    lifecycle: 'succeeded',
-    requestDigest: digest,
-    responseDigest: null,
-    statusCode: null,
-    contentType: 'text/html',
-  },
-  ...{ failureCode: null, createdAt: time, updatedAt: time, completedAt: null },
+  type: 'agent_kernel.public_read.v1',
+  readId: id('public_read'),
+  runId: run.runId,
+  url: 'https://a.example/',
+  lifecycle: 'succeeded',
+  requestDigest: digest,
+  responseDigest: null,
+  statusCode: null,
+  contentType: 'text/html',
+  failureCode: null,
+  createdAt: time,
+  updatedAt: time,
+  completedAt: null,
 };
 const lease = { leaseId: 'l', leaseToken: 't'.repeat(32), generation: 0, fence: 0 };
 

@@ -23,7 +23,10 @@ export const kernelToolRoutes = routes('gateway', {
 });
 
 export const KERNEL_SKILL_WRITE_LIMITS = Object.freeze({
-  ...{ skillMarkdownBytes: 64 * 1024, writeFiles: 32, filePath: 300, writeFileBytes: 256 * 1024 },
+  skillMarkdownBytes: 64 * 1024,
+  writeFiles: 32,
+  filePath: 300,
+  writeFileBytes: 256 * 1024,
   writeTotalBytes: 1024 * 1024, // assumed
   inventoryIssues: 200, // assumed
 });

@@ -19,13 +19,33 @@ export const KERNEL_MCP_REGISTRY_KINDS = ['managed_npm', 'remote_url'] as const;
 export const KERNEL_MCP_REGISTRY_SORTS = ['updated', 'name'] as const; // assumed
 
 export const KERNEL_MCP_REGISTRY_LIMITS = Object.freeze({
-  ...{ url: 2_048, servers: 500, packages: 64, remotes: 64, envVars: 128, envDescription: 1_000 },
-  ...{ identifier: 512, version: 128, title: 200, description: 4_000, cursor: 1_024, query: 200 },
-  ...{ egressHosts: 32, egressPorts: 8, binCandidates: 32, launchArgs: 64, launchArg: 4_096 },
+  url: 2_048,
+  servers: 500,
+  packages: 64,
+  remotes: 64,
+  envVars: 128,
+  envDescription: 1_000,
+  identifier: 512,
+  version: 128,
+  title: 200,
+  description: 4_000,
+  cursor: 1_024,
+  query: 200,
+  egressHosts: 32,
+  egressPorts: 8,
+  binCandidates: 32,
+  launchArgs: 64,
+  launchArg: 4_096,
 }); // assumed
 
 export const KERNEL_MCP_CONFIG_CREATE_LIMITS = Object.freeze({
-  ...{ displayName: 120, command: 4_096, arg: 4_096, args: 64, cwd: 4_096, url: 4_096, projectId: 512 },
+  displayName: 120,
+  command: 4_096,
+  arg: 4_096,
+  args: 64,
+  cwd: 4_096,
+  url: 4_096,
+  projectId: 512,
 });
 
 /** How many tools one permission names. */

@@ -38,9 +38,21 @@ test('a whole project, with the one layout that its sandbox has', () => {
   const binding = { domain: 'runtime', runId: 'r', conversationId: null, artifactId: 'a', artifactVersionId: 'v' };
   const projectId = id('workspace_project');
   const project = {
-    ...{ type: 'project_workspace.v1', projectId, contextId: id('context'), product: 'veskbrell', pathScope, binding },
-    ...{ productForm: 'veskbrell_desktop_macos', ownerUserId: 'u', title: 't', lifecycle: 'active', latestEventSeq: 0 },
-    ...{ mutationGeneration: 0, headCheckpointId: null, createdAt: time, updatedAt: time },
+    type: 'project_workspace.v1',
+    projectId,
+    contextId: id('context'),
+    product: 'veskbrell',
+    pathScope,
+    binding,
+    productForm: 'veskbrell_desktop_macos',
+    ownerUserId: 'u',
+    title: 't',
+    lifecycle: 'active',
+    latestEventSeq: 0,
+    mutationGeneration: 0,
+    headCheckpointId: null,
+    createdAt: time,
+    updatedAt: time,
   };
   const none = { files: [], fileVersions: [], changesets: [], operations: [], reviews: [], checkpoints: [] };
   const hydrate = { project, ...none, previewSessions: [], runtimeBindings: [], events: [] };

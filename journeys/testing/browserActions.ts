@@ -11,11 +11,13 @@ export function assistant(core: LocalCore, runId = `run_${randomUUID()}`) {
   return async (...actions: Action[]): Promise<JsonRecord[]> => {
     const [device] = core.devices.of(core.people.user.userId);
     const asked = actions.map(([tool, args = {}, category]) => ({
-      ...{ tool: `browser.${tool}`, args },
+      tool: `browser.${tool}`,
+      args,
       ...(category && { confirmation: { category, by: 'user', approvalId: null } }),
     }));
     const { taskId } = core.deviceTasks.handOut({
-      ...{ deviceId: device!.deviceId, capability: AGENT_RUN_CAPABILITY },
+      deviceId: device!.deviceId,
+      capability: AGENT_RUN_CAPABILITY,
       arguments: { runId, conversationId: 'conversation_of_a_test', browse: '', actions: asked },
     });
     const { evidence } = await core.deviceTasks.settled(taskId);

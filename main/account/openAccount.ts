@@ -142,7 +142,12 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
 
   const revocationAlert = createRevocationAlert({ ...platform.notices, language: locale, log });
   const sessionEnd = createAccountSessionEnd({
-    ...{ ...hub, session, productContext, revocationAlert, notifySessionEnded, log },
+    ...hub,
+    session,
+    productContext,
+    revocationAlert,
+    notifySessionEnded,
+    log,
   });
   setAuthResponseObserver(sessionEnd.handleAuthResponseFailure);
 
@@ -167,7 +172,11 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
     productContext,
     pendingSignOut,
     adoption: createSessionAdoption({
-      ...{ ...hub, session, productContext, notifySessionEnded, queueSignOut: pendingSignOut.enqueue },
+      ...hub,
+      session,
+      productContext,
+      notifySessionEnded,
+      queueSignOut: pendingSignOut.enqueue,
       earlierEndsHeard: () => isHeard,
     }),
     completeAdminSso: admin.completeAdminSso,

@@ -22,8 +22,12 @@ function setUp({ confirmed = true as boolean | null, data = {} as object } = {})
   });
   const say = (facts: object) =>
     [...streams.values()][0]?.onMessage({
-      ...{ type: 'vesk_live_preview.guidance_event', guidanceId: 'g', requiresConsent: true, message: 'Look' },
-      ...{ consentKinds: ['camera'], ...facts },
+      type: 'vesk_live_preview.guidance_event',
+      guidanceId: 'g',
+      requiresConsent: true,
+      message: 'Look',
+      consentKinds: ['camera'],
+      ...facts,
     });
   return { consents, streams, told, sent, say };
 }

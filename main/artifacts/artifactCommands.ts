@@ -206,8 +206,12 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
     const { artifactId, artifactVersionId } = of;
     track(
       {
-        ...{ commandId: shown.commandId, action: 'package', artifactId, artifactVersionId },
-        ...{ phase: 'awaiting_confirmation', files: { done: 0, total: facts.size } },
+        commandId: shown.commandId,
+        action: 'package',
+        artifactId,
+        artifactVersionId,
+        phase: 'awaiting_confirmation',
+        files: { done: 0, total: facts.size },
       },
       { destination: null, packageId, settled: new Map([...facts.keys()].map(grantId => [grantId, null])) },
     );

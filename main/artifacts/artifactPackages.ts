@@ -147,7 +147,9 @@ export function createArtifactPackages(options: ArtifactPackagesOptions) {
     const { leaseId, beforeLanding } = file;
     try {
       const landed = await writeChosenFile(place, {
-        ...{ bytes, contentDigest, leaseId },
+        bytes,
+        contentDigest,
+        leaseId,
         ...(beforeLanding && { beforeLanding }),
       });
       return { path: landed.path, digest: contentDigest };

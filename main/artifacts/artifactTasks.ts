@@ -173,7 +173,9 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
     let written: Written | null = null;
     try {
       const landing = {
-        ...{ contentDigest: grant.contentDigest, leaseId, isRepeated: ended === null },
+        contentDigest: grant.contentDigest,
+        leaseId,
+        isRepeated: ended === null,
         beforeLanding() {
           context.checkpoint();
           if (commands.isCancelled(grantId)) throw cancelledHere();

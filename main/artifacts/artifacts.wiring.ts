@@ -12,7 +12,8 @@ const pickFolder = ({ title, defaultPath }: { title: string; defaultPath: string
 
 async function showSaveDialog({ title, defaultPath }: { title: string; defaultPath: string }): Promise<string | null> {
   const { canceled, filePath } = await nativeBoxes.showSaveDialog(mainWindow(), {
-    ...{ title, defaultPath },
+    title,
+    defaultPath,
     // Some systems ask about a file that stands there only when they are told to.
     properties: ['createDirectory', 'showOverwriteConfirmation'],
   });
@@ -40,7 +41,11 @@ async function chooseArtifactLibraryRoot({ defaultRoot, displayRoot }: { default
         };
   const { title, ...box } = words;
   const { response } = await nativeBoxes.showMessageBox(mainWindow(), {
-    ...{ ...box, type: 'info', defaultId: 0, cancelId: 2, noLink: true },
+    ...box,
+    type: 'info',
+    defaultId: 0,
+    cancelId: 2,
+    noLink: true,
   });
   if (response === 0) return defaultRoot;
   return response === 1 ? pickFolder({ title, defaultPath: defaultRoot }) : null;
@@ -50,7 +55,10 @@ export const openDesktopArtifacts = (hub: ArtifactsHub) =>
   openArtifacts(
     {
       folders: { documents: app.getPath('documents'), downloads: app.getPath('downloads'), home: homedir() },
-      ...{ showSaveDialog, pickFolder, chooseArtifactLibraryRoot, log },
+      showSaveDialog,
+      pickFolder,
+      chooseArtifactLibraryRoot,
+      log,
       showItemInFolder: path => shell.showItemInFolder(path),
       openPath: guardedOpenPath(path => shell.openPath(path), log),
     },

@@ -55,7 +55,9 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
   const shared = { store, clock, log, contextKey, showItemInFolder, openPath, request };
 
   const library = createArtifactLibrary({
-    ...{ store, documentsDir: folders.documents, homeDir: folders.home },
+    store,
+    documentsDir: folders.documents,
+    homeDir: folders.home,
     showOpenDialog: async options => {
       const picked = await pickFolder(options);
       return picked ? [picked] : [];
@@ -67,11 +69,18 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
   const results = createSavedResults({ ...shared, displayPathOf });
   const deliveries = createDeliveries({ request, log, deviceNodeId: () => device.deviceNodeId });
   const destinations = createSaveDestinations({
-    ...{ showSaveDialog, displayPathOf, clock, downloadsDir: folders.downloads },
+    showSaveDialog,
+    displayPathOf,
+    clock,
+    downloadsDir: folders.downloads,
   });
   const packages = createArtifactPackages({ ask: destinations.ask, pickFolder, downloadsDir: folders.downloads });
   const commands = createArtifactCommands({
-    ...{ request, packages, log, clock, requestPoll: hub.requestPoll },
+    request,
+    packages,
+    log,
+    clock,
+    requestPoll: hub.requestPoll,
     deviceNodeId: () => device.deviceNodeId,
     deliverInstruction: deliveries.deliverInstruction,
     takeChosenDestination: destinations.takeChosenDestination,
@@ -80,7 +89,14 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
   });
   const records = createTaskRecords({ store, clock });
   for (const handler of createArtifactTasks({
-    ...{ ...shared, library, landed, results, records, commands, packages, ask: destinations.ask },
+    ...shared,
+    library,
+    landed,
+    results,
+    records,
+    commands,
+    packages,
+    ask: destinations.ask,
   })) {
     device.attachTaskHandler(handler);
   }
@@ -189,7 +205,9 @@ async function answered<Result extends object>(fallback: string, work: () => Pro
     const bindingId =
       isKnown && code === 'artifact_deliver_project_folder' ? own(error.detail ?? {}, 'bindingId') : null;
     return {
-      ...{ success: false as const, code, error: messageOf(error) },
+      success: false as const,
+      code,
+      error: messageOf(error),
       ...(typeof bindingId === 'string' && { bindingId }),
     };
   }

@@ -60,7 +60,9 @@ export function createSavedResults(options: SavedResultsOptions) {
   }
   const shown = ({ digest: _, path, ...one }: NonNullable<ReturnType<typeof read>>, isThere: boolean): SavedResult => ({
     ...one,
-    ...{ fileName: basename(path), displayPath: displayPathOf(path), isThere },
+    fileName: basename(path),
+    displayPath: displayPathOf(path),
+    isThere,
   });
   function find(resultId: string) {
     const found = read(resultId, own(all(), resultId));

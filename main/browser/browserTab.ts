@@ -112,7 +112,18 @@ export function tabState(tab: InAppBrowserTabRecord): InAppBrowserTabState {
   const { tabId, url, title, loading, progress, security, blockedCode, errorCode, httpStatus, groupId, openedBy } = tab;
   const host = hostOf(url);
   return {
-    ...{ tabId, url, title, host, loading, progress, security, blockedCode, errorCode, httpStatus, groupId, openedBy },
+    tabId,
+    url,
+    title,
+    host,
+    loading,
+    progress,
+    security,
+    blockedCode,
+    errorCode,
+    httpStatus,
+    groupId,
+    openedBy,
     ...historyOf(pageOf(tab)),
     controlled: tab.controlled && { ...tab.controlled },
     discarded: tab.view === null,

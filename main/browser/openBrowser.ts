@@ -62,7 +62,8 @@ export function openBrowserHost<P extends Partition>(options: BrowserHostOptions
   });
   const tabs = createTabs(core, pages);
   const popups = createPopups({
-    ...{ core, tabs },
+    core,
+    tabs,
     passDownloadOnce: (...download) => partitions.current().passDownloadOnce(...download),
   });
   /** By the buttons, the address field or a shortcut. */
@@ -84,7 +85,10 @@ export function openBrowserHost<P extends Partition>(options: BrowserHostOptions
   const shortcuts = createShortcuts({ ...options, core, tabs: byPerson });
   const groups = createTaskGroups(core, tabs, pages);
   const account = createBrowserAccount({
-    ...{ core, pages, store, accountKey: options.accountKey },
+    core,
+    pages,
+    store,
+    accountKey: options.accountKey,
     operatorPolicy: createOperatorPolicy(core, options.fetchUrlPolicy),
     wipeMemory: left => void partitions.opened(left, false)?.wipe(),
   });

@@ -47,9 +47,13 @@ export function createTaskGroups(core: BrowserCore, tabs: Tabs, pages: Pages) {
     const group: InAppBrowserGroupState = known
       ? { ...known, taskState: 'active', name: groupDisplayName(title, known.name) }
       : {
-          ...{ groupId, conversationId, name: groupDisplayName(title, 'Vesk') },
-          ...{ color: assignGroupColor(conversationId, colors), collapsed: false },
-          ...{ taskState: 'active', conversationDeleted: false },
+          groupId,
+          conversationId,
+          name: groupDisplayName(title, 'Vesk'),
+          color: assignGroupColor(conversationId, colors),
+          collapsed: false,
+          taskState: 'active',
+          conversationDeleted: false,
         };
     state.groups.set(groupId, group);
     return group;
@@ -95,7 +99,10 @@ export function createTaskGroups(core: BrowserCore, tabs: Tabs, pages: Pages) {
       if (!conversationId) return { ok: false, code: 'browser_task_conversation_required' } as const;
       const { groupId } = groupFor(conversationId, title);
       const opened: InAppBrowserOpenResult = tabs.open({
-        ...{ url, groupId, background: background === true, openedBy: 'vesk' },
+        url,
+        groupId,
+        background: background === true,
+        openedBy: 'vesk',
         afterTabId: state.tabs.findLast(tab => tab.groupId === groupId)?.tabId ?? null,
       });
       if (!opened.ok || opened.tabId === null) core.dropEmptyGroups();

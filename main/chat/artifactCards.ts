@@ -39,7 +39,10 @@ export function createArtifactCards({ askBff, clock, log }: ArtifactCardsOptions
       if (!version) return;
       try {
         const next = await readAssistantArtifactSnapshot({
-          ...{ ...version, conversationId: sessionId, signal: ended, clock },
+          ...version,
+          conversationId: sessionId,
+          signal: ended,
+          clock,
           ask: path => askBff(path, { token, scopeOf: sessionId, signal: ended }).catch(() => NO_ANSWER),
           reduce: action => fold(conversation, action),
         });

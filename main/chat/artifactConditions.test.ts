@@ -12,14 +12,25 @@ const at = '2026-03-01T08:00:00.000Z';
 const mimeType = 'application/vnd.apple.pages';
 const id = (prefix: string) => `${prefix}_${'1'.repeat(32)}`;
 const bundle = (digit: string) => ({
-  ...{ type: 'artifact_native_document.bundle.v1', bundleId: id('native_document_bundle') },
-  ...{ jobId: `native_document_job_${digit.repeat(32)}`, lifecycle: 'queued', generation: 1 },
+  type: 'artifact_native_document.bundle.v1',
+  bundleId: id('native_document_bundle'),
+  jobId: `native_document_job_${digit.repeat(32)}`,
+  lifecycle: 'queued',
+  generation: 1,
   binding: { domain: 'assistant', conversationId: 'c1', runId: 'r1', artifactId: 'a1', sourceArtifactVersionId: 'v2' },
   source: { family: 'pages', mimeType, byteLength: 12, contentDigest: HASH, artifactContentDigest: HASH },
   converter: {
-    ...{ profileId: 'iwork_native_v1', workerPlatform: 'darwin/arm64', nativeApplication: 'Pages', buildId: 'b' },
+    profileId: 'iwork_native_v1',
+    workerPlatform: 'darwin/arm64',
+    nativeApplication: 'Pages',
+    buildId: 'b',
   },
-  ...{ preview: null, companion: null, failure: null, lastKnownGood: null, createdAt: at, updatedAt: at },
+  preview: null,
+  companion: null,
+  failure: null,
+  lastKnownGood: null,
+  createdAt: at,
+  updatedAt: at,
 });
 
 test('the preview of a document that only Core can convert is begun once, and another one never takes its place', async () => {

@@ -47,7 +47,10 @@ export function createAttachmentRegistration(options: AttachmentRegistrationOpti
       const isPart = kind === MARKDOWN_KIND;
       if (isPart) chunks = markdownChunkTotalOfFileName(fileName) ?? chunks;
       const { ok, status, data } = await askBff(attachmentRoutes.register.path(), {
-        ...{ token, signal, scopeOf: sessionId, body: request },
+        token,
+        signal,
+        scopeOf: sessionId,
+        body: request,
         method: 'POST',
         headers: { [IDEMPOTENCY_KEY_HEADER]: idempotencyKey },
         timeoutMs: TIMEOUT_MS,

@@ -92,7 +92,11 @@ export function openChat(options: ChatOptions) {
   const { windowHidden = () => false, activity = coreActivity } = options;
   const userToken = session.token;
   const attachments = openAttachments({
-    ...{ bffBaseUrl: bases.bff, fetchJson, userToken, clock, store: options.store },
+    bffBaseUrl: bases.bff,
+    fetchJson,
+    userToken,
+    clock,
+    store: options.store,
     ...(fetch && { fetch }),
   });
   const { prepareAttachments = attachments.prepare } = options;
@@ -115,7 +119,12 @@ export function openChat(options: ChatOptions) {
   const askBff = createChatRequests({ fetchJson, baseUrl: bases.bff, scopes });
   const askGateway = createChatRequests({ fetchJson, baseUrl: bases.gateway, scopes });
   const relay = createRunStreamRelay({
-    ...{ held, scopes, hiddenStart, observeRunEvent, runLeft, clock },
+    held,
+    scopes,
+    hiddenStart,
+    observeRunEvent,
+    runLeft,
+    clock,
     bffBaseUrl: bases.bff,
     productContextFacts: productContext.productContextFacts,
     artifactCards: createArtifactCards({ askBff, clock, log: log.hub }),
@@ -124,16 +133,36 @@ export function openChat(options: ChatOptions) {
     ...(fetch && { fetch }),
   });
   const cancel = createRunCancel({
-    ...{ held, relay, askBff, attempts, userToken, ownerKeys, clock, log: log.hub },
+    held,
+    relay,
+    askBff,
+    attempts,
+    userToken,
+    ownerKeys,
+    clock,
+    log: log.hub,
     ...(options.onRunStop && { onStop: options.onRunStop }),
   });
   const started = createRunStarts({ held, hiddenStart, windowHidden, activity });
   const sending = createChatSend({
-    ...{ started, held, relay, cancel, attempts, unsent, askBff, scopes, userToken, nudgeDeviceQueue, clock },
+    started,
+    held,
+    relay,
+    cancel,
+    attempts,
+    unsent,
+    askBff,
+    scopes,
+    userToken,
+    nudgeDeviceQueue,
+    clock,
     prepareAttachments,
     attestOrigin: (body, newlyRegisteredRefs) =>
       withChatOriginAttestation({
-        ...{ body, newlyRegisteredRefs, ownerKey: currentAssistantRunOwnerKey(), signer: options.signer },
+        body,
+        newlyRegisteredRefs,
+        ownerKey: currentAssistantRunOwnerKey(),
+        signer: options.signer,
         path: runRoutes.create.path(),
         ledger: options.uploadedAttachments,
       }),
@@ -180,19 +209,37 @@ export function openChat(options: ChatOptions) {
       userToken,
     }),
     conversations: createConversations({
-      ...{ held, cancel, attempts, askBff, userToken, ownerKeys, send },
+      held,
+      cancel,
+      attempts,
+      askBff,
+      userToken,
+      ownerKeys,
+      send,
       conversationDeleted: conversationDeletedListeners.tell,
     }),
     history: createConversationHistory({
-      ...{ held, relay, unsent, askBff, userToken, send },
+      held,
+      relay,
+      unsent,
+      askBff,
+      userToken,
+      send,
       uploaded: attachments.uploaded,
       log: log.hub,
     }),
     artifactConditions: createArtifactConditions({
-      ...{ held, askBff, userToken, reduce: relay.reduceAssistantRunFacts, log: log.hub },
+      held,
+      askBff,
+      userToken,
+      reduce: relay.reduceAssistantRunFacts,
+      log: log.hub,
     }),
     convertedDocuments: createConvertedDocuments({
-      ...{ held, askBff, scopes, saveAs: options.saveAs ?? (async () => null) },
+      held,
+      askBff,
+      scopes,
+      saveAs: options.saveAs ?? (async () => null),
       core: { baseUrl: bases.bff, token: userToken, ...(fetch && { fetch }) },
     }),
     runReads: createRunReads(userRequests),

@@ -262,7 +262,11 @@ export function createChatSend(options: ChatSendOptions) {
     const given = AbortSignal.any([signal, stopped, conversation.ended]);
     const isDelivered = left?.origin !== undefined;
     const sending = {
-      ...{ conversation, token, target, assistantMessageId, isDelivered },
+      conversation,
+      token,
+      target,
+      assistantMessageId,
+      isDelivered,
       taskOf: readAgentId(own(chosen, 'personalAgentId')) ?? null,
       ...(left && { untilAnswered: given }),
     };
@@ -279,7 +283,8 @@ export function createChatSend(options: ChatSendOptions) {
       const runTarget = own(chosen, 'runTarget') ?? options.runTargetFor(place);
       if (!given.aborted)
         return await start(sending, prepared, {
-          ...{ ...chosen, runTarget },
+          ...chosen,
+          runTarget,
           deviceLocalRefIds: options.documentsOf(sessionId),
         });
       giveBack(token, { ...target, newlyRegisteredRefs: [...prepared.newlyRegisteredRefs] });
@@ -299,7 +304,11 @@ export function createChatSend(options: ChatSendOptions) {
     const { sessionId, clientMessageId } = target;
     const sent = { conversationId: sessionId, clientMessageId, attachments: realAttachmentCount(attachments) };
     const registration = createAttachmentRegistration({
-      ...{ askBff, scopes, token, sessionId, signal },
+      askBff,
+      scopes,
+      token,
+      sessionId,
+      signal,
       rejected: rejection => logAttachmentSendRejection('core', { ...sent, ...rejection }, sendFailures),
     });
     const { register, chunks } = registration;
@@ -349,7 +358,8 @@ export function createChatSend(options: ChatSendOptions) {
   ): Promise<ChatSendAnswer> {
     const { sessionId, runId, clientMessageId } = target;
     const sending = {
-      ...{ ...of, assistantMessageId },
+      ...of,
+      assistantMessageId,
       target: { ...target, newlyRegisteredRefs: [...newlyRegisteredRefs] },
     };
     attempts.begin(sending.target);
@@ -397,7 +407,10 @@ export function createChatSend(options: ChatSendOptions) {
     const { sessionId, runId, clientMessageId } = target;
     const asked = personalTaskCreateTransport(body, taskOf);
     const answer = await askBff(asked.path, {
-      ...{ token, body: asked.body, scopeOf: sessionId, timeoutMs: CREATE_TIMEOUT_MS },
+      token,
+      body: asked.body,
+      scopeOf: sessionId,
+      timeoutMs: CREATE_TIMEOUT_MS,
       method: 'POST',
     });
     const { ok, status } = answer;
@@ -405,7 +418,10 @@ export function createChatSend(options: ChatSendOptions) {
     const acknowledge = () => attempts.acknowledge(sessionId, runId);
     if (!ok) {
       const settlement = settleRunCreateFailure({
-        ...{ status, data, sent: body, acknowledge },
+        status,
+        data,
+        sent: body,
+        acknowledge,
         fallbackMessage: () => durableRunError(data, status),
         log: refusal => log.info('Core refused a run.', { runId, ...refusal }),
       });

@@ -52,12 +52,15 @@ export function createConversationHistory(options: ConversationHistoryOptions) {
   ): Promise<WindowMessage[]> {
     const { sessionId, ended, attachments: known } = conversation;
     const presented = await hydrateAssistantMessageAttachmentPresentations({
-      ...{ conversationId: sessionId, known },
+      conversationId: sessionId,
+      known,
       messages: canonicalMessagesForRenderer(sessionId, state),
       uploaded: uploaded.of,
       async read({ attachmentId }) {
         const { ok, status, data } = await askBff(attachmentRoutes.get.path({ attachmentId }), {
-          ...{ token, scopeOf: sessionId, signal: ended },
+          token,
+          scopeOf: sessionId,
+          signal: ended,
           timeoutMs: ATTACHMENT_TIMEOUT_MS,
         });
         if (ok) return data;

@@ -78,7 +78,9 @@ test('a long conversation opens with its newest messages, and goes back page by 
   }
   assert.equal(messages.length, messageCount);
   assert.deepEqual(on('conversation:history').at(-1), {
-    ...{ sessionId: id, hasMoreMessages: false, beforeConversationSeq: null },
+    sessionId: id,
+    hasMoreMessages: false,
+    beforeConversationSeq: null,
   });
   const { length } = core.requests();
   assert.equal((await handlers['conversation:loadOlderMessages'](null, id)).messages.length, messageCount);

@@ -63,8 +63,11 @@ export function createConvertedDocuments({ held, askBff, core, scopes, saveAs }:
         const wish = { artifactId, artifactVersionId, fileId, disposition: 'attachment' };
         const { navigationUrl } = await grants.createGrant(wish);
         const answer = await readBytes(core, {
-          ...{ path: navigationUrl, accept: file!.mimeType, headers: scopes.headersFor(sessionId) },
-          ...{ max: ARTIFACT_DELIVERY_V1_LIMITS.byteLength, timeoutMs: READ_MS },
+          path: navigationUrl,
+          accept: file!.mimeType,
+          headers: scopes.headersFor(sessionId),
+          max: ARTIFACT_DELIVERY_V1_LIMITS.byteLength,
+          timeoutMs: READ_MS,
         });
         if (answer.state !== 'read') throw new Refused('code' in answer ? answer.code : answer.state);
         // It lands only with the digest that Core has named.

@@ -77,7 +77,8 @@ test('refusals have their words, and only a read says how long to wait', async (
   assert.deepEqual(await refused.getRun(' '), { success: false, error: 'runId is required.' });
   const out = handlersWith({}, { captureAuthority: () => null });
   assert.deepEqual(await out.cancelRun('r1'), {
-    ...{ success: false, error: 'Sign in before cancelling a durable run.' },
+    success: false,
+    error: 'Sign in before cancelling a durable run.',
   });
 });
 
@@ -85,7 +86,8 @@ test('a run is read, stopped and begun by its id, as Core has it', async t => {
   const { core, chat, handlers, heard } = await startTestChat(t);
   core.runs.pace(0);
   assert.deepEqual(await handlers['run:create'](null, ' ', { userText: 'x' }), {
-    ...{ success: false, error: 'sessionId is required.' },
+    success: false,
+    error: 'sessionId is required.',
   });
   const { runId = '' } = await handlers['run:create'](null, 'c', { userText: 'Hello', clientMessageId: 'm' });
   assert.equal(((await handlers['run:get'](null, runId)).run as { clientMessageId: string }).clientMessageId, 'm');
@@ -118,8 +120,15 @@ for (const [name, entry, expected] of [
     'a page in a folder',
     { manifest: { artifact_id: 'a', files: [{ path: 'site/index.html' }] } },
     {
-      ...{ kind: 'html', relativePath: 'site/index.html', entrypoint: 'site/index.html', title: 'site/index.html' },
-      ...{ activePreviewPath: 'site/index.html', fileName: 'index.html', version: 1, size: 0, createdAt: now },
+      kind: 'html',
+      relativePath: 'site/index.html',
+      entrypoint: 'site/index.html',
+      title: 'site/index.html',
+      activePreviewPath: 'site/index.html',
+      fileName: 'index.html',
+      version: 1,
+      size: 0,
+      createdAt: now,
     },
   ],
   [
@@ -130,7 +139,12 @@ for (const [name, entry, expected] of [
   [
     'the preview of a document',
     {
-      ...{ id: 'a', kind: 'document', path: 'a.docx', currentVersion: 0, version: '3', downloadUrl: 'https://d' },
+      id: 'a',
+      kind: 'document',
+      path: 'a.docx',
+      currentVersion: 0,
+      version: '3',
+      downloadUrl: 'https://d',
       metadata: { convertedPreview: { preview_entrypoint: 'a.pdf' } },
       files: [
         { path: 'a.docx', size: 9, mimeType: 'application/msword' },
@@ -138,8 +152,15 @@ for (const [name, entry, expected] of [
       ],
     },
     {
-      ...{ kind: 'file', cloudKind: 'document', relativePath: 'a.pdf', mimeType: 'application/pdf', size: 9 },
-      ...{ version: 3, fileUrl: 'https://d', absolutePath: 'https://d', entrypoint: 'a.docx' },
+      kind: 'file',
+      cloudKind: 'document',
+      relativePath: 'a.pdf',
+      mimeType: 'application/pdf',
+      size: 9,
+      version: 3,
+      fileUrl: 'https://d',
+      absolutePath: 'https://d',
+      entrypoint: 'a.docx',
     },
   ],
   ['an image by its name', { id: 7, path: 'a/b.WEBP', created_at: 'soon' }, { id: '7', kind: 'image', updatedAt: now }],

@@ -67,7 +67,9 @@ test('a refusal leaves nothing to stop, a failure may', () => {
   const seen: unknown[] = [];
   const settle = (status: number, data: unknown) =>
     settleRunCreateFailure({
-      ...{ status, data, sent: {} },
+      status,
+      data,
+      sent: {},
       fallbackMessage: () => 'Failed.',
       log: refusal => seen.push(refusal),
       acknowledge: () => seen.push('acknowledged'),

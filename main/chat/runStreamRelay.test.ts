@@ -23,10 +23,14 @@ for (const [name, payload, shown] of [
     'a heartbeat with odd counters',
     heartbeat,
     {
-      ...{ phase: 'provider', label: '' },
+      phase: 'provider',
+      label: '',
       heartbeat: {
-        ...{ activity: 'provider_reasoning', elapsedMs: 0, receivedBytes: 0 },
-        ...{ contentBytes: 0, reasoningBytes: null },
+        activity: 'provider_reasoning',
+        elapsedMs: 0,
+        receivedBytes: 0,
+        contentBytes: 0,
+        reasoningBytes: null,
       },
     },
   ],
@@ -60,7 +64,9 @@ test('live frames leave the run as it is told, and durable events bring it anew'
   await new Promise(resolve => setTimeout(resolve, 60));
   assert.deepEqual(on('runtime:run'), []);
   assert.deepEqual(chat.agentTaskRunFacts('c', runId), {
-    ...{ route: 'chat_answer', lastSeq: 4, terminal: false },
+    route: 'chat_answer',
+    lastSeq: 4,
+    terminal: false,
     assistantMessageId: chat.held.find('c')?.state?.runs.get(runId)?.assistantMessageId,
   });
   assert.deepEqual([chat.agentTaskRunFacts('c', 'x'), chat.agentTaskRunFacts('x', runId)], [null, null]);

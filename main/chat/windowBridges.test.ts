@@ -169,7 +169,9 @@ test('an approval passes its gate, which may refuse it, in the form in which it 
     of.handleCommandBusRequest(`/api/commands/${command}/confirm`, { method: 'POST', body });
   // A key without a value survives the way from the page and is gone in what Core gets.
   assert.deepEqual(await confirm({ planId, taskId: undefined }), {
-    ...{ success: false, status: 409, error: 'Changed.' },
+    success: false,
+    status: 409,
+    error: 'Changed.',
     payload: { ok: false, error: { code: 'approval_review_stale', message: 'Changed.' } },
   });
   assert.deepEqual(of.sent, []);

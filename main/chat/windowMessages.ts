@@ -18,8 +18,13 @@ export const windowMessage = (sessionId: string, message: PresentedAssistantRunM
 });
 
 export const unsentMessage = ({ sessionId, clientMessageId, text }: UnsentMessage): WindowMessage => ({
-  ...{ id: clientMessageId, messageId: clientMessageId, sessionId },
-  ...{ role: 'user', content: text, createdAt: '', timestamp: 0 },
+  id: clientMessageId,
+  messageId: clientMessageId,
+  sessionId,
+  role: 'user',
+  content: text,
+  createdAt: '',
+  timestamp: 0,
   status: 'unsent',
 });
 

@@ -135,7 +135,10 @@ test('only developers have a menu of their own, have it once, and read there wha
   const copied = { types: ['text/uri-list'], getType: async () => new Blob(['file:///home/lena/secret.txt']) };
   const clipboard = { read: async () => [copied], readText: async () => '' };
   const options = {
-    ...{ menu, mainWindow: () => null, fileActionStatus: () => null, log },
+    menu,
+    mainWindow: () => null,
+    fileActionStatus: () => null,
+    log,
     probeClipboard: () => probeClipboard(clipboard, 'linux'),
     vault: {
       connect: () => Promise.reject(new VaultSyncError('not_signed_in', 'Sign in first.')),

@@ -33,7 +33,11 @@ function openDeveloperTools(of: Pick<DeveloperMenuOptions, 'vault' | 'fileAction
   const { isPackaged } = app;
   if (!isPackaged) coreRequestMeter.enable();
   installDevVaultAcceptanceMenu({
-    ...{ ...of, menu: applicationMenu, mainWindow, isPackaged, log: logger.of('ipc') },
+    ...of,
+    menu: applicationMenu,
+    mainWindow,
+    isPackaged,
+    log: logger.of('ipc'),
     probeClipboard: () => probeClipboard(clipboard, process.platform),
     showMessage: (message, detail) =>
       nativeBoxes.showMessageBox(mainWindow(), { type: 'info', title: message, message, detail }),

@@ -42,7 +42,9 @@ export function createVeskAreaHandler({ fetchJson, userToken, baseUrl }: AgentRe
         method,
         headers: { ...veskAreaRequestHeaders(request), Authorization: `Bearer ${token}` },
         ...(body !== undefined && { body: JSON.stringify(body) }),
-        ...{ allowNonJson: true, redirect: 'error', timeoutMs: 15_000 },
+        allowNonJson: true,
+        redirect: 'error',
+        timeoutMs: 15_000,
       });
       // What one account's agents know is never shown to the next.
       return userToken() === token ? { ok, status, data } : refused(401, ...SIGN_IN);

@@ -19,7 +19,8 @@ export interface DesktopVaultHub
 const pickVault = (startAt: string) =>
   pickFolder({
     title: prefersChinese() ? '选择你的 Obsidian 仓库' : 'Choose your Obsidian vault',
-    ...{ startAt, isExisting: true },
+    startAt,
+    isExisting: true,
   });
 
 export function openDesktopVault({ fileHashes, currentContextBinding, onPolled, ...hub }: DesktopVaultHub) {
@@ -30,7 +31,10 @@ export function openDesktopVault({ fileHashes, currentContextBinding, onPolled, 
     return cache;
   };
   const vault = new VaultSync({
-    ...{ ...hub, pickFolder: pickVault, homeDir: homedir(), log: logger.of('ipc') },
+    ...hub,
+    pickFolder: pickVault,
+    homeDir: homedir(),
+    log: logger.of('ipc'),
     hashCache: {
       scope: name => hashes().scope(name),
       replace: (name, entries) => hashes().replace(name, entries),

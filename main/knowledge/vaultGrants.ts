@@ -42,7 +42,11 @@ function readGrant(value: unknown): VaultAuthorization[] {
   const veskId = knowledgeVeskIdOf(value);
   return [
     {
-      ...{ id: text(value['id']), ownerKey, rootPath, rootHash, label: text(value['label']) || 'Obsidian' },
+      id: text(value['id']),
+      ownerKey,
+      rootPath,
+      rootHash,
+      label: text(value['label']) || 'Obsidian',
       sourceId: VAULT_SOURCE_ID.test(sourceId) ? sourceId : null,
       authorizedAt: text(value['authorizedAt']),
       revokedAt: text(value['revokedAt']) || null,
@@ -118,7 +122,12 @@ export function createVaultGrants({ store, ownerKey, deviceNodeId }: VaultGrants
       if (held) return held;
       return {
         id: sha256(`${owner}:${rootHash}:${veskId ?? ''}:${now}`).slice(0, 24),
-        ...{ ownerKey: owner, rootPath, rootHash, sourceId: null, authorizedAt: now, revokedAt: null },
+        ownerKey: owner,
+        rootPath,
+        rootHash,
+        sourceId: null,
+        authorizedAt: now,
+        revokedAt: null,
         label: cut(basename(rootPath).normalize('NFC'), 120) || 'Obsidian',
         ...(veskId !== null && { veskId }),
       };

@@ -31,7 +31,11 @@ function setUp() {
   const state = { owner: 'mia' as string | null, picked: root as string | null };
   let changed: (name: string | null) => void = () => {};
   const vault = new VaultSync({
-    ...{ clock, homeDir: home, log: recordingLog(), requestPoll() {}, defaultVaultPath: () => home },
+    clock,
+    homeDir: home,
+    log: recordingLog(),
+    requestPoll() {},
+    defaultVaultPath: () => home,
     store: { get: key => stored.get(key) as never, set: (key, value) => void stored.set(key, structuredClone(value)) },
     hashCache: { scope: () => new Map(), replace() {}, drop() {} },
     ownerKey: () => state.owner,
@@ -80,8 +84,12 @@ function setUp() {
   };
 }
 const write = (path: string, content: string) => ({
-  ...{ writeId: `vault_write_${hex(path.length)}`, path, mode: 'write', expectedHash: null },
-  ...{ content, contentHash: textHash(content) },
+  writeId: `vault_write_${hex(path.length)}`,
+  path,
+  mode: 'write',
+  expectedHash: null,
+  content,
+  contentHash: textHash(content),
 });
 
 test('a folder becomes a vault by the pick of the person, and for their account alone', async () => {

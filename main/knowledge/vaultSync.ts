@@ -74,18 +74,24 @@ export class VaultSync {
     this.#clock = clock;
     this.#grants = createVaultGrants(options);
     const tasks = createVaultTasks({
-      ...{ ...options, clock, grants: this.#grants },
+      ...options,
+      clock,
+      grants: this.#grants,
       ended: (sourceId, task) => void this.#lastTasks.set(sourceId, task),
     });
     this.#claims = createVaultClaims({
-      ...{ ...options, ...tasks, clock },
+      ...options,
+      ...tasks,
+      clock,
       hasVaults: () => {
         const active = this.#grants.active().length > 0;
         return { active, any: active || (options.ownerKey() !== null && this.#grants.pending.size > 0) };
       },
     });
     this.#watchers = createVaultWatchers({
-      ...{ ...options, clock, active: this.#grants.active },
+      ...options,
+      clock,
+      active: this.#grants.active,
       sync: id => this.sync(id),
       requested: sourceId => {
         this.#workWaits();

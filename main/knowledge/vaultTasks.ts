@@ -104,7 +104,8 @@ export function createVaultTasks(options: VaultTasksOptions) {
     let result: Result | undefined;
     emit({ sourceId, phase: 'task_started', kind });
     const end = await runLeased<Result>({
-      ...{ clock, beatMs: VAULT_LIMITS.heartbeatMs },
+      clock,
+      beatMs: VAULT_LIMITS.heartbeatMs,
       async execute() {
         result = await work.execute(root);
         return result;

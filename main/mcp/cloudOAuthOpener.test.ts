@@ -5,8 +5,11 @@ import { createMcpOAuthAuthorizationOpener } from './cloudOAuthOpener.ts';
 const idOf = (at: number) => `mcp_oauth_flow_${String(at).padStart(32, '0')}`;
 const start = (flowId: string, changed: object = {}, host = 'login.example.com:8443') => ({
   start: {
-    ...{ flowId, authorizationUrl: 'https://login.example.com:8443/in?a=1', expiresAt: '1970-01-01T00:10:00Z' },
-    ...{ display: { authorizationHost: host }, ...changed },
+    flowId,
+    authorizationUrl: 'https://login.example.com:8443/in?a=1',
+    expiresAt: '1970-01-01T00:10:00Z',
+    display: { authorizationHost: host },
+    ...changed,
   },
 });
 

@@ -22,7 +22,10 @@ export function createCoreMcpConfigs({ coreUrl, fetchJson, userToken, timeoutMs 
     fetchJson(coreUrl + path, {
       headers: { accept: 'application/json', 'content-type': 'application/json', authorization: `Bearer ${token}` },
       // Neither the token nor a credential follows a redirect.
-      ...{ allowNonJson: true, redirect: 'error' as const, timeoutMs, ...more },
+      allowNonJson: true,
+      redirect: 'error' as const,
+      timeoutMs,
+      ...more,
     });
 
   return {
@@ -30,7 +33,8 @@ export function createCoreMcpConfigs({ coreUrl, fetchJson, userToken, timeoutMs 
       const token = userToken();
       if (token === '') return { ok: false, code: 'not_signed_in' };
       const path = mcpConfigurationRoutes.configCredential.pathOrNull({
-        ...{ mcpEndpointId: endpointId, mcpCoreCredentialRef: ref },
+        mcpEndpointId: endpointId,
+        mcpCoreCredentialRef: ref,
       });
       if (path === null) return { ok: false, code: 'mcp_credential_invalid' };
       try {

@@ -18,8 +18,11 @@ function setUp(answers: Record<string, unknown>, changed: Partial<DeviceMcpOptio
     },
   };
   const { handlers } = openDeviceMcp({
-    ...{ link: { current: () => ({ rpc }) as never }, log: recordingLog(), deviceNodeId: () => 'node' },
-    ...{ timings: { healthTimeoutMs: 1, coreRequestTimeoutMs: 1 }, keychain: null },
+    link: { current: () => ({ rpc }) as never },
+    log: recordingLog(),
+    deviceNodeId: () => 'node',
+    timings: { healthTimeoutMs: 1, coreRequestTimeoutMs: 1 },
+    keychain: null,
     async control(_method, _path, body) {
       posted.push(body);
       return { ok: true, stored: '2', sourceChanges: 1 };
@@ -100,7 +103,9 @@ test('only a list of tools that Core stored is told, and only by its server', ()
 test('Core being away is never taken for having no servers', async () => {
   const core = { status: 200, data: { configs: [1] } as object, token: 'token' };
   const { coreMcpConfigs, coreMcpCredentialPut } = createCoreMcpConfigs({
-    ...{ coreUrl: 'http://core', timeoutMs: 1, userToken: () => core.token },
+    coreUrl: 'http://core',
+    timeoutMs: 1,
+    userToken: () => core.token,
     async fetchJson() {
       if (core.status === 0) throw new Error('away');
       return { ok: core.status === 200, status: core.status, data: core.data };

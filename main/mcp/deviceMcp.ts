@@ -71,7 +71,8 @@ export function openDeviceMcp(options: DeviceMcpOptions) {
           return {
             nodeId: deviceNodeId(),
             scannedAt: typeof scannedAt === 'string' ? cut(scannedAt, 40) : null,
-            ...{ sources: sources.length, drafts: drafts.length },
+            sources: sources.length,
+            drafts: drafts.length,
             stored: count(own(kept, 'stored')) ?? 0,
             sourceChanges: count(own(kept, 'sourceChanges')) ?? 0,
           };

@@ -42,19 +42,26 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
   const folder = join(app.getPath('userData'), 'mcp');
   const keychain = createSecurityCliKeychain({ platform: desktopSystem(), isOff: keepsNoCredentials() });
   const configs = createCoreMcpConfigs({
-    ...{ coreUrl: CORE_REQUEST_BASES.gateway, fetchJson, userToken, timeoutMs: timings.coreRequestTimeoutMs },
+    coreUrl: CORE_REQUEST_BASES.gateway,
+    fetchJson,
+    userToken,
+    timeoutMs: timings.coreRequestTimeoutMs,
   });
   const openExternal = (url: string) => shell.openExternal(url);
   const grant = async (request: SecretGrantRequest) =>
     requireConnection(host).rpc.request(SECRET_GRANT_METHOD, request, { timeoutMs: timings.healthTimeoutMs });
-  const shared = { ...{ grant, log, deviceId: hub.deviceNodeId }, runnerReady: () => host.current() !== null };
+  const shared = { grant, log, deviceId: hub.deviceNodeId, runnerReady: () => host.current() !== null };
 
   const registrar = new DeviceMcpCredentialRegistrar({
-    ...{ ...shared, keychain, store: createJsonFileDeviceMcpCredentialStore(join(folder, 'credentials.json')) },
+    ...shared,
+    keychain,
+    store: createJsonFileDeviceMcpCredentialStore(join(folder, 'credentials.json')),
   });
   const index = createJsonFileMcpOAuthNameIndex(join(folder, 'sign-ins.json'));
   const oauth = new DeviceMcpOAuthHost({
-    ...{ ...shared, openExternal, library: loadMcpOAuthDesktopLibrary },
+    ...shared,
+    openExternal,
+    library: loadMcpOAuthDesktopLibrary,
     keychain: keychain.available() ? createMcpOAuthKeychain({ keychain, index, maxValueLength: MAX_ENTRY }) : null,
     reportToCore: report => services.control('POST', LOCAL_RUNNER_CONTROL_ROUTES.mcpOAuthState.path(), report),
     coreConfigs: configs.coreMcpConfigs,
@@ -63,10 +70,15 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
   });
   const typed = keychainForPeople(keychain, reference => registrar.valueStored(reference));
   const signIn = openConnectorSignIn({
-    ...{ oauth, registrar, keychain: typed, isStopping: () => host.isStopping },
+    oauth,
+    registrar,
+    keychain: typed,
+    isStopping: () => host.isStopping,
     coreConfigs: configs.coreMcpConfigs,
     importFrom: {
-      ...{ env: launchedWith, homeDir: accountHome(), coreWrite: configs.coreMcpCredentialPut },
+      env: launchedWith,
+      homeDir: accountHome(),
+      coreWrite: configs.coreMcpCredentialPut,
       rootPath: services.records.rootPathOf,
     },
   });
@@ -77,13 +89,19 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
   host.onDisconnected(() => oauth.stop());
 
   const device = openDeviceMcp({
-    ...{ ...hub, ...services, link: host, timings, keychain: typed, log },
+    ...hub,
+    ...services,
+    link: host,
+    timings,
+    keychain: typed,
+    log,
     noteServerState: state => registrar.onServerState(state),
   });
   const cloudSignIn = createMcpOAuthAuthorizationOpener({ openExternal });
   return {
     handlers: {
-      ...{ ...device.handlers, ...signIn.handlers },
+      ...device.handlers,
+      ...signIn.handlers,
       'kernelMcp:openOAuthAuthorization': (_event: unknown, flowId: string) => cloudSignIn.open(flowId),
     },
     stop: () => oauth.stop(),

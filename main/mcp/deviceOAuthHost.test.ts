@@ -14,7 +14,9 @@ const deviceId = `device_node_${'a'.repeat(32)}`;
 const configOf = (serverId: string) => ({
   lifecycle: 'active',
   config: {
-    ...{ serverId, url: CONNECTOR_URL, transport: 'streamable_http' },
+    serverId,
+    url: CONNECTOR_URL,
+    transport: 'streamable_http',
     executionSite: { kind: 'runner', deviceId },
   },
 });
@@ -31,14 +33,18 @@ async function setUp(changed: Partial<DeviceMcpOAuthHostDeps> = {}) {
   const news = new EventTarget();
   const person = { ignores: false, opened: [] as string[] };
   const host = new DeviceMcpOAuthHost({
-    ...{ library: loadMcpOAuthDesktopLibrary, keychain: kept.keychain, log, deviceId: () => deviceId },
+    library: loadMcpOAuthDesktopLibrary,
+    keychain: kept.keychain,
+    log,
+    deviceId: () => deviceId,
     async openExternal(url) {
       person.opened.push(url);
       news.dispatchEvent(new Event('opened'));
       if (!person.ignores) void visitSignIn(url, site).catch(() => {});
     },
     channel: {
-      ...{ resolveHost: async () => ['93.184.215.14'], ca: [site.ca] },
+      resolveHost: async () => ['93.184.215.14'],
+      ca: [site.ca],
       route: () => ({ address: '127.0.0.1', port: site.port }),
     },
     grant: async request => void granted.push(request),
@@ -85,18 +91,21 @@ test('a sign-in ends with a token for the Runner and a report without one', asyn
   assert.equal((await host.handleRefreshRequest({ serverId: 'notes', credentialRef })).refreshed, true);
   assert(granted.length === 2 && granted[1]!.value !== value);
   assert.deepEqual(await host.handleRefreshRequest({ serverId: 'files', credentialRef }), {
-    ...{ refreshed: false, reason: 'credential_scope_mismatch' },
+    refreshed: false,
+    reason: 'credential_scope_mismatch',
   });
   desk.core.configs = [];
   host.identityChanged();
   assert.deepEqual(await host.handleRefreshRequest({ serverId: 'notes', credentialRef }), {
-    ...{ refreshed: false, reason: 'unknown_credential' },
+    refreshed: false,
+    reason: 'unknown_credential',
   });
   // Nobody can say now which connectors there are, and that is no reason to give up a credential.
   desk.core.configs = new Error('away');
   host.identityChanged();
   assert.deepEqual(await host.handleRefreshRequest({ serverId: 'notes', credentialRef }), {
-    ...{ refreshed: false, reason: 'refresh_unavailable' },
+    refreshed: false,
+    reason: 'refresh_unavailable',
   });
   assert.deepEqual(await host.authorize('notes'), { ok: false, code: 'core_mcp_configs_unavailable' });
   const signedOut = { ok: true, revoked: true, remoteRevocation: 'revoked' };

@@ -117,7 +117,9 @@ export function answerLoopbackCancelled({ redirectUri, state }: { redirectUri: s
     return Promise.reject(codedError('loopback_invalid'));
   }
   url.search = new URLSearchParams({
-    ...{ error: 'access_denied', error_description: 'cancelled_by_user', state },
+    error: 'access_denied',
+    error_description: 'cancelled_by_user',
+    state,
   }).toString();
   const { get } = process.getBuiltinModule('node:http');
   return new Promise((resolve, reject) => {
@@ -161,7 +163,8 @@ export class DeviceMcpOAuthHost {
     const now = () => this.#clock.now();
     const client = library.createMcpOAuthDeviceClient({ now, ...channel, keychain, openExternal });
     const host = library.createMcpOAuthDesktopHost({
-      ...{ client, now },
+      client,
+      now,
       configs: () => this.#deviceConfigs(),
       grantToRunner: request => grant({ envName: MCP_OAUTH_GRANT_ENV_NAME, ...request }),
       reportToCore: async report => {
@@ -246,10 +249,17 @@ export class DeviceMcpOAuthHost {
     const now = this.#clock.now();
     const flow: Flow = {
       record: {
-        ...{ serverId, phase: 'authorizing', reason, code: null, finishedAt: null },
-        ...{ startedAt: isoOf(now), expiresAt: isoOf(now + loopbackTimeoutMs) },
+        serverId,
+        phase: 'authorizing',
+        reason,
+        code: null,
+        finishedAt: null,
+        startedAt: isoOf(now),
+        expiresAt: isoOf(now + loopbackTimeoutMs),
       },
-      ...{ isCancelled: false, loopback: null, isUnderWay: true },
+      isCancelled: false,
+      loopback: null,
+      isUnderWay: true,
     };
     this.#flows.set(serverId, flow);
     void this.#run(flow, config);
@@ -265,7 +275,8 @@ export class DeviceMcpOAuthHost {
     };
     try {
       await this.#parts!.client.authorize({
-        ...{ config, reason },
+        config,
+        reason,
         openExternal: url => this.#openAuthorization(flow, url),
       });
       if (flow.isCancelled) {

@@ -62,7 +62,9 @@ export function createDraftLoop(options: DraftLoopOptions) {
 
   const askFrame = ({ runId, reference, seq }: Draft) =>
     signedCoreRequest('POST', DESKTOP_DRAFT_FRAME_PATH, {
-      ...{ runId, draftId: reference.draftId, attemptGeneration: reference.attemptGeneration },
+      runId,
+      draftId: reference.draftId,
+      attemptGeneration: reference.attemptGeneration,
       afterSeq: seq,
     });
 

@@ -75,7 +75,9 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
         return {
           view,
           page: {
-            ...{ page: page as never, isLive: () => one.isLive, ask: async () => ({}) as never },
+            page: page as never,
+            isLive: () => one.isLive,
+            ask: async () => ({}) as never,
             load(address) {
               one.address = address;
               return one.loaded.promise;
@@ -95,8 +97,13 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
       const delivered = (await answers[path]?.()) ?? artifactVersionId;
       return {
         launch: {
-          ...{ type: 'artifact_preview.device_launch.v1', rendererOrigin: CORE_RENDERER_ORIGIN, grant: 'g' },
-          ...{ bootstrapPath: DESKTOP_PREVIEW_BOOTSTRAP_PATH, method: 'POST', embedding: 'deny', deviceNodeId: NODE },
+          type: 'artifact_preview.device_launch.v1',
+          rendererOrigin: CORE_RENDERER_ORIGIN,
+          grant: 'g',
+          bootstrapPath: DESKTOP_PREVIEW_BOOTSTRAP_PATH,
+          method: 'POST',
+          embedding: 'deny',
+          deviceNodeId: NODE,
           binding: { domain: 'assistant', artifactId, artifactVersionId: delivered, deliveryId: 'd' },
         },
       };
@@ -110,7 +117,15 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
   const launch = (artifactVersionId: string, seamless = false) =>
     controller.launch({ artifactId: 'a', artifactVersionId, seamless });
   return {
-    ...{ controller, pages, inWindow, asked, states, answers, launch, wipes, wipeFails },
+    controller,
+    pages,
+    inWindow,
+    asked,
+    states,
+    answers,
+    launch,
+    wipes,
+    wipeFails,
     async open(version: string, seamless = false) {
       const launched = launch(version, seamless);
       await settled();

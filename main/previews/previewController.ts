@@ -172,7 +172,10 @@ export class DesktopPreviewController {
       const answer = await this.#options.signedCoreRequest('POST', DESKTOP_DRAFT_PREVIEW_LAUNCH_PATH, body);
       if (!this.#isStill(turn)) return this.state();
       const launch = validateDesktopDraftLaunch(answer, {
-        ...{ deviceNodeId: this.#options.deviceNodeId(), runId, conversationId, reference },
+        deviceNodeId: this.#options.deviceNodeId(),
+        runId,
+        conversationId,
+        reference,
         now: this.#options.clock.now(),
       });
       const address = withDraftMotionFragment(launch.bootstrapUrl, own(input, 'motion'));

@@ -26,9 +26,20 @@ import {
 } from './previewRules.ts';
 
 export const IDLE_PREVIEW: DesktopPreviewState = Object.freeze({
-  ...{ status: 'idle', code: null, message: null, reason: null, mode: null, artifactId: null, artifactVersionId: null },
-  ...{ projectId: null, runtimeBindingId: null, workspaceGrantId: null, runId: null, draftId: null },
-  ...{ rendererOrigin: null, source: null },
+  status: 'idle',
+  code: null,
+  message: null,
+  reason: null,
+  mode: null,
+  artifactId: null,
+  artifactVersionId: null,
+  projectId: null,
+  runtimeBindingId: null,
+  workspaceGrantId: null,
+  runId: null,
+  draftId: null,
+  rendererOrigin: null,
+  source: null,
 });
 
 export interface PreviewPartition {

@@ -44,7 +44,9 @@ export function openSecurePreviews({ sendToRenderer, landed, coreRendererOrigin,
     openPartition(row: Parameters<typeof openPartition>[0]) {
       const { ready, wipe, serve } = openPartition(row);
       return {
-        ...{ ready, wipe, serve },
+        ready,
+        wipe,
+        serve,
         openView: (preferences: Electron.WebPreferences, rules: Parameters<typeof openView>[2]) =>
           openView({ ...preferences, partition: row.name }, label, rules),
       };

@@ -60,7 +60,11 @@ export function openProjects(system: ProjectsSystem, hub: ProjectsHub) {
 
   const gatewayBaseUrl = bases.gateway;
   const requests = createProjectRequests({
-    ...{ fetchJson, gatewayBaseUrl, userToken, localFolderInfoFor, pickSavePath },
+    fetchJson,
+    gatewayBaseUrl,
+    userToken,
+    localFolderInfoFor,
+    pickSavePath,
     ownerKey: hub.ownerKey,
   });
   const rules = createProjectRulesBridge(

@@ -24,12 +24,17 @@ function setUp(t: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'projects-'));
   t.after(() => rmSync(home, { recursive: true, force: true }));
   const held = {
-    ...{ picks: null as string | null, bind: async () => {}, rebind: async () => true },
+    picks: null as string | null,
+    bind: async () => {},
+    rebind: async () => true,
     check: (_path: string): void => {},
   };
   const reports: unknown[] = [];
   const options: ProjectFoldersOptions = {
-    ...{ home, files: privateFiles, statePath: join(home, 'state.json'), log: recordingLog() },
+    home,
+    files: privateFiles,
+    statePath: join(home, 'state.json'),
+    log: recordingLog(),
     documentsDir: () => join(home, 'Documents'),
     pickFolder: async () => held.picks,
     // The disk is a network drive whose clock is behind.
@@ -55,7 +60,7 @@ function setUp(t: TestContext) {
     }
   };
   const read = (path: string) => readFileSync(join(home, path), 'utf8');
-  return { ...{ home, held, reports, put, read }, open: () => createProjectFolders(options) };
+  return { home, held, reports, put, read, open: () => createProjectFolders(options) };
 }
 
 test('a project gets one folder, beside whatever has its name, also when binding fails at first', async t => {
@@ -132,8 +137,15 @@ test('Core asks for a folder, and it is made, bound and known to Core', async t 
   const item = { projectId, conversationId: 'c1', name: 'Trip', slug: 'Trip', resumeRunId: null };
   core.folderRequests.put(user.userId, { items: [{ ...item, location: FOLDER_AUTO_CREATE_LOCATION }] });
   const { handlers } = openProjectFolders({
-    ...{ ...desk.services, link: desk.runner.link, files: privateFiles, home: desk.home, userData: desk.home },
-    ...{ log: desk.log, ownerKey: () => desk.owner.key, isDeskReady: () => true, pickFolder: async () => null },
+    ...desk.services,
+    link: desk.runner.link,
+    files: privateFiles,
+    home: desk.home,
+    userData: desk.home,
+    log: desk.log,
+    ownerKey: () => desk.owner.key,
+    isDeskReady: () => true,
+    pickFolder: async () => null,
     documentsDir: () => join(desk.home, 'Documents'),
     onPolled() {},
   });

@@ -133,8 +133,11 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
     records.emitBindings();
     log.info(`Project folder auto-created for ${projectId.slice(0, 26)}… (${isReused ? 'reused' : 'new'}).`);
     return {
-      ...{ rootId, workspaceBindingId, displayPath: displayPath(path, home) },
-      ...{ folderName: basename(path), created: !isReused },
+      rootId,
+      workspaceBindingId,
+      displayPath: displayPath(path, home),
+      folderName: basename(path),
+      created: !isReused,
     };
   }
 
@@ -180,7 +183,9 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
     const { binding: moved, sourceRemovable } = await binding.rebindToPath(rootId, target, {
       migrationId,
       report: {
-        ...{ copiedFiles: movedFiles, identicalFiles: identicalSkipped, conflictsKept: conflictCopies },
+        copiedFiles: movedFiles,
+        identicalFiles: identicalSkipped,
+        conflictsKept: conflictCopies,
         autoFolderRemoved: true,
       },
     });
@@ -194,8 +199,11 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
         `${counts.identicalSkipped} identical; source ${sourceDeleted ? 'deleted' : 'kept'}).`,
     );
     return {
-      ...{ rootId: moved.rootId, folderName: moved.label || basename(target), displayPath: displayPath(target, home) },
-      ...{ ...counts, sourceDeleted },
+      rootId: moved.rootId,
+      folderName: moved.label || basename(target),
+      displayPath: displayPath(target, home),
+      ...counts,
+      sourceDeleted,
     };
   }
 

@@ -13,9 +13,15 @@ export interface DesktopProjectFoldersHub
 
 export const openDesktopProjectFolders = ({ runner: { host, services, guard }, ...hub }: DesktopProjectFoldersHub) => ({
   ...openProjectFolders({
-    ...{ ...hub, ...services, link: host, files: privateFiles, home: homedir(), userData: app.getPath('userData') },
+    ...hub,
+    ...services,
+    link: host,
+    files: privateFiles,
+    home: homedir(),
+    userData: app.getPath('userData'),
     documentsDir: () => app.getPath('documents'),
-    ...{ pickFolder, log: logger.of('projects') },
+    pickFolder,
+    log: logger.of('projects'),
   }),
   guard,
 });

@@ -21,8 +21,12 @@ test('a project is listed with what this computer knows of its folder', () => {
   const none = { rootLabel: null, onThisDevice: false, writeBackEnabled: false, lastImportAt: null };
   assert.deepEqual(listed(null), none);
   assert.deepEqual(listed({ ...here, localChangesPending: true }), {
-    ...{ rootLabel: 'garden', onThisDevice: true, writeBackEnabled: true, lastImportAt: Date.parse(core.TIME) },
-    ...{ localChangesPending: true, source: 'import' },
+    rootLabel: 'garden',
+    onThisDevice: true,
+    writeBackEnabled: true,
+    lastImportAt: Date.parse(core.TIME),
+    localChangesPending: true,
+    source: 'import',
   });
   const source = 'runner' as const;
   assert.deepEqual(listed({ rootLabel: 'shed', lastImportAt: null, source }), { ...none, rootLabel: 'shed', source });
@@ -40,14 +44,20 @@ test('a project is listed with what this computer knows of its folder', () => {
 
 test('the files of a project, and those that only its folder has', () => {
   const file = (relativePath: string, more: object = {}) => ({
-    ...{ projectId, fileId: 'f', relativePath, lifecycle: 'active', currentFileVersionId: 'v', updatedAt: core.TIME },
+    projectId,
+    fileId: 'f',
+    relativePath,
+    lifecycle: 'active',
+    currentFileVersionId: 'v',
+    updatedAt: core.TIME,
     ...more,
   });
   const placeholders = ['src/film.mp4', 'src/a.ts', '/etc/hosts', 'a//b', '../x'].map(relativePath => ({
     relativePath,
   }));
   const told = core.hydrate({
-    ...{ project: folder, origin: { kind: 'local_folder', placeholders } },
+    project: folder,
+    origin: { kind: 'local_folder', placeholders },
     files: [file('src2/x'), file('src/b/c.ts'), file('src/a.ts'), file('src/old.ts', { lifecycle: 'deleted' })],
     fileVersions: [{ fileVersionId: 'v', byteLength: 7 }],
   }).hydrate;
@@ -91,13 +101,11 @@ test('requests go to the routes of projects alone, in the name of whoever is sig
       sent.push([url, method, body]);
       return answer;
     },
-    ...{
-      gatewayBaseUrl: 'http://core',
-      userToken: () => token,
-      ownerKey: () => token,
-      localFolderInfoFor: () => null,
-      clock: new TestClock(),
-    },
+    gatewayBaseUrl: 'http://core',
+    userToken: () => token,
+    ownerKey: () => token,
+    localFolderInfoFor: () => null,
+    clock: new TestClock(),
     pickSavePath: async () => saved,
     fetch: async () => {
       token = next;

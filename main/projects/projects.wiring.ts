@@ -18,13 +18,17 @@ const pickProjectFolder = (startAt: string) =>
     title: prefersChinese()
       ? '选择要作为 VeskBrell 项目打开的文件夹'
       : 'Choose a folder to open as a VeskBrell project',
-    ...{ startAt, isExisting: true },
+    startAt,
+    isExisting: true,
   });
 
 export const openDesktopProjects = (hub: ProjectsHub) =>
   openProjects(
     {
-      ...{ fetchJson, pickSavePath, home: homedir(), log: logger.of('projects') },
+      fetchJson,
+      pickSavePath,
+      home: homedir(),
+      log: logger.of('projects'),
       pickFolder: pickProjectFolder,
     },
     hub,

@@ -33,7 +33,10 @@ const locale = () => (prefersChinese() ? 'zh' : 'en');
 
 async function pickFile(title: string, extensions: string[]): Promise<string | null> {
   const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {
-    ...{ title, message: title, properties: ['openFile'], filters: [{ name: 'OpenVPN', extensions }] },
+    title,
+    message: title,
+    properties: ['openFile'],
+    filters: [{ name: 'OpenVPN', extensions }],
   });
   return canceled ? null : (filePaths[0] ?? null);
 }

@@ -155,7 +155,14 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     status.setSandboxReports(told ? own(told, 'reports') : answer);
   });
   const services = openRunnerServices({
-    ...{ ...platform, ...hub, timings: host.timings, link: host, intake, store, transport, log },
+    ...platform,
+    ...hub,
+    timings: host.timings,
+    link: host,
+    intake,
+    store,
+    transport,
+    log,
     settings: settings.settings,
     allowsStrongIsolation: () => status.status().sandbox?.strongIsolation === true,
     unavailable() {
@@ -173,7 +180,9 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
 
   const isAppScriptOn = () => isSwitchedOn('appScript', env, settings.settings().appScript);
   const config = createRunnerConfig({
-    ...{ link: host, log, dataDir: join(userData, LOCAL_RUNNER_DIR_NAME) },
+    link: host,
+    log,
+    dataDir: join(userData, LOCAL_RUNNER_DIR_NAME),
     isUp: () => ['running', 'degraded'].includes(host.facts().lifecycle),
     converterTimeoutMs: host.timings.bindingCreateTimeoutMs,
     media() {
@@ -190,7 +199,9 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     },
   });
   const approvalKey = createApprovalKeySync({
-    ...{ link: host, log, source: hub.remoteApprovalKey },
+    link: host,
+    log,
+    source: hub.remoteApprovalKey,
     remoteSettings: services.getRemoteSettings,
     timeoutMs: host.timings.healthTimeoutMs,
   });

@@ -155,57 +155,110 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const control = createControlRequest(options.coreRequest, timings.coreRequestTimeoutMs);
 
   const records = createFolderRecords({
-    ...{ store, link, timings, ownerKey, emit, ...place, isAutoCreated: options.isAutoCreated },
+    store,
+    link,
+    timings,
+    ownerKey,
+    emit,
+    ...place,
+    isAutoCreated: options.isAutoCreated,
   });
   const runFolders = createRunFolders(records);
   const registration = createFolderRegistration({ control, isDeskReady, timings, log });
   const issueRuntimeSpec = createRuntimeSpecIssuer({
-    ...{ control, registration, timings },
+    control,
+    registration,
+    timings,
     hasPolicies: () => policies.hasPolicies(),
   });
   const binding = createFolderBinding({
-    ...{ link, records, registration, issueRuntimeSpec, control, ownerKey, timings, log, ...place },
+    link,
+    records,
+    registration,
+    issueRuntimeSpec,
+    control,
+    ownerKey,
+    timings,
+    log,
+    ...place,
     pickFolder: options.pickFolder,
     defaults: settings,
   });
   const policies = createFolderPolicies({
-    ...{ link, records, issueRuntimeSpec, confirmer, deviceName, timings, log },
+    link,
+    records,
+    issueRuntimeSpec,
+    confirmer,
+    deviceName,
+    timings,
+    log,
     allowsStrongIsolation: options.allowsStrongIsolation,
   });
 
   const reviews = createBatchReview({
-    ...{ link, confirmer, deviceName, emit, log },
+    link,
+    confirmer,
+    deviceName,
+    emit,
+    log,
     folderLabel: rootId => records.hostRecord(rootId)?.label ?? null,
     isOwnFolder: rootId => records.ownRecord(rootId) !== null,
     boundRoots: () => records.all().map(({ rootId }) => rootId),
     isAgentRun: runId => !runId.startsWith(COMMAND_RUN_PREFIX) && runFolders.rootOf(runId) !== null,
   });
   const scopes = createTaskScopeHost({
-    ...{ link, records, deviceName, confirmer, log },
+    link,
+    records,
+    deviceName,
+    confirmer,
+    log,
     emit: event => emit('localRunner:taskScope', event),
     remembered: policies.getPolicy,
   });
   const grants = createRunGrants({ link, runFolders, timings, emit, log, approvals: () => approvals });
   const approvals = createLocalApprovals({
-    ...{ link, records, reviews, scopes, policies, confirmer, deviceName, emit, log },
+    link,
+    records,
+    reviews,
+    scopes,
+    policies,
+    confirmer,
+    deviceName,
+    emit,
+    log,
     taskTitle: grants.taskTitle,
   });
 
   const files = createProjectFiles({ link, records, timings, emit, unavailable: options.unavailable });
   const boundFiles = createBoundFiles({
-    ...{ records, showItemInFolder: options.showItemInFolder, openPath: options.openPath },
+    records,
+    showItemInFolder: options.showItemInFolder,
+    openPath: options.openPath,
   });
   const recoverability = createRecoverability({
-    ...{ link, records, runFolders, timings, emit, log },
+    link,
+    records,
+    runFolders,
+    timings,
+    emit,
+    log,
     confirmHeldDeletion: options.confirmHeldDeletion,
   });
   const changes = createRunChanges({
-    ...{ link, records, runFolders, recoverability, emit, log, headSeq: options.headSeq ?? (() => null) },
+    link,
+    records,
+    runFolders,
+    recoverability,
+    emit,
+    log,
+    headSeq: options.headSeq ?? (() => null),
     ...(options.clock && { clock: options.clock }),
   });
   const sessionEnd = createRunnerSessionEnd({ link, store, timings, log });
   const remoteSettings = createRemoteSettings({
-    ...{ control, log, syncRemoteApprovalKey: options.syncRemoteApprovalKey },
+    control,
+    log,
+    syncRemoteApprovalKey: options.syncRemoteApprovalKey,
   });
   const runHostCommand = createHostCommands({ link, scopes, timings, isRunning: options.isRunning });
   const hostCommandStop = createHostCommandStop({ link, log });
@@ -219,7 +272,10 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const throttledLog = createThrottledLog(log);
   const relay = createCoreRelay({
     relayed: relayed.tell,
-    ...{ link, timings, log: throttledLog, coreUrl: options.coreUrl },
+    link,
+    timings,
+    log: throttledLog,
+    coreUrl: options.coreUrl,
     credentialHeaders(method, path, bodyText) {
       const { userToken } = options.identity();
       if (!userToken) throw hostError('not_signed_in');
@@ -229,7 +285,12 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   });
   link.onDisconnected(relay.abortRelayedLongPolls);
   const hostRequests = createHostRequests({
-    ...{ link, records, ownerKey, emit, log: throttledLog, isStopping: options.isStopping },
+    link,
+    records,
+    ownerKey,
+    emit,
+    log: throttledLog,
+    isStopping: options.isStopping,
     deviceNodeId: () => options.identity().deviceNodeId,
     healthTimeoutMs: timings.healthTimeoutMs,
     ...(options.rendererAvailable && { rendererAvailable: options.rendererAvailable }),
@@ -245,12 +306,17 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const vpnStatus = createVpnStatusReader();
   const vpn = createVpnStartGate({
     vpnDaemon: options.administrator ? createVpnDaemonHost({ administrator: options.administrator, log }) : null,
-    ...{ noteDaemon: vpnStatus.noteDaemon, log },
+    noteDaemon: vpnStatus.noteDaemon,
+    log,
   });
   hostRequests.serve(VPN_DAEMON_HOST_REQUEST_KIND, vpn.answerVpnDaemonStart);
   intake.on(vpn.rows);
   const secrets = createSecretHandoff({
-    ...{ link, cards: approvals, pickFile: options.pickFile, openExternal: options.openExternal, log },
+    link,
+    cards: approvals,
+    pickFile: options.pickFile,
+    openExternal: options.openExternal,
+    log,
   });
 
   const requests = createRunnerRequests({

@@ -8,7 +8,10 @@ import { createWebSearch, type SearchOptions } from './webSearch.ts';
 /** What the pages search for outside of Core. */
 export function searchHandlers(options: Partial<SearchOptions> = {}) {
   const services = {
-    ...{ fetchJson, fetchText, addresses: outsideAddresses(process.env).search, log: logger.of('ipc') },
+    fetchJson,
+    fetchText,
+    addresses: outsideAddresses(process.env).search,
+    log: logger.of('ipc'),
     ...options,
   };
   const { handleWebSearch } = createWebSearch(services);

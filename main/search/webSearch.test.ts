@@ -72,7 +72,10 @@ test('both searches find what the services have', async t => {
     provider: 'openverse',
   });
   assert.deepEqual(await handleWebImageSearch('nothing'), {
-    ...{ success: false, query: 'nothing', results: [], count: 0 },
+    success: false,
+    query: 'nothing',
+    results: [],
+    count: 0,
     error: 'No image results found.',
   });
 });
@@ -113,7 +116,9 @@ test('a search that fails says so, and one lost service takes nothing from the o
   assert.deepEqual(nothing.asked, []);
   assert.equal((await nothing.handleWebSearch('q')).error, 'Search service did not return results.');
   assert.deepEqual(await searches({ 'format=json': lost }).handleWebSearch('q'), {
-    ...{ success: false, query: 'q', error: 'no line' },
+    success: false,
+    query: 'q',
+    error: 'no line',
   });
   const half = searches({ 'format=json': { RelatedTopics: [topic(1)] }, '/html/': lost });
   assert.equal((await half.handleWebSearch('q')).count, 1);

@@ -95,7 +95,9 @@ export interface FolderBox {
 /** Null when the person closed the box. */
 export async function pickFolder({ title, startAt, isExisting }: FolderBox): Promise<string | null> {
   const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {
-    ...{ title, message: title, ...(startAt !== undefined && { defaultPath: startAt }) },
+    title,
+    message: title,
+    ...(startAt !== undefined && { defaultPath: startAt }),
     properties: isExisting ? ['openDirectory'] : ['openDirectory', 'createDirectory'],
   });
   return canceled ? null : (filePaths[0] ?? null);
@@ -189,7 +191,10 @@ export function setTrayLine(service: string, line: TrayLine | null): void {
 
 export function createTrayManager(loginItem: TrayOptions['loginItem']): TrayManager {
   const tray = new TrayManager({
-    ...{ createIcon: createTrayIcon, loginItem, sshAgent, log },
+    createIcon: createTrayIcon,
+    loginItem,
+    sshAgent,
+    log,
     lines: () => [...trayLines.values()],
     quit: () => app.quit(),
   });

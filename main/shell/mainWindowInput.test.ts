@@ -26,8 +26,15 @@ test('keys pass the listeners in their fixed order until one swallows them', () 
 test('the context menu offers what can be done at that place', () => {
   const editFlags = { canCut: true, canCopy: true, canPaste: false, canSelectAll: true } as PageClick['editFlags'];
   const nothing: PageClick = {
-    ...{ x: 3, y: 4, linkURL: '', hasImageContents: false, isEditable: false, selectionText: ' ' },
-    ...{ misspelledWord: '', dictionarySuggestions: [], editFlags },
+    x: 3,
+    y: 4,
+    linkURL: '',
+    hasImageContents: false,
+    isEditable: false,
+    selectionText: ' ',
+    misspelledWord: '',
+    dictionarySuggestions: [],
+    editFlags,
   };
   const done: unknown[] = [];
   const note =
@@ -35,9 +42,15 @@ test('the context menu offers what can be done at that place', () => {
     (...args: unknown[]) =>
       void done.push([what, ...args]);
   const actions = {
-    ...{ cut: note('cut'), copy: note('copy'), paste: note('paste'), selectAll: note('all') },
-    ...{ replaceMisspelling: note('replace'), copyImageAt: note('image'), copyText: note('text') },
-    ...{ openInBrowser: note('open'), lookUp: null },
+    cut: note('cut'),
+    copy: note('copy'),
+    paste: note('paste'),
+    selectAll: note('all'),
+    replaceMisspelling: note('replace'),
+    copyImageAt: note('image'),
+    copyText: note('text'),
+    openInBrowser: note('open'),
+    lookUp: null,
   };
   const menu = (at: Partial<PageClick>, zh = false) => pageContextMenu({ ...nothing, ...at }, zh, actions);
   const labels = (at: Partial<PageClick>, zh?: boolean) => menu(at, zh).map(item => item.label ?? item.type);

@@ -30,7 +30,9 @@ async function confirmFirstUse(): Promise<boolean> {
       ? 'VeskBrell 会打开麦克风，最长录音 60 秒，然后把录音发送给 Core 转成文字。只有在你每次开始时才会录音，录音期间系统栏会显示。'
       : 'VeskBrell opens the microphone for up to 60 seconds and sends the recording to Core, which turns it into text. It records only when you start it, and the system bar shows that it does.',
     buttons: zh ? ['暂不', '允许语音输入'] : ['Not Now', 'Allow Voice Input'],
-    ...{ defaultId: 0, cancelId: 0, noLink: true },
+    defaultId: 0,
+    cancelId: 0,
+    noLink: true,
   });
   return response === 1;
 }
@@ -55,7 +57,10 @@ export interface DesktopSpeechHub {
 
 export function openDesktopSpeech({ store, userToken, sendToRenderer }: DesktopSpeechHub) {
   const gate = new MicrophoneGate({
-    ...{ store, osStatus, confirmFirstUse, log },
+    store,
+    osStatus,
+    confirmFirstUse,
+    log,
     confirmStart: createNativeStartConfirm({ popup, platform, prefersChinese, log }),
     askOs: async () => platform !== 'darwin' || systemPreferences.askForMediaAccess('microphone'),
     onState({ phase }) {

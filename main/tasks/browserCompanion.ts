@@ -31,7 +31,9 @@ export function createBrowserCompanion(relay: Relay, clock: Clock = systemClock)
     const context = sanitizeBrowserDispatchContext(payload, instruction, clock.now());
     const mode = normalizeBrowserDispatchMode(own(payload, 'mode'));
     return {
-      ...{ instruction, targetDeviceId: own(payload, 'targetDeviceId') || undefined, mode },
+      instruction,
+      targetDeviceId: own(payload, 'targetDeviceId') || undefined,
+      mode,
       quickMode: own(payload, 'quickMode') ?? mode !== 'ask',
       threadId: own(payload, 'threadId') || context['planId'],
       context,
@@ -43,11 +45,10 @@ export function createBrowserCompanion(relay: Relay, clock: Clock = systemClock)
       'browser:listAgents': () =>
         relay(
           {
-            ...{ ...ofBff, signIn: 'Sign in to use Browser Companion dispatch.' },
-            ...{
-              failed: 'Failed to load Browser Companion devices',
-              path: browserCompanionRoutes.list.path({ limit: 20 }),
-            },
+            ...ofBff,
+            signIn: 'Sign in to use Browser Companion dispatch.',
+            failed: 'Failed to load Browser Companion devices',
+            path: browserCompanionRoutes.list.path({ limit: 20 }),
           },
           body => {
             const listed = own(body, 'devices');
@@ -61,8 +62,11 @@ export function createBrowserCompanion(relay: Relay, clock: Clock = systemClock)
         const instruction = trimmed(own(payload, 'instruction'));
         return relay(
           {
-            ...{ ...ofBff, signIn: 'Sign in to dispatch work to a Browser Companion.', method: 'POST' },
-            ...{ failed: 'Failed to create browser dispatch', missing: 'Instruction is required' },
+            ...ofBff,
+            signIn: 'Sign in to dispatch work to a Browser Companion.',
+            method: 'POST',
+            failed: 'Failed to create browser dispatch',
+            missing: 'Instruction is required',
             path: instruction === '' ? null : browserCompanionRoutes.create.path(),
             body: bodyOf(payload, instruction),
           },
@@ -72,8 +76,11 @@ export function createBrowserCompanion(relay: Relay, clock: Clock = systemClock)
       'browser:getDispatch': (_event: unknown, id: unknown) =>
         relay(
           {
-            ...{ ...ofBff, signIn: 'Sign in to inspect Browser Companion dispatches.', withoutHeartbeat: true },
-            ...{ failed: 'Failed to load browser dispatch', missing: 'Dispatch id is required' },
+            ...ofBff,
+            signIn: 'Sign in to inspect Browser Companion dispatches.',
+            withoutHeartbeat: true,
+            failed: 'Failed to load browser dispatch',
+            missing: 'Dispatch id is required',
             path: browserCompanionRoutes.get.pathOrNull({ browserDispatchId: trimmed(id) }),
           },
           body => dispatched(body, null),

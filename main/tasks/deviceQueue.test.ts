@@ -30,7 +30,11 @@ async function startDesk(t: TestContext, of: Partial<Parameters<typeof startTest
   const told: [string, object][] = [];
   const mayStart = { value: true };
   const queue = openDeviceQueue({
-    ...{ chat, fetchJson, baseUrl: core.bffUrl, log, store: of?.store ?? (new Map<string, unknown>() as never) },
+    chat,
+    fetchJson,
+    baseUrl: core.bffUrl,
+    log,
+    store: of?.store ?? (new Map<string, unknown>() as never),
     nodeId: () => nodeId,
     userToken: () => account.token,
     deviceId: () => 'b'.repeat(64),
@@ -112,8 +116,13 @@ test('a conversation that is opened to other devices sends all that waits in it,
   desk.queue.start();
   await until(() => desk.notices.length > 0);
   const thread = {
-    ...{ conversationId, nodeId: deviceNodeIdForDeviceId('b'.repeat(64)), enabled: true, deviceSwitch: true },
-    ...{ effective: true, generation: 1, changedAt: null },
+    conversationId,
+    nodeId: deviceNodeIdForDeviceId('b'.repeat(64)),
+    enabled: true,
+    deviceSwitch: true,
+    effective: true,
+    generation: 1,
+    changedAt: null,
   };
   desk.core.steer(remoteControlRoutes.change, { body: { ok: true, thread }, times: 1 });
   assert.equal((await desk.queue.handlers['remoteControl:setThread'](null, conversationId, true)).ok, true);

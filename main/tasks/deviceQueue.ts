@@ -54,7 +54,11 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
   const queue = createDeviceQueueRequests(client(isDeviceQueuePath));
 
   const claims = createDeviceQueueClaims({
-    ...{ store: options.store, queue, unsent: chat.unsent, deliver: chat.sending.deliver, ownerKey },
+    store: options.store,
+    queue,
+    unsent: chat.unsent,
+    deliver: chat.sending.deliver,
+    ownerKey,
     projectOf: async id => (await chat.conversations.handleGetCoreSession(id))?.projectId ?? null,
     isQuitting: () => isQuitting,
     told: (how, conversationId, origin) => loop.notify(how, conversationId, origin),
@@ -74,7 +78,13 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
 
   const loop = createDeviceQueueLoop({
     ...options,
-    ...{ isSignedIn, ownerKey, queue, claims, busy: chat.sending.isBusy, autoSendAllowed, clock },
+    isSignedIn,
+    ownerKey,
+    queue,
+    claims,
+    busy: chat.sending.isBusy,
+    autoSendAllowed,
+    clock,
     longPoll: createSummaryLongPollSource(client(isSummaryPath)),
     source: createPlacementListSummarySource(options.placementRequest),
   });
@@ -89,7 +99,9 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
   }
   const threads = createRemoteControlThreadBridge({
     ...options,
-    ...{ isSignedIn, ownerKey, request: client(isRemoteControlPath) },
+    isSignedIn,
+    ownerKey,
+    request: client(isRemoteControlPath),
     onThreadEnabled: id => void release(id),
   });
 

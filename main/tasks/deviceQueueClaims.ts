@@ -83,7 +83,8 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
     const letGo = unsent.keep(message, account);
     try {
       const { answer, isAwaited } = await deliver(message).catch(() => ({
-        ...{ answer: { success: false } as ChatSendAnswer, isAwaited: false },
+        answer: { success: false } as ChatSendAnswer,
+        isAwaited: false,
       }));
       // It goes when this person is here again, or when the application is.
       const isLeft = !answer.success && (ownerKey() !== owner || isQuitting());
@@ -131,10 +132,14 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
       const { item } = answer;
       const known = like(ID_FORMS.runId)(item.clientMessageId);
       const message: UnsentMessage = {
-        ...{ sessionId: conversationId, text: item.userText ?? '', clientMessageId: known ?? queueId },
+        sessionId: conversationId,
+        text: item.userText ?? '',
+        clientMessageId: known ?? queueId,
         attachments: item.attachments.flatMap(one => queuedAttachmentForSend(one, conversationId) ?? []),
         choices: projectId === null ? {} : { projectId },
-        ...{ runId: randomUUID(), assistantMessageId: randomUUID(), origin: item.originSurface ?? 'other' },
+        runId: randomUUID(),
+        assistantMessageId: randomUUID(),
+        origin: item.originSurface ?? 'other',
       };
       unsent.keep(message, account);
       forget(account, queueId);

@@ -95,7 +95,9 @@ export function createSummaryLongPollSource(request: FeatureClient): SummarySour
       const isOfOther = isRecord(data) && (own(data, 'nodeId') ?? nodeId) !== nodeId;
       if (!read || !Array.isArray(read.sessions) || isOfOther) return invalid;
       return {
-        ...{ ok, notModified: false, generation: read.generation },
+        ok,
+        notModified: false,
+        generation: read.generation,
         conversations: ids(read.sessions, waitingRow),
       };
     },

@@ -57,7 +57,11 @@ export function openTasks(options: TasksOptions) {
   /** Another number: the conversation of a notice belongs to somebody else. */
   let owner = 0;
   const queue = openDeviceQueue({
-    ...{ ...options, store: options.chatStore, notificationsEnabled, isForeground, log },
+    ...options,
+    store: options.chatStore,
+    notificationsEnabled,
+    isForeground,
+    log,
     emit: send,
     notify({ conversationId, ...words }) {
       const by = owner;
@@ -66,7 +70,11 @@ export function openTasks(options: TasksOptions) {
   });
 
   const bridges = createDesktopTaskBridges({
-    ...{ ...options, notificationsEnabled, isForeground, send, log },
+    ...options,
+    notificationsEnabled,
+    isForeground,
+    send,
+    log,
     windowActivity: () => windowActivityOf(window()),
     showSystemNotification: (words, onClick) => notifications.show(words, onClick),
   });

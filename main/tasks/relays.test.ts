@@ -20,7 +20,10 @@ async function startDesk(t: TestContext) {
   const bases = { bff: core.bffUrl, gateway: core.gatewayUrl };
   const { fetchJson } = createHubRequests({ log, bases, circuit: new RateLimitCircuit(log.warn, systemClock) });
   const { handlers } = createRelays({
-    ...{ fetchJson, bases, userToken: () => account.token, deviceId: () => 'this device' },
+    fetchJson,
+    bases,
+    userToken: () => account.token,
+    deviceId: () => 'this device',
     heartbeat: async () => {},
   });
   return { core, account, handlers };
@@ -45,7 +48,9 @@ test('a change of a routine carries only what it names, and a pause nothing at a
   assert.equal(!none.success && none.error, 'routineId is required.');
   account.token = '';
   assert.deepEqual(await handlers['routines:list'](), {
-    ...{ success: false, error: 'Sign in to load routines.', routines: [] },
+    success: false,
+    error: 'Sign in to load routines.',
+    routines: [],
   });
 });
 

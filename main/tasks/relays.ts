@@ -47,7 +47,8 @@ export function createRelays(options: RelaysOptions) {
         ...(body !== undefined && { 'Content-Type': 'application/json' }),
       },
       ...(body !== undefined && { body: JSON.stringify(body) }),
-      ...{ timeoutMs: TIMEOUT_MS, redirect: 'error' },
+      timeoutMs: TIMEOUT_MS,
+      redirect: 'error',
     });
 
   /** The steps that all of them share. `read` gets the body of an answer that did what was asked. */
@@ -143,8 +144,12 @@ export function createRelays(options: RelaysOptions) {
       'routines:create': (_event: unknown, draft: unknown) =>
         relay(
           {
-            ...{ ...ofCore, signIn: 'Sign in before creating routines.', failed: 'Could not create routine.' },
-            ...{ path: routineRoutes.create.path(), method: 'POST', body: desktopRoutineMutationBody(draft) },
+            ...ofCore,
+            signIn: 'Sign in before creating routines.',
+            failed: 'Could not create routine.',
+            path: routineRoutes.create.path(),
+            method: 'POST',
+            body: desktopRoutineMutationBody(draft),
           },
           routine,
         ),
@@ -155,8 +160,12 @@ export function createRelays(options: RelaysOptions) {
         const route = isSwitch ? (enabled ? routineRoutes.resume : routineRoutes.pause) : routineRoutes.routine;
         return relay(
           {
-            ...{ ...ofCore, signIn: 'Sign in before updating routines.', failed: 'Could not update routine.', missing },
-            ...{ path: route.pathOrNull({ routineId: trimmed(id) }), method: isSwitch ? 'POST' : 'PATCH' },
+            ...ofCore,
+            signIn: 'Sign in before updating routines.',
+            failed: 'Could not update routine.',
+            missing,
+            path: route.pathOrNull({ routineId: trimmed(id) }),
+            method: isSwitch ? 'POST' : 'PATCH',
             ...(!isSwitch && { body: desktopRoutinePatchBody(patch) }),
           },
           routine,
@@ -165,16 +174,24 @@ export function createRelays(options: RelaysOptions) {
       'routines:remove': (_event: unknown, id: unknown) =>
         relay(
           {
-            ...{ ...ofCore, signIn: 'Sign in before deleting routines.', failed: 'Could not delete routine.', missing },
-            ...{ path: routineRoutes.routine.pathOrNull({ routineId: trimmed(id) }), method: 'DELETE' },
+            ...ofCore,
+            signIn: 'Sign in before deleting routines.',
+            failed: 'Could not delete routine.',
+            missing,
+            path: routineRoutes.routine.pathOrNull({ routineId: trimmed(id) }),
+            method: 'DELETE',
           },
           () => ({ success: true as const }),
         ),
       'routines:runNow': (_event: unknown, id: unknown) =>
         relay(
           {
-            ...{ ...ofCore, signIn: 'Sign in before running routines.', failed: 'Could not start routine.', missing },
-            ...{ path: routineRoutes.runNow.pathOrNull({ routineId: trimmed(id) }), method: 'POST' },
+            ...ofCore,
+            signIn: 'Sign in before running routines.',
+            failed: 'Could not start routine.',
+            missing,
+            path: routineRoutes.runNow.pathOrNull({ routineId: trimmed(id) }),
+            method: 'POST',
           },
           body => ({ success: true as const, run: recordIn(own(body, 'run') ?? body) }),
         ),
@@ -192,9 +209,13 @@ export function createRelays(options: RelaysOptions) {
       'continuity:claimHandoff': (_event: unknown, id: unknown, deviceId: unknown) =>
         relay(
           {
-            ...{ ...ofBff, signIn: 'Sign in before claiming a handoff.', failed: 'Unable to claim handoff' },
-            ...{ path: continuityRoutes.claim.pathOrNull({ handoffId: trimmed(id) }), method: 'POST' },
-            ...{ missing: 'handoffId is required.', body: { deviceId: trimmed(deviceId) || options.deviceId() } },
+            ...ofBff,
+            signIn: 'Sign in before claiming a handoff.',
+            failed: 'Unable to claim handoff',
+            path: continuityRoutes.claim.pathOrNull({ handoffId: trimmed(id) }),
+            method: 'POST',
+            missing: 'handoffId is required.',
+            body: { deviceId: trimmed(deviceId) || options.deviceId() },
           },
           handoff,
         ),

@@ -119,7 +119,13 @@ export function createTaskNotificationCenter(options: RemindersOptions) {
   ): boolean {
     const id = `local:${category}:${of.taskId ?? of.runId}`;
     const item: TaskNotificationItem = {
-      ...{ id, category, title: '', body: '', read: false, createdAt, source: 'local' },
+      id,
+      category,
+      title: '',
+      body: '',
+      read: false,
+      createdAt,
+      source: 'local',
       ...of,
     };
     const subjects = subjectsOf(item);

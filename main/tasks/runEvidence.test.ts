@@ -48,7 +48,9 @@ test('what is asked for is one run, and what goes wrong has a code', async () =>
   const missing = () => new Response('{"code":"evidence_cleared"}', { status: 410, headers: json });
   const there = ports(missing);
   assert.deepEqual(await readRunEvidenceImage('r', ref, 'huge', there), {
-    ...{ success: false, code: 'evidence_cleared', status: 410 },
+    success: false,
+    code: 'evidence_cleared',
+    status: 410,
   });
   assert.deepEqual(there.sent, [`GET https://bff.test/api/chat/runs/r/evidence/${ref} error`]);
   const invalid = { success: false, code: 'evidence_request_invalid', status: 400 };

@@ -28,7 +28,8 @@ export function agentTaskErrorFields({ payload, status }: TaskAnswer, fallback: 
     nestedMember(payload, 'error', 'details', 'minimumExtensionCredits');
   const minimumExtensionCredits = int(1)(least);
   return {
-    ...{ success: false, status },
+    success: false,
+    status,
     code: text(nestedMember(payload, 'code')) ?? text(nestedMember(payload, 'error', 'code')) ?? fallback,
     ...(error !== undefined && { error }),
     ...(minimumExtensionCredits !== undefined && { minimumExtensionCredits }),
@@ -59,7 +60,10 @@ export function confirmationBody(input: JsonRecord): JsonRecord | null {
   };
 }
 export const refusedConfirmation = (status: number, error: string): ConfirmationAnswer => ({
-  ...{ success: false, status, payload: null, error },
+  success: false,
+  status,
+  payload: null,
+  error,
 });
 export function confirmationAnswer({ ok, status, payload }: TaskAnswer): ConfirmationAnswer {
   if (ok) return { success: true, status, payload };

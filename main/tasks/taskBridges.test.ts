@@ -155,7 +155,11 @@ test('Core’s first list is no news; after it only what is new, and what was re
   const marked: string[] = [];
   const news: string[] = [];
   const center = createTaskNotificationCenter({
-    ...{ clock, log: recordingLog(), publish() {}, isForeground: () => false, startupDelayMs: 60_000 },
+    clock,
+    log: recordingLog(),
+    publish() {},
+    isForeground: () => false,
+    startupDelayMs: 60_000,
     async request(path, { method = 'GET' } = {}) {
       if (method === 'POST') marked.push(path);
       return { ok: true, status: 200, payload: { notifications, unread: 1 }, retryAfter: null };
@@ -169,7 +173,9 @@ test('Core’s first list is no news; after it only what is new, and what was re
 
   const taskId = `agent_run_${'1'.repeat(32)}`;
   const fact = (ageMs: number) => ({
-    ...{ type: 'run_progress_step', runId: 'r', createdAt: new Date(clock.now() - ageMs).toISOString() },
+    type: 'run_progress_step',
+    runId: 'r',
+    createdAt: new Date(clock.now() - ageMs).toISOString(),
     payload: { phase: 'agent', stepId: 'agent.task.budget_confirmation_required', taskId },
   });
   center.observeRunEvent('c', fact(121_000));
@@ -203,7 +209,11 @@ test('a window that comes up again is told sooner, and an odd entry leaves no ot
     payload: { runId: `r${id.length}` },
   }));
   const center = createTaskNotificationCenter({
-    ...{ clock, log: recordingLog(), publish() {}, isForeground: () => true, refreshIntervalMs: () => cadence },
+    clock,
+    log: recordingLog(),
+    publish() {},
+    isForeground: () => true,
+    refreshIntervalMs: () => cadence,
     async request(path, { method = 'GET' } = {}) {
       if (method === 'POST') marked.push(path);
       return { ok: true, status: 200, payload: { notifications }, retryAfter: null };

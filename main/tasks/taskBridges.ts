@@ -63,7 +63,9 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
   };
 
   const agentTasks = createAgentTaskStoreCore({
-    ...{ request, runFacts: options.runFacts, log },
+    request,
+    runFacts: options.runFacts,
+    log,
     publish: update => send('chat:agentTask', update),
   });
 
@@ -80,7 +82,10 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
   }
 
   const notifications = createTaskNotificationCenter({
-    ...{ request, clock, log, isForeground: options.isForeground },
+    request,
+    clock,
+    log,
+    isForeground: options.isForeground,
     startupDelayMs: options.notificationStartupDelayMs ?? TASK_NOTIFICATION_STARTUP_DELAY_MS,
     refreshIntervalMs: () => idleRefreshIntervalMs(options.windowActivity()),
     publish: snapshot => send('notifications:updated', snapshot),

@@ -9,7 +9,11 @@ type Platform = 'fetchJson' | 'baseUrl' | 'bases' | 'notifications' | 'window' |
 export const openDesktopTasks = (hub: Omit<TasksOptions, Platform>) =>
   openTasks({
     ...hub,
-    ...{ fetchJson, notifications, window: mainWindow, log: logger.of('tasks') },
-    ...{ baseUrl: CORE_REQUEST_BASES.bff, bases: CORE_REQUEST_BASES },
+    fetchJson,
+    notifications,
+    window: mainWindow,
+    log: logger.of('tasks'),
+    baseUrl: CORE_REQUEST_BASES.bff,
+    bases: CORE_REQUEST_BASES,
     language: () => (prefersChinese() ? 'zh' : 'en'),
   });

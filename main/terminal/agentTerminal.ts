@@ -107,7 +107,10 @@ export function createAgentTerminal({ host, home = homedir(), clock = systemCloc
         .filter(session => !projectId || session.projectId === projectId)
         .sort((a, b) => a.startedAt - b.startedAt)
         .map(({ sessionId, projectId, displayPath, startedAt, exit }) => ({
-          ...{ sessionId, projectId, rootPath: displayPath, startedAt: new Date(startedAt).toISOString() },
+          sessionId,
+          projectId,
+          rootPath: displayPath,
+          startedAt: new Date(startedAt).toISOString(),
           ...(exit && { exited: exit }),
         })),
 

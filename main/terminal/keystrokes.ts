@@ -19,8 +19,21 @@ const ESC = '\x1b';
 const NAMED = /^(?:Arrow(?:Up|Down|Left|Right)|Home|End|PageUp|PageDown|Delete|Insert|F(?:[1-9]|1[0-2]))$/;
 const control = (character: string) => String.fromCharCode(character.charCodeAt(0) & 0x1f);
 const CONTROL_CODES: Readonly<Record<string, string>> = {
-  ...{ '@': '\0', ' ': '\0', '2': '\0', '[': ESC, '3': ESC, '\\': '\x1c', '4': '\x1c', ']': '\x1d', '5': '\x1d' },
-  ...{ '^': '\x1e', '6': '\x1e', _: '\x1f', '/': '\x1f', '7': '\x1f', '8': '\x7f' },
+  '@': '\0',
+  ' ': '\0',
+  '2': '\0',
+  '[': ESC,
+  '3': ESC,
+  '\\': '\x1c',
+  '4': '\x1c',
+  ']': '\x1d',
+  '5': '\x1d',
+  '^': '\x1e',
+  '6': '\x1e',
+  _: '\x1f',
+  '/': '\x1f',
+  '7': '\x1f',
+  '8': '\x7f',
 };
 
 const physical = (code: string) => /^(?:Key([A-Z])|Digit(\d))$/.exec(code);

@@ -152,7 +152,11 @@ test('the assistant does not finish a line of the person, nor one that was place
   const { host, agent, open, printed } = desk;
   const id = await open();
   const commands = createFolderCommands({
-    ...{ host, granted() {}, openPath: null, home: folder, log: desk.log },
+    host,
+    granted() {},
+    openPath: null,
+    home: folder,
+    log: desk.log,
     confirmRun: async () => 'confirmed',
   });
   const placed = await commands.runCommand({ projectId: 'site', command: 'echo pl$((1))aced', cwd: null });

@@ -131,8 +131,15 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     }
     const session = createSession(
       {
-        ...{ sessionId: `term_${randomBytes(8).toString('hex')}`, projectId, cwd, shell, child, ...size },
-        ...{ displayPath: displayPath(cwd, home), folderName: basename(cwd) || cwd, startedAt: clock.now() },
+        sessionId: `term_${randomBytes(8).toString('hex')}`,
+        projectId,
+        cwd,
+        shell,
+        child,
+        ...size,
+        displayPath: displayPath(cwd, home),
+        folderName: basename(cwd) || cwd,
+        startedAt: clock.now(),
       },
       replayBytes,
     );

@@ -43,7 +43,9 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, emit }: Term
   const { person, prefersChinese, log, home, openPath } = platform;
   const { exit, hand, show } = LOCAL_TERMINAL_EVENT_CHANNELS;
   const host = createLocalTerminalHost({
-    ...{ rootFor, sshAgentSocket: platform.sshAgentSocket, log },
+    rootFor,
+    sshAgentSocket: platform.sshAgentSocket,
+    log,
     onOutput: (sessionId, chunk) => view.output(sessionId, chunk),
     onExit(sessionId, ended) {
       view.exited(sessionId, ended);
@@ -65,7 +67,11 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, emit }: Term
   const view = createTerminalViewHost({ ...platform, terminal: { ...host, granted: gate.sessionGranted } });
   const agent = createAgentTerminal({ host, home });
   const commands = createFolderCommands({
-    ...{ host, home, openPath, log, granted: gate.grantFolder },
+    host,
+    home,
+    openPath,
+    log,
+    granted: gate.grantFolder,
     confirmRun: run => confirm('Running in the terminal refused', runBox(run, prefersChinese())),
   });
 

@@ -10,8 +10,15 @@ import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
 import { endsInSecretPrompt, stripTerminalControl, terminalPromptLinePayload, utf8Tail } from './terminalText.ts';
 
 const press = (key: string, more: Partial<KeyPress> = {}): KeyPress => ({
-  ...{ type: 'keyDown', key, code: /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : '' },
-  ...{ shift: false, control: false, alt: false, meta: false, isComposing: false, ...more },
+  type: 'keyDown',
+  key,
+  code: /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : '',
+  shift: false,
+  control: false,
+  alt: false,
+  meta: false,
+  isComposing: false,
+  ...more,
 });
 
 test('only what a terminal answers by itself passes without a key', () => {

@@ -96,7 +96,9 @@ test('libraries work on without a connection, and only undamaged ones', async t 
   let manifests = 0;
   const open = (maxBytes?: number) =>
     createUiLibsDiskCache({
-      ...{ dir, fetchFile: createUiLibsBridge({ coreBaseUrl: url }), onManifest: () => manifests++ },
+      dir,
+      fetchFile: createUiLibsBridge({ coreBaseUrl: url }),
+      onManifest: () => manifests++,
       ...(maxBytes && { maxBytes }),
     });
   const fetchFile = open();

@@ -65,7 +65,11 @@ export async function openArtifactPlayback(
     const { fetch = globalThis.fetch } = core;
     const token = core.token();
     const copied = await downloadArtifactToTemp({
-      ...{ address, byteLength, token, fetch, timeoutMs },
+      address,
+      byteLength,
+      token,
+      fetch,
+      timeoutMs,
       ...(tmpDir !== undefined && { tmpDir }),
       ...(isWanted && { isWanted }),
     });
@@ -89,7 +93,10 @@ export async function openArtifactPlayback(
 
   async function piece(start: number, end: number): Promise<Uint8Array> {
     const read = await readBytes(core, {
-      ...{ ...asked, timeoutMs: PIECE_TIMEOUT_MS, max: end - start + 1, headers: range(start, end) },
+      ...asked,
+      timeoutMs: PIECE_TIMEOUT_MS,
+      max: end - start + 1,
+      headers: range(start, end),
       refuse: ({ status, headers, mimeType }) =>
         status === 206 &&
         isOctets({ mimeType }) &&

@@ -64,8 +64,15 @@ const BY_TYPE: Readonly<Record<string, Declared | null>> = {
   'application/octet-stream': null,
 };
 const BY_ENDING: Readonly<Record<string, Declared>> = {
-  ...{ png: 'image/png', webp: 'image/webp', gif: 'image/gif', svg: 'svg', svgz: 'svg' },
-  ...{ jpg: 'image/jpeg', jpeg: 'image/jpeg', jpe: 'image/jpeg', jfif: 'image/jpeg' },
+  png: 'image/png',
+  webp: 'image/webp',
+  gif: 'image/gif',
+  svg: 'svg',
+  svgz: 'svg',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  jpe: 'image/jpeg',
+  jfif: 'image/jpeg',
 };
 
 /** What a file name or a media type says. Null when it says nothing. */

@@ -88,8 +88,13 @@ export class IsolatedImageView {
 
   #kind(): IsolatedKind<IsolatedImageFacts> {
     return {
-      ...{ codes: 'image_view', name: 'Isolated image view', isFetchedOnce: true, policy: ISOLATED_IMAGE_PAGE_CSP },
-      ...{ scheme: ISOLATED_IMAGE_SCHEME, host: 'view', path: 'image' },
+      codes: 'image_view',
+      name: 'Isolated image view',
+      isFetchedOnce: true,
+      policy: ISOLATED_IMAGE_PAGE_CSP,
+      scheme: ISOLATED_IMAGE_SCHEME,
+      host: 'view',
+      path: 'image',
       partition: { name: ISOLATED_IMAGE_PARTITION },
       html: (address, _facts, { title, brokenText }) => isolatedImagePageHtml(title, address, brokenText),
       open: (named, isWanted) => {

@@ -140,8 +140,13 @@ function kindOf({ openSource, currentAccount }: IsolatedMediaViewOptions): Isola
     return { ok, facts, label, content: mediaContent(body, facts.mimeType, () => account() === theirs) };
   }
   return {
-    ...{ codes: 'media_view', name: 'Isolated media player', isFetchedOnce: false, policy: ISOLATED_MEDIA_PAGE_CSP },
-    ...{ scheme: ISOLATED_MEDIA_SCHEME, host: 'player', path: 'media' },
+    codes: 'media_view',
+    name: 'Isolated media player',
+    isFetchedOnce: false,
+    policy: ISOLATED_MEDIA_PAGE_CSP,
+    scheme: ISOLATED_MEDIA_SCHEME,
+    host: 'player',
+    path: 'media',
     partition: { name: ISOLATED_MEDIA_PARTITION, proxy: DEAD_PROXY },
     html: (address, { kind }, { title }) => isolatedMediaPageHtml(address, kind, title),
     open(named, isWanted) {

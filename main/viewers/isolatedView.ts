@@ -202,10 +202,20 @@ export class IsolatedView<Facts> {
     };
     const outcome = Promise.withResolvers<void>();
     const served: Served<Facts> = {
-      ...{ turn, viewId, host, content, facts, pageToken: this.#token(), contentToken: this.#token() },
+      turn,
+      viewId,
+      host,
+      content,
+      facts,
+      pageToken: this.#token(),
+      contentToken: this.#token(),
       words: { title: word('title', 200), brokenText: word('brokenText', 300) },
-      ...{ view: null, page: null, settle: outcome.resolve },
-      ...{ isPageServed: false, isContentServed: false, isOpen: false },
+      view: null,
+      page: null,
+      settle: outcome.resolve,
+      isPageServed: false,
+      isContentServed: false,
+      isOpen: false,
     };
     const code = await this.#show(served);
     if (code && turn.current) {

@@ -38,7 +38,8 @@ export async function downloadArtifactToTemp(asked: MediaCopyAsked): Promise<Ope
         Authorization: `Bearer ${token}`,
         'Accept-Encoding': 'identity',
       },
-      ...{ redirect: 'error', signal: late.signal },
+      redirect: 'error',
+      signal: late.signal,
     });
     clearTimeout(timer);
     const { ok, status, headers } = answer;

@@ -41,7 +41,9 @@ const platform = (label: string): IsolatedViewPlatform => ({
   openPartition(row) {
     const { ready, wipe, serve } = openPartition(row);
     return {
-      ...{ ready, wipe, serve },
+      ready,
+      wipe,
+      serve,
       openView: (preferences, rules) => openView({ ...preferences, partition: row.name }, label, rules),
     };
   },

@@ -95,8 +95,12 @@ test('a reported answer is read, taken on and closed with what was decided', asy
   await page.click(button('Read it'));
   await page.waitForText('over the fence?');
   const report = {
-    ...{ reportId: `crp_${'a'.repeat(32)}`, targetKind: 'run', targetId: 'run_1', reason: 'harmful' },
-    ...{ status: 'reviewing', createdAt: '2026-12-30T08:00:00Z' },
+    reportId: `crp_${'a'.repeat(32)}`,
+    targetKind: 'run',
+    targetId: 'run_1',
+    reason: 'harmful',
+    status: 'reviewing',
+    createdAt: '2026-12-30T08:00:00Z',
   };
   await page.answer('admin:moderationRequest', { success: true, status: 200, payload: { report } });
   await page.click(button('I’ll look at it'));

@@ -55,7 +55,8 @@ export const takeReport = (contentReportId: string) =>
   api.admin.moderationRequest('POST', below(moderation, adminModerationRoutes.assign.path({ contentReportId })));
 export const closeReport = (contentReportId: string, resolutionNote: string) =>
   api.admin.moderationRequest('POST', below(moderation, adminModerationRoutes.reportStatus.path({ contentReportId })), {
-    ...{ status: 'closed', resolutionNote },
+    status: 'closed',
+    resolutionNote,
   });
 export const replayOf = (runId: string, reportId: string) =>
   api.admin.moderationRequest(

@@ -49,7 +49,7 @@ export function ArtifactState({ chat, artifact }: { chat: string; artifact: Arti
       </>
     );
   }
-  if (condition.converted !== null) return <Converted {...{ chat, version }} family={condition.converted} />;
+  if (condition.converted !== null) return <Converted chat={chat} version={version} family={condition.converted} />;
   if (notReady === null) return null;
   const words = assistantArtifactPreviewNotReadyReasonText(notReady);
   return <Notice>{words ? say(words) : t.converting}</Notice>;

@@ -15,14 +15,22 @@ const BY_PERSON = new Set([
   'native_dialog_cancelled',
 ]);
 const WORDS: Readonly<Record<string, PlainWords>> = {
-  ...{ core_unreachable: 'unreachable', core_request_aborted: 'unreachable', native_review_unavailable: 'unchecked' },
-  ...{ device_not_registered: 'notLinked', device_token_invalid: 'notLinked' },
-  ...{ approval_review_stale: 'changedMeanwhile', approval_review_digest_required: 'changedMeanwhile' },
-  ...{ native_artifact_package_too_large: 'tooLarge', native_artifact_open_failed: 'noOpener' },
-  ...{ native_artifact_saved_copy_missing: 'gone', native_artifact_save_destination_expired: 'chooseAgain' },
-  ...{ native_artifact_digest_mismatch: 'damaged', artifact_deliver_project_folder: 'inProject' },
+  core_unreachable: 'unreachable',
+  core_request_aborted: 'unreachable',
+  native_review_unavailable: 'unchecked',
+  device_not_registered: 'notLinked',
+  device_token_invalid: 'notLinked',
+  approval_review_stale: 'changedMeanwhile',
+  approval_review_digest_required: 'changedMeanwhile',
+  native_artifact_package_too_large: 'tooLarge',
+  native_artifact_open_failed: 'noOpener',
+  native_artifact_saved_copy_missing: 'gone',
+  native_artifact_save_destination_expired: 'chooseAgain',
+  native_artifact_digest_mismatch: 'damaged',
+  artifact_deliver_project_folder: 'inProject',
   project_update_conflict: 'projectChanged',
-  ...{ native_artifact_watch_timeout: 'tooLate', device_task_expired: 'tooLate' },
+  native_artifact_watch_timeout: 'tooLate',
+  device_task_expired: 'tooLate',
 };
 
 /** Why something was not saved, in words; null when it was, or when the person ended it. */

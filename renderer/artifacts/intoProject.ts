@@ -33,7 +33,9 @@ export async function putIntoProject(
   action?: 'move_to_root',
 ): Promise<PutIntoProject | Refusal> {
   const refused = (code?: string, error?: string): Refusal => ({
-    ...{ success: false, ...(code !== undefined && { code }), ...(error !== undefined && { error }) },
+    success: false,
+    ...(code !== undefined && { code }),
+    ...(error !== undefined && { error }),
   });
   const path = localRunnerRoutes.projectUpdate.pathOrNull({ bindingId });
   if (!path) return refused();

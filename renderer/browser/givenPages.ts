@@ -115,8 +115,12 @@ export async function giveToChat(of: { tabId: string } | { groupId: string }, ch
     ...(picture
       ? [
           {
-            ...{ id: crypto.randomUUID(), type: 'image' as const, transport: 'inline' as const },
-            ...{ name: `${nameOf(title)}.png`, mimeType: 'image/png', base64: picture.pngBase64 },
+            id: crypto.randomUUID(),
+            type: 'image' as const,
+            transport: 'inline' as const,
+            name: `${nameOf(title)}.png`,
+            mimeType: 'image/png',
+            base64: picture.pngBase64,
             size: Math.floor((picture.pngBase64.length * 3) / 4),
           },
         ]

@@ -78,7 +78,10 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
       {pictures && <pictures.RunPictures chatId={chatId} runId={runId} live={held} />}
       {hasComponents && parts ? (
         <parts.ReplyText
-          {...{ chat: chatId, runId, message, live: held }}
+          chat={chatId}
+          runId={runId}
+          message={message}
+          live={held}
           text={isBlank(text) ? '' : text}
           isGrowing={isBlank(content)}
         />

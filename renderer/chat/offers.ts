@@ -35,7 +35,10 @@ async function carryOver(chat: string): Promise<Refusal | null> {
   };
   const isOffered = made.status !== 404;
   asks.put({
-    ...{ id, chat, since: Date.now(), question: isOffered ? chatWords.notCarriedOver : chatWords.noCarryOver },
+    id,
+    chat,
+    since: Date.now(),
+    question: isOffered ? chatWords.notCarriedOver : chatWords.noCarryOver,
     choices: [
       ...(isOffered ? [{ verb: commonWords.retry, kind: 'primary' as const, run: () => carryOver(chat) }] : []),
       { verb: commonWords.dismiss, run: drop },

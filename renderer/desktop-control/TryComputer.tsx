@@ -130,7 +130,8 @@ function Screen() {
             label={t.toFront}
             value={String(listed.find(({ frontmost }) => frontmost)?.windowId ?? listed[0]!.windowId)}
             options={listed.map(({ windowId, title, appName }) => ({
-              ...{ value: String(windowId), label: title || appName || String(windowId) },
+              value: String(windowId),
+              label: title || appName || String(windowId),
             }))}
             onValue={id =>
               void acting.run(() => computer['focus-window']({ windowId: Number(id) })).then(windows.again)

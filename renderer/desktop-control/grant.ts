@@ -64,7 +64,9 @@ function askIn(chat: string | null) {
     return done;
   };
   asks.put({
-    ...{ id: QUESTION, chat, since: Date.now() },
+    id: QUESTION,
+    chat,
+    since: Date.now(),
     question: desktopWords.question,
     about: canUseApps ? desktopWords.questionAbout : desktopWords.questionAboutLooking,
     choices: [

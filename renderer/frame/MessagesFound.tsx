@@ -19,7 +19,9 @@ const TYPING_MS = 400;
 const MOST = 20;
 
 const message = record({
-  ...{ conversationId: text(512), messageId: text(512), snippet: text(2_000) },
+  conversationId: text(512),
+  messageId: text(512),
+  snippet: text(2_000),
   /** Of the chat, which may be older than all that are listed. */
   title: orNull(text(500)),
 });
@@ -65,7 +67,9 @@ export function MessagesFound({ query }: { query: string }) {
     return { ...one, title: chat ? titleOf(chat) : (one.title ?? t.untitled) };
   });
   const rows = shown.map(({ title, snippet, ...place }) => ({
-    ...{ key: place.messageId, title, about: snippet },
+    key: place.messageId,
+    title,
+    about: snippet,
     open: () => open(place),
   }));
   return <FoundRows title={t.inMessages} rows={rows} />;

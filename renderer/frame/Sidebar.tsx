@@ -112,7 +112,10 @@ function WaitsElsewhere() {
   return (
     <div className="Sidebar-places">
       <SideRow
-        {...{ icon: tasks.icon, words: tasks.words, badge, isOpen: false }}
+        icon={tasks.icon}
+        words={tasks.words}
+        badge={badge}
+        isOpen={false}
         onClick={() => {
           route.openPlace(tasks.id);
           leaveSidebar();

@@ -50,14 +50,17 @@ export function WebFound({ query }: { query: string }) {
       <FoundRows
         title={t.onWeb}
         rows={(pages ?? []).map(({ title, snippet, url }, at) => ({
-          ...{ key: `${at} ${url}`, title, about: snippet || hostOf(url ?? '') },
+          key: `${at} ${url}`,
+          title,
+          about: snippet || hostOf(url ?? ''),
           ...(url && { open: openBeside(url) }),
         }))}
       />
       <FoundRows
         title={t.picturesOnWeb}
         rows={pictures.map(({ title, imageUrl, sourceUrl, width, height }) => ({
-          ...{ key: imageUrl, title },
+          key: imageUrl,
+          title,
           about: hostOf(sourceUrl ?? imageUrl) + (width && height ? ` · ${width} × ${height}` : ''),
           open: openBeside(imageUrl),
         }))}

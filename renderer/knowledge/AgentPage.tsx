@@ -55,7 +55,8 @@ function Agent({ agent }: { agent: NamedAgent }) {
   async function remove() {
     const isSure = await api.dialog.confirmChoice({
       message: t.sureToRemove(name),
-      ...{ confirmLabel: t.remove, destructive: true },
+      confirmLabel: t.remove,
+      destructive: true,
     });
     if (!isSure || !(await removing.run())) return;
     await agents.load();
@@ -144,7 +145,9 @@ function Decision({ veskId, decision, onDecided }: DecisionProps) {
   const [words, setWords] = useState('');
   const answering = useAction((action: string, riskAcknowledged: boolean) => {
     const of = {
-      ...{ veskId, decisionId, action },
+      veskId,
+      decisionId,
+      action,
       ...(revision !== undefined && { expectedRevision: revision }),
       ...(reviewDigest !== undefined && { reviewDigest }),
       ...(words.trim() !== '' && { text: words }),
@@ -190,7 +193,8 @@ function AgentMemories({ veskId }: { veskId: string }) {
   async function forget(id: string, content: string) {
     const isSure = await api.dialog.confirmChoice({
       message: known.sureToForget(content.length > 200 ? `${content.slice(0, 200)}…` : content),
-      ...{ confirmLabel: known.forget, destructive: true },
+      confirmLabel: known.forget,
+      destructive: true,
     });
     if (!isSure) return;
     await forgetting.run(id);

@@ -126,7 +126,8 @@ function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) 
   async function forget() {
     const isSure = await api.dialog.confirmChoice({
       message: t.sureToForget(content.length > 200 ? `${content.slice(0, 200)}…` : content),
-      ...{ confirmLabel: t.forget, destructive: true },
+      confirmLabel: t.forget,
+      destructive: true,
     });
     if (isSure) await forgetting.run(memory);
   }

@@ -166,7 +166,10 @@ const readFields = record({
 function SourceDialog({ kind, scope, onClose, onAdded }: DialogProps) {
   const t = useWords(sourceWords);
   const { fields, change, forget } = useFields(`source-${kind}`, scope.veskId, readFields, () => ({
-    ...{ title: '', content: '', reach: EVERYWHERE, idempotencyKey: crypto.randomUUID() },
+    title: '',
+    content: '',
+    reach: EVERYWHERE,
+    idempotencyKey: crypto.randomUUID(),
   }));
   const { title, content, reach, idempotencyKey } = fields;
   const isPage = kind === 'url';

@@ -97,7 +97,8 @@ function VaultRow({ vault, onDisconnect }: { vault: VaultListEntry; onDisconnect
   async function disconnect() {
     const isSure = await api.dialog.confirmChoice({
       message: t.sureToDisconnect(label),
-      ...{ confirmLabel: t.disconnect, destructive: true },
+      confirmLabel: t.disconnect,
+      destructive: true,
     });
     if (isSure) onDisconnect();
   }

@@ -6,7 +6,11 @@ import { createAgentList } from './agentList.ts';
 
 const idOf = (at: number) => `personal_agent_${String(at).padStart(32, '0')}`;
 const many = Array.from({ length: 20 }, (_, at) => ({
-  ...{ id: idOf(at), name: `Agent ${at}`, conversationId: `c${at}`, unread: at === 3 ? 2 : 0, latestSeq: 9 },
+  id: idOf(at),
+  name: `Agent ${at}`,
+  conversationId: `c${at}`,
+  unread: at === 3 ? 2 : 0,
+  latestSeq: 9,
 }));
 
 test('with more agents than can be asked for at once, the chat that is open can be read', async () => {

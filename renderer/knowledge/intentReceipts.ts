@@ -48,7 +48,12 @@ export function tellReceipt(answer: unknown, chat: string, messageId: string): v
   const dismiss = { verb: commonWords.dismiss, run: over(async () => null) };
   const further = choice ? [{ ...choice, run: over(choice.run) }] : [];
   asks.put({
-    ...{ id, chat, since: Date.now(), question, isWhole: true, ...(about && { about }) },
+    id,
+    chat,
+    since: Date.now(),
+    question,
+    isWhole: true,
+    ...(about && { about }),
     choices: choice?.kind === 'primary' ? [...further, dismiss] : [dismiss, ...further],
   });
 }

@@ -60,8 +60,12 @@ export function createMemoryList(options: MemoryListOptions) {
       if (asked.has(id)) continue;
       asked.add(id);
       asks.put({
-        ...{ id: `memory:${id}`, chat: proposedIn.get(id)!, isWhole: true, since: Date.parse(createdAt ?? '') || 0 },
-        ...{ question: knowledgeWords.shouldRemember, about: content },
+        id: `memory:${id}`,
+        chat: proposedIn.get(id)!,
+        isWhole: true,
+        since: Date.parse(createdAt ?? '') || 0,
+        question: knowledgeWords.shouldRemember,
+        about: content,
         choices: [
           { verb: knowledgeWords.remember, kind: 'primary', run: () => decide(id, 'confirm') },
           { verb: knowledgeWords.dont, run: () => decide(id, 'reject') },

@@ -18,8 +18,13 @@ const agentOf = (chat: string) => agents.get().list.find(one => one.conversation
 
 /** What goes with a message, and is no attachment by itself. */
 const along = ({ move, sent, giveBack }: Pick<AttachmentKind, 'move' | 'sent' | 'giveBack'>) => ({
-  ...{ count: () => 0, shown: () => [], leave: async () => [], settle() {} },
-  ...{ move, sent, giveBack },
+  count: () => 0,
+  shown: () => [],
+  leave: async () => [],
+  settle() {},
+  move,
+  sent,
+  giveBack,
 });
 
 export const offers: Offers = {

@@ -8,7 +8,11 @@ const { asksOf, withoutEchoes } = await import('./asks.ts');
 
 test('one pause that is reported twice asks once in its chat, and others stay', () => {
   const ask = (id: string, chat: string | null, topic?: 'budget'): Ask => ({
-    ...{ id, chat, since: 0, question: id, choices: [{ verb: 'Go on', run: async () => null }] },
+    id,
+    chat,
+    since: 0,
+    question: id,
+    choices: [{ verb: 'Go on', run: async () => null }],
     ...(topic && { topic }),
   });
   const list = [ask('task', 'c', 'budget'), ask('run', 'c', 'budget'), ask('file', 'c'), ask('other', 'd', 'budget')];

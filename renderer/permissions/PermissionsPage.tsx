@@ -106,7 +106,8 @@ function DecidingCard() {
                 label={t.inNewChats}
                 value={defaultMode}
                 options={modesBeside(defaultMode).map(value => ({
-                  ...{ value, label: t[value] },
+                  value,
+                  label: t[value],
                   detail: t[`${value}About`],
                 }))}
                 onValue={value => void save({ defaultMode: value, judgeModelId })}

@@ -51,7 +51,11 @@ function take({ guidanceId, chat, question }: LiveConsentNews) {
     return null;
   };
   asks.put({
-    ...{ id, chat, since: question.since || Date.now(), question: questionOf(question), about: question.words },
+    id,
+    chat,
+    since: question.since || Date.now(),
+    question: questionOf(question),
+    about: question.words,
     isWhole: true,
     choices: [
       { verb: consentWords.allow, kind: 'primary', run: decide(true) },

@@ -58,7 +58,9 @@ async function checkOnce() {
   }
   if (!missing) return void done();
   asks.put({
-    ...{ id: FIRST_CHECK, chat: null, since: Date.now() },
+    id: FIRST_CHECK,
+    chat: null,
+    since: Date.now(),
     question: permissionWords.firstCheck,
     about: permissionWords.firstCheckAbout,
     choices: [
@@ -81,7 +83,10 @@ function askToRepair() {
   const named = (language: 'zh' | 'en') =>
     takenBack.flatMap(name => (name === 'camera' ? [] : permissionWords[name][language]));
   asks.put({
-    ...{ id: TAKEN_BACK, chat: null, since: Date.now(), question: permissionWords.takenBack },
+    id: TAKEN_BACK,
+    chat: null,
+    since: Date.now(),
+    question: permissionWords.takenBack,
     about: { zh: named('zh').join('、'), en: named('en').join(', ') },
     choices: [
       {

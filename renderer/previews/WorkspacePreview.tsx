@@ -20,7 +20,11 @@ export function WorkspacePreview({ projectId, runtimeBindingId, grant }: Workspa
       launch={async () => {
         const { embedUrl, rendererOrigin } = await grant();
         return api.preview.desktopWorkspaceLaunch({
-          ...{ projectId, runtimeBindingId, embedUrl, rendererOrigin, seamless: true },
+          projectId,
+          runtimeBindingId,
+          embedUrl,
+          rendererOrigin,
+          seamless: true,
         });
       }}
     />

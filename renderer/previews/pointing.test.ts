@@ -13,7 +13,10 @@ import { pointingWords } from './pointingWords.ts';
 const page = { chat: 'c', artifactId: 'a', artifactVersionId: 'v1', title: 'Page', files: [] };
 const rect = { x: 0.1, y: 0.1, width: 0.5, height: 0.1 };
 const selection = {
-  ...{ kind: 'element' as const, selector: 'h1', text: 'Hello', rect },
+  kind: 'element' as const,
+  selector: 'h1',
+  text: 'Hello',
+  rect,
   viewport: { width: 500, height: 500, scrollX: 0, scrollY: 0 },
 };
 
@@ -55,7 +58,12 @@ function setUp() {
     chats.set(({ chat }) => ({ chat: { ...chat, runs: new Map([['r', { ...held, run: told, events: all }]]) } }));
   };
   return {
-    ...{ pointing, done, sent, run, clock, lies },
+    pointing,
+    done,
+    sent,
+    run,
+    clock,
+    lies,
     refuse: (problem: Chat['problem']) => void (answer = { problem }),
     shown: () => popover && [popover.content.mode, popover.content.error ?? popover.content.statusText ?? ''],
     async ask(text: string) {
@@ -70,8 +78,14 @@ function setUp() {
 const fragment = (seq: number, offset: number, htmlDelta: string, more: object = {}) => ({
   type: 'run_progress_step',
   payload: {
-    ...{ stepId: 'artifact.edit.fragment', phase: 'surface_edit', status: 'in_progress' },
-    ...{ seq, offset, htmlDelta, final: false, ...more },
+    stepId: 'artifact.edit.fragment',
+    phase: 'surface_edit',
+    status: 'in_progress',
+    seq,
+    offset,
+    htmlDelta,
+    final: false,
+    ...more,
   },
 });
 

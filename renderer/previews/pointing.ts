@@ -76,12 +76,22 @@ export function createPointing(options: PointingOptions) {
     if (!chosen || !rect || !container || (phase !== 'asking' && phase !== 'changing')) return popover.hide();
     const t = options.words();
     popover.show({
-      ...{ ownerId: POINTING_OWNER, container, anchor: surfaceAnchorFromRatio(rect, container), focus },
+      ownerId: POINTING_OWNER,
+      container,
+      anchor: surfaceAnchorFromRatio(rect, container),
+      focus,
       content: {
-        ...{ summary: chosen.text.slice(0, SUMMARY) || chosen.tagName || t.element, valueNonce: nonce, value: typed },
+        summary: chosen.text.slice(0, SUMMARY) || chosen.tagName || t.element,
+        valueNonce: nonce,
+        value: typed,
         labels: {
-          ...{ dialog: t.whatChanges, input: t.whatChanges, placeholder: t.example, submit: t.change },
-          ...{ cancel: t.cancel, stop: t.stop, retry: t.again },
+          dialog: t.whatChanges,
+          input: t.whatChanges,
+          placeholder: t.example,
+          submit: t.change,
+          cancel: t.cancel,
+          stop: t.stop,
+          retry: t.again,
         },
         ...content,
       },

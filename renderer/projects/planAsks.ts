@@ -49,7 +49,11 @@ async function look(chat: string) {
       return null;
     };
     asks.put({
-      ...{ id: planAskId(commandId), chat, since: Date.now(), question, ...(title && { about: title }) },
+      id: planAskId(commandId),
+      chat,
+      since: Date.now(),
+      question,
+      ...(title && { about: title }),
       view: ['project-plan', { commandId, projectId }],
       // Unseen, nothing can be said to it here.
       choices: isRefusal(shown)

@@ -108,7 +108,8 @@ test('a service that keeps neither pins nor what was seen leaves both to this wi
   const own = new Map<string, OwnView>();
   const fake = createFakeApi({ 'conversation:list': () => [one, two] });
   const conversations = createConversations({
-    ...{ api: fake.api, clock: new TestClock() },
+    api: fake.api,
+    clock: new TestClock(),
     ownView: { of: id => own.get(id), set: (id, view) => void (view ? own.set(id, view) : own.delete(id)) },
   });
   await conversations.load();
@@ -138,7 +139,7 @@ test('a service that keeps neither pins nor what was seen leaves both to this wi
   }
   conversations.see('1');
   await settle();
-  fake.emit('runtime:run', { ...{ sessionId: '2', runId: 'r' }, run: { status: 'succeeded' } } as never);
+  fake.emit('runtime:run', { sessionId: '2', runId: 'r', run: { status: 'succeeded' } } as never);
   // After a restart it is still new.
   conversations.reset();
   await conversations.load();

@@ -61,7 +61,12 @@ const readConversation = record({ conversation: toSummary }); // assumed
 
 const NONE: ReadonlySet<string> = new Set();
 const EMPTY: Conversations = {
-  ...{ list: null, failure: null, running: NONE, leaving: NONE, ended: NONE, hasOlder: false },
+  list: null,
+  failure: null,
+  running: NONE,
+  leaving: NONE,
+  ended: NONE,
+  hasOlder: false,
   unlisted: new Map(),
 };
 const RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000] as const;

@@ -50,7 +50,8 @@ function Goal({ detail: { task, iterations, interjections } }: { detail: Continu
   const isGoing = isActiveContinuousTaskStatus(status);
   const done = iterations.filter(one => one.progress?.did.length).toReversed();
   const does = (...[action, key]: [Parameters<typeof goals.control>[1], string?]) => ({
-    ...{ size: 'small' as const, disabled: controlling.isBusy },
+    size: 'small' as const,
+    disabled: controlling.isBusy,
     onClick: () => void controlling.run(taskId, action, key),
   });
   const cost = t.spent(dollars(budget.spentMicroUsd, language), dollars(budget.limitMicroUsd, language));

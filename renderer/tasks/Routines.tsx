@@ -100,7 +100,8 @@ function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
   async function remove() {
     const isSure = await api.dialog.confirmChoice({
       message: t.sureToDelete(name),
-      ...{ confirmLabel: common.delete, destructive: true },
+      confirmLabel: common.delete,
+      destructive: true,
     });
     if (isSure && (await removing.run())) onChanged();
   }

@@ -51,8 +51,10 @@ export default function TasksPage() {
     <PlacePage title={t.tasks}>
       <Answered
         of={{
-          ...{ answer: isKnown || null, refusal: isThere ? failure : null },
-          ...{ isAsking: loading.isBusy, again: () => void loading.run() },
+          answer: isKnown || null,
+          refusal: isThere ? failure : null,
+          isAsking: loading.isBusy,
+          again: () => void loading.run(),
         }}
       >
         {() => isIdle && <p className="TasksPage-none">{t.none}</p>}

@@ -29,8 +29,10 @@ keepLooking(find);
 
 /** What companions were sent, until its end has been told: also by a page that loads later. */
 const followed = createKeptByConversation({
-  ...{ name: 'dispatches', read: readable(record({ id: text(512), label: text(1_000) })) },
-  ...{ kept: keptValues, clock: systemClock },
+  name: 'dispatches',
+  read: readable(record({ id: text(512), label: text(1_000) })),
+  kept: keptValues,
+  clock: systemClock,
 });
 session.onIdentity(() => {
   followed.enter(accountName(session.get()));

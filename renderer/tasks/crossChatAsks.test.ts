@@ -7,8 +7,15 @@ import { createCrossChatAsks } from './crossChatAsks.ts';
 
 const DIGEST = 'd'.repeat(64);
 const one = (confirmationId: string) => ({
-  ...{ confirmationId, conversationId: 'c', conversationTitle: null, preview: 'Hello', state: 'pending' as const },
-  ...{ target: { conversationId: 'd', title: 'Trip' }, rememberable: true, reviewDigest: DIGEST, createdAt: null },
+  confirmationId,
+  conversationId: 'c',
+  conversationTitle: null,
+  preview: 'Hello',
+  state: 'pending' as const,
+  target: { conversationId: 'd', title: 'Trip' },
+  rememberable: true,
+  reviewDigest: DIGEST,
+  createdAt: null,
 });
 
 test('a message to another chat is asked once, with the review that was read, until it is decided anywhere', async () => {
@@ -19,7 +26,9 @@ test('a message to another chat is asked once, with the review that was read, un
   });
   const cards = new Map<string, Ask>();
   const sends = createCrossChatAsks({
-    ...{ api, isSignedIn: () => true, isOfTask: id => id === 'of-task' },
+    api,
+    isSignedIn: () => true,
+    isOfTask: id => id === 'of-task',
     asks: { put: card => void cards.set(card.id, card), drop: id => void cards.delete(id) },
   });
   await sends.load();

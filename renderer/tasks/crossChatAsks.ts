@@ -43,8 +43,12 @@ export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossCh
       return isRefusal(answer) ? answer : null;
     }
     asks.put({
-      ...{ id: `send:${confirmationId}`, chat: conversationId, isWhole: true, since: Date.parse(createdAt ?? '') || 0 },
-      ...{ question: sendTo(target.title), choices: choicesOf(true, rememberable, decide) },
+      id: `send:${confirmationId}`,
+      chat: conversationId,
+      isWhole: true,
+      since: Date.parse(createdAt ?? '') || 0,
+      question: sendTo(target.title),
+      choices: choicesOf(true, rememberable, decide),
       ...(preview && { about: preview }),
     });
   }

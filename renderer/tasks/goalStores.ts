@@ -6,7 +6,9 @@ import { session } from '../state/stores.ts';
 import { createGoals } from './goals.ts';
 
 export const goals = createGoals({
-  ...{ api, asks, now: ongoingWork },
+  api,
+  asks,
+  now: ongoingWork,
   isVisible: () => document.visibilityState === 'visible',
   AnswerField: lazy(() => import('./GoalAnswer.tsx')),
 });

@@ -13,7 +13,8 @@ function opened() {
   const clock = new TestClock();
   const run = {
     run: { runId: 'run-1', conversationId: 'c', clientMessageId: 'm', createdAt: new Date(clock.now()).toISOString() },
-    ...{ script: 'goal', asked: { userText: '/goal', attachments: [] } },
+    script: 'goal',
+    asked: { userText: '/goal', attachments: [] },
   } as unknown as Run;
   const core = openGoals({ records: openRecords(undefined), clock, runs: { of: () => [run] } });
   const { taskId } = core.in('c', 'u')[0]!;
@@ -38,14 +39,24 @@ function opened() {
   const cards = new Map<string, Ask>();
   const lines = new Map<string, OngoingWork>();
   const goals = createGoals({
-    ...{ api, clock, isVisible: () => true, AnswerField: () => null },
+    api,
+    clock,
+    isVisible: () => true,
+    AnswerField: () => null,
     asks: { put: one => void cards.set(one.id, one), drop: id => void cards.delete(id) },
     now: { put: one => void lines.set(one.id, one), drop: id => void lines.delete(id) },
   });
   const card = () => [...cards.values()][0];
   const line = () => [...lines.values()][0];
   return {
-    ...{ clock, core, goals, taskId, answers, detail, card, line },
+    clock,
+    core,
+    goals,
+    taskId,
+    answers,
+    detail,
+    card,
+    line,
     list: () => goals.listed(core.in('c', 'u')),
     choose: (at: number) => card()!.choices[at]!.run(),
   };

@@ -204,7 +204,11 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
   }
 
   return {
-    ...{ get: store.get, subscribe: store.subscribe, read, control, say },
+    get: store.get,
+    subscribe: store.subscribe,
+    read,
+    control,
+    say,
     /** What Core lists of a chat. */
     listed(items: readonly unknown[]) {
       for (const { taskId, revision, continuousStatus } of readConversationContinuousTaskItems(items) ?? []) {

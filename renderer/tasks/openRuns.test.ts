@@ -25,7 +25,8 @@ test('after a restart only runs that were left open are asked whether they wait 
   const start = () => {
     const told: string[] = [];
     const open = createOpenRuns({
-      ...{ api: fake.api, kept: left },
+      api: fake.api,
+      kept: left,
       waits: (chat, runId, wait) => void told.push(`${chat} ${runId} ${wait?.reason ?? 'no'}`),
     });
     return { open, told, stop: open.start() };

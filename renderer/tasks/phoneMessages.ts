@@ -40,7 +40,10 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
     const { queueId, conversationId: chat, originSurface, userText, createdAt } = item;
     const id = `queue:${queueId}`;
     asks.put({
-      ...{ id, chat, isWhole: true, since: Date.parse(createdAt ?? '') || 0 },
+      id,
+      chat,
+      isWhole: true,
+      since: Date.parse(createdAt ?? '') || 0,
       question: phoneWords[originSurface ?? 'other'],
       about: userText ?? '',
       choices: [

@@ -9,7 +9,11 @@ import { createQueuedElsewhere } from './queuedElsewhere.ts';
 const node = (letter: string) => `device_node_${letter.repeat(32)}`;
 const item = (digit: string, nodeId: string) =>
   parseDeviceQueuedMessage({
-    ...{ queueId: `sq_${digit.repeat(32)}`, conversationId: 'c', nodeId, state: 'queued', userText: `Text ${digit}` },
+    queueId: `sq_${digit.repeat(32)}`,
+    conversationId: 'c',
+    nodeId,
+    state: 'queued',
+    userText: `Text ${digit}`,
   })!;
 
 test('what waits for another computer is shown while its chat is open, until it is taken there or back', async () => {
@@ -25,7 +29,9 @@ test('what waits for another computer is shown while its chat is open, until it 
   const lines = new Map<string, OngoingWork>();
   let others: string[] = [];
   const queued = createQueuedElsewhere({
-    ...{ api, clock, others: () => others },
+    api,
+    clock,
+    others: () => others,
     now: { put: one => void lines.set(one.id, one), drop: id => void lines.delete(id) },
   });
   const shown = () => [...lines.keys()].map(id => id.at(-1));

@@ -38,7 +38,8 @@ export function createQueuedElsewhere({ api, now, others, clock = systemClock }:
       for (const { queueId, userText } of waiting) {
         const text = onOneLine(userText ?? '');
         now.put({
-          ...{ id: `elsewhere:${queueId}`, chat: of },
+          id: `elsewhere:${queueId}`,
+          chat: of,
           words: { zh: phoneWords.waitsElsewhere.zh(text), en: phoneWords.waitsElsewhere.en(text) },
           stop: () => void ask(api.deviceQueue.remove(of, queueId)).then(look),
         });

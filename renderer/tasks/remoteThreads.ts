@@ -31,7 +31,10 @@ function explain(chat: string, question: typeof phoneWords.steerOff | typeof pho
   };
   const toSettings = { verb: phoneWords.openSettings, kind: 'primary' as const, run: open };
   asks.put({
-    ...{ id, chat, since: Date.now(), question },
+    id,
+    chat,
+    since: Date.now(),
+    question,
     choices: [...(question === phoneWords.steerOff ? [toSettings] : []), { verb: phoneWords.fine, run: done }],
   });
 }

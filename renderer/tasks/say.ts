@@ -5,7 +5,11 @@ import { phoneWords } from './phoneWords.ts';
 /** Stands on the message field of a chat until the person has seen it. */
 export function say(chat: string, id: string, question: Text, about = '') {
   asks.put({
-    ...{ id, chat, since: Date.now(), question, isWhole: true },
+    id,
+    chat,
+    since: Date.now(),
+    question,
+    isWhole: true,
     ...(about && { about }),
     choices: [
       {

@@ -22,7 +22,9 @@ import { createTaskList } from './taskList.ts';
 import { tasksWords } from './tasksWords.ts';
 
 const messages = createPhoneMessages({
-  ...{ api, asks, now: ongoingWork },
+  api,
+  asks,
+  now: ongoingWork,
   show: sending.resume,
   reload: id => void (chats.get().has(id) && chats.load(id)),
 });
@@ -35,8 +37,10 @@ api.on('deviceQueue:open', ({ conversationId }) => route.openChat(conversationId
 api.deviceQueue.onReleasable(released => void messages.release(released));
 
 const keptRuns = createKeptByConversation({
-  ...{ name: 'runs', read: readable(text(512)) },
-  ...{ kept: keptValues, clock: systemClock },
+  name: 'runs',
+  read: readable(text(512)),
+  kept: keptValues,
+  clock: systemClock,
 });
 const openRuns = createOpenRuns({ api, kept: keptRuns, waits: runAsks.tell });
 openRuns.start();
@@ -49,7 +53,8 @@ export const taskList = createTaskList({
 });
 const taskAsks = createTaskAsks({ api, asks, decided: () => void taskList.load() });
 const crossChat = createCrossChatAsks({
-  ...{ api, asks },
+  api,
+  asks,
   isSignedIn: () => session.get().phase === 'signedIn',
   isOfTask: id => taskList.get().tasks.some(one => one.pendingConfirmation?.toolCallId === id),
 });
@@ -97,7 +102,8 @@ api.on('notifications:activate', ({ id, conversationId }) => {
 });
 
 export const subtasks = createSubtasks({
-  ...{ api, now: ongoingWork },
+  api,
+  now: ongoingWork,
   isNewest: (chat, runId) => chats.of(chat).messages.findLast(one => one.runId)?.runId === runId,
   notStopped: (chat, { taskId, title }) => say(chat, `not-stopped:${taskId}`, tasksWords.notStopped, title),
   goals: items => void import('./goalStores.ts').then(({ goals }) => goals.listed(items)),

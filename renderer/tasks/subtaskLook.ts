@@ -39,7 +39,8 @@ export async function lookAtSubtask(taskId: string, chat: string) {
     steps: steps.peek.steps,
     report: known(report)?.peek.report ?? null,
     changes: (known(detail)?.scopeRows ?? []).map(({ changeId, state, interjectionIds }) => ({
-      ...{ changeId, state },
+      changeId,
+      state,
       words: interjectionIds.flatMap(id => words.get(id) ?? []).join('\n'),
     })),
     wakes: known(wakes)?.wakes ?? [],

@@ -13,7 +13,8 @@ function opened() {
   const at = () => new Date(clock.now()).toISOString();
   const run = {
     run: { runId: 'run-1', conversationId: 'c', createdAt: at() },
-    ...{ script: 'subtasks', asked: { userText: '/subtasks', attachments: [] } },
+    script: 'subtasks',
+    asked: { userText: '/subtasks', attachments: [] },
   } as unknown as Run;
   const core = openSubtasks({ records: openRecords(undefined), clock, runs: { of: () => [run] } });
   let refusal: { success: false; status: number; payload?: unknown } | null = null;
@@ -38,7 +39,8 @@ function opened() {
   let newest = 'run-2';
   const notStopped: string[] = [];
   const subtasks = createSubtasks({
-    ...{ api, clock },
+    api,
+    clock,
     now: { put: one => void lines.set(one.id, one), drop: id => void lines.delete(id) },
     isNewest: (_, runId) => runId === newest,
     notStopped: (_, task) => notStopped.push(task.title),
@@ -46,7 +48,14 @@ function opened() {
   });
   const words = () => [...lines.values()].map(one => (typeof one.words === 'string' ? one.words : one.words.en));
   return {
-    ...{ clock, core, subtasks, lines, words, notStopped, asked, emit },
+    clock,
+    core,
+    subtasks,
+    lines,
+    words,
+    notStopped,
+    asked,
+    emit,
     earlier(tasks: object[], runInSight = 'run-2') {
       earlier = tasks;
       newest = runInSight;
@@ -113,12 +122,28 @@ test('a task of an earlier answer is told of until it ends, and not beside its o
   const { clock, subtasks, lines, words, earlier } = opened();
   const at = new Date(0).toISOString();
   const task = {
-    ...{ type: 'conversation.background_task.v1', kind: 'agent_task', taskId: `agent_run_${'a'.repeat(32)}` },
-    ...{ parentRunId: 'run-1', conversationId: 'c', spawnedByStepKey: 'agent', status: 'running', state: 'active' },
-    ...{ waitingFor: null, title: 'Sort the photos', location: 'cloud', startedAt: at, updatedAt: at, endedAt: null },
-    ...{ terminalCode: null, cost: { spentMicroUsd: 0, limitMicroUsd: 0, usageUnknownAttempts: 0 } },
+    type: 'conversation.background_task.v1',
+    kind: 'agent_task',
+    taskId: `agent_run_${'a'.repeat(32)}`,
+    parentRunId: 'run-1',
+    conversationId: 'c',
+    spawnedByStepKey: 'agent',
+    status: 'running',
+    state: 'active',
+    waitingFor: null,
+    title: 'Sort the photos',
+    location: 'cloud',
+    startedAt: at,
+    updatedAt: at,
+    endedAt: null,
+    terminalCode: null,
+    cost: { spentMicroUsd: 0, limitMicroUsd: 0, usageUnknownAttempts: 0 },
     currentStep: {
-      ...{ stepKey: 'execute.2', kind: 'execute', title: 'Look for doubles', lifecycle: 'running', attempt: 1 },
+      stepKey: 'execute.2',
+      kind: 'execute',
+      title: 'Look for doubles',
+      lifecycle: 'running',
+      attempt: 1,
       progress: null,
     },
     progress: { completedSteps: 1, plannedExecuteSteps: 4, toolCallCount: 9 },

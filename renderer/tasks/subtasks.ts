@@ -122,7 +122,9 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
       const { taskId, title } = task;
       const state = stateOf(task, details.get(taskId)?.scopeRows ?? []);
       now.put({
-        ...{ id: `subtask:${taskId}`, chat, stop: () => void stop(chat, task) },
+        id: `subtask:${taskId}`,
+        chat,
+        stop: () => void stop(chat, task),
         view: [SUBTASK, { taskId, title, chat }],
         words: state ? { zh: `${title} · ${state.zh}`, en: `${title} · ${state.en}` } : title,
       });
@@ -138,7 +140,9 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
       const doing = currentStep?.progress?.label ?? currentStep?.title;
       const { zh, en } = subtaskWords.waitsForYou;
       now.put({
-        ...{ id: `task:${taskId}`, chat, view: ['task', { taskId, runId, chat, title }] },
+        id: `task:${taskId}`,
+        chat,
+        view: ['task', { taskId, runId, chat, title }],
         words: waitingFor
           ? { zh: `${title} · ${zh}`, en: `${title} · ${en}` }
           : [title, doing].filter(Boolean).join(' · '),
@@ -191,7 +195,8 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
   api.on('chat:backgroundTasks', ({ sessionId }) => lookAfter(sessionId, SOON_MS));
 
   return {
-    ...{ get: store.get, subscribe: store.subscribe },
+    get: store.get,
+    subscribe: store.subscribe,
     /** The person looks at another chat, or at none. */
     view(next: string | null) {
       open = next;

@@ -20,7 +20,8 @@ function deskOf(answers: Record<string, () => unknown>) {
   const fake = createFakeApi({ 'core:commandBusRequest': () => ({ success: false, status: 404 }), ...answers });
   const cards = new Map<string, Ask>();
   const asks = createTaskAsks({
-    ...{ api: fake.api, decided: () => {} },
+    api: fake.api,
+    decided: () => {},
     asks: { put: card => void cards.set(card.id, card), drop: id => void cards.delete(id) },
   });
   return { ...fake, asks, card: () => cards.get('task:t') };
@@ -30,7 +31,12 @@ test('a question that the list of tasks leaves out is read from the task itself,
   const lost = { success: false, code: 'network', status: 0 };
   let found: object = lost;
   const pendingConfirmation = {
-    ...{ ...called, kind: 'mcp_call', tool: 'mcp.call', summary: 'Calendar · add', mcpTool: 'add', impact: 'Adds it.' },
+    ...called,
+    kind: 'mcp_call',
+    tool: 'mcp.call',
+    summary: 'Calendar · add',
+    mcpTool: 'add',
+    impact: 'Adds it.',
     endpointName: 'Calendar',
   };
   const { asks, asked, card } = deskOf({
@@ -59,10 +65,21 @@ test('a question that the list of tasks leaves out is read from the task itself,
 
 test('a command is shown as it would really run, whatever its summary says', async () => {
   const review = {
-    ...{ type: APPROVAL_REVIEW_TYPE, kind: 'agent_tool_call', id: toolCallId, action: 'desktop.run_command' },
-    ...{ actionLabel: { zh: '运行命令', en: 'Run a command' }, object: null, directory: '/trip', destination: null },
-    ...{ recoverable: 'not_recoverable', recoverableNote: null, executionMode: 'm', fullParamsDigest: DIGEST },
-    ...{ fullParams: { params: { command: 'rm -r notes' } }, expandRequired: false, aiNote: null },
+    type: APPROVAL_REVIEW_TYPE,
+    kind: 'agent_tool_call',
+    id: toolCallId,
+    action: 'desktop.run_command',
+    actionLabel: { zh: '运行命令', en: 'Run a command' },
+    object: null,
+    directory: '/trip',
+    destination: null,
+    recoverable: 'not_recoverable',
+    recoverableNote: null,
+    executionMode: 'm',
+    fullParamsDigest: DIGEST,
+    fullParams: { params: { command: 'rm -r notes' } },
+    expandRequired: false,
+    aiNote: null,
     binding: { paramsDigest: DIGEST, executionMode: 'm', target: '', policyVersion: 'p', bindingDigest: DIGEST },
   };
   const { asks, card } = deskOf({

@@ -23,7 +23,8 @@ test('a task that has ended stays so whatever an older answer says, and a silent
   const raised: string[] = [];
   const { api, emit } = createFakeApi({
     'agentTasks:list': async () => ({
-      ...{ success: true as const, available: true as const },
+      success: true as const,
+      available: true as const,
       ...parseAgentTaskListResponse({ agentTasks: [listed] })!,
     }),
     'notifications:raiseLocal': ({ kind }) => raised.push(kind) > 0,
@@ -61,7 +62,8 @@ test('what goes on is listed behind any number of ended tasks, older ones stay, 
   const clock = new TestClock();
   const id = (at: number) => `agent_run_${String(at).padStart(32, '0')}`;
   const all = Array.from({ length: 60 }, (_, at) => ({
-    ...{ ...sent(at === 59 ? 'active' : 'succeeded', new Date(clock.now()).toISOString()), taskId: id(at) },
+    ...sent(at === 59 ? 'active' : 'succeeded', new Date(clock.now()).toISOString()),
+    taskId: id(at),
   }));
   let isVisible = true;
   const raised: string[] = [];

@@ -34,7 +34,12 @@ export interface TaskList {
   reminders: readonly TaskNotificationItem[];
 }
 const EMPTY: TaskList = {
-  ...{ tasks: [], nextCursor: null, isThere: true, failure: null, isLoaded: false, reminders: [] },
+  tasks: [],
+  nextCursor: null,
+  isThere: true,
+  failure: null,
+  isLoaded: false,
+  reminders: [],
 };
 
 /** Several facts come at once; the list is read after the last of them. */
@@ -84,8 +89,13 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
     if (isEnded(task) && group !== task.group) return task;
     const running = steps.findLast(step => step.lifecycle === 'running');
     return {
-      ...{ ...task, state, group, budget: budget ?? task.budget, plan: plan ?? task.plan },
-      ...{ currentStep: running?.title ?? task.currentStep, stepCount: Math.max(stepCount, task.stepCount) },
+      ...task,
+      state,
+      group,
+      budget: budget ?? task.budget,
+      plan: plan ?? task.plan,
+      currentStep: running?.title ?? task.currentStep,
+      stepCount: Math.max(stepCount, task.stepCount),
       continuable: continuable ?? task.continuable,
       pendingConfirmation: state === 'awaiting_confirmation' ? task.pendingConfirmation : null,
     };

@@ -58,7 +58,8 @@ export const browsedPages: Script = function* (turn) {
     const toolCallId = turn.id('agent_tool_call', at);
     yield step(`tool.browser.${tool}`, 'tool', 'started', { toolCallId, publicTitle: label });
     yield step(`tool.browser.${tool}`, 'tool', status, {
-      ...{ toolCallId, publicTitle: label },
+      toolCallId,
+      publicTitle: label,
       browserAction: { ...action, ...fact },
     });
   }

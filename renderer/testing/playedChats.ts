@@ -31,29 +31,25 @@ import { browsedPages } from './browsedPages.ts';
 import type { FakeAnswers, FakeApi } from './fakeApi.ts';
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
-  ...{
-    commentary,
-    login,
-    question,
-    segments,
-    tools,
-    long: longScript,
-    plain: plainScript,
-    failure,
-    desktop,
-    project,
-    search,
-  },
-  ...{
-    browsed: browsedPages,
-    kernel,
-    update: updateScript,
-    memory,
-    research,
-    task,
-    website,
-    components: componentsWith({}),
-  },
+  commentary,
+  login,
+  question,
+  segments,
+  tools,
+  long: longScript,
+  plain: plainScript,
+  failure,
+  desktop,
+  project,
+  search,
+  browsed: browsedPages,
+  kernel,
+  update: updateScript,
+  memory,
+  research,
+  task,
+  website,
+  components: componentsWith({}),
 };
 const PAGE = 50;
 const DAY = 86_400_000;
@@ -78,14 +74,18 @@ export interface PlayedChatsOptions {
 const MODELS: Partial<ModelSelectionOptions> = {
   options: [
     {
-      ...{ modelId: 'deepseek/deepseek-v4.1-flash', displayLabel: 'DeepSeek V4.1 Flash' },
-      ...{ effortTiers: ['standard', 'thinking', 'deep'], defaultEffortTier: 'standard' },
+      modelId: 'deepseek/deepseek-v4.1-flash',
+      displayLabel: 'DeepSeek V4.1 Flash',
+      effortTiers: ['standard', 'thinking', 'deep'],
+      defaultEffortTier: 'standard',
     },
     { modelId: 'openai/gpt-6-luna', displayLabel: 'GPT-6 Luna' },
   ],
   autoOrchestrator: {
-    ...{ modelId: 'auto', displayLabel: 'Auto' },
-    ...{ effortTiers: ['standard', 'thinking', 'deep'], defaultEffortTier: 'standard' },
+    modelId: 'auto',
+    displayLabel: 'Auto',
+    effortTiers: ['standard', 'thinking', 'deep'],
+    defaultEffortTier: 'standard',
   },
   mediaCatalog: [{ modelId: 'openai/gpt-image-3', displayLabel: 'GPT Image 3', category: 'image', free: false }],
 };
@@ -138,16 +138,28 @@ export function playedChats({
       const role = seq % 2 === 0 ? 'user' : 'assistant';
       const createdAt = iso(begun + seq * 60_000);
       return {
-        ...{ messageId: `${run}-${role}`, runId: run, role, content, createdAt, conversationSeq: seq + 1 },
+        messageId: `${run}-${role}`,
+        runId: run,
+        role,
+        content,
+        createdAt,
+        conversationSeq: seq + 1,
         ...more[seq],
       };
     });
     const ofPage = messages
       .filter(({ role }) => role === 'user')
       .map(({ runId, createdAt }) => ({
-        ...{ runId, conversationId, clientMessageId: `${runId}-user`, assistantMessageId: `${runId}-assistant` },
-        ...{ status: 'succeeded', createdAt, updatedAt: createdAt, lastSeq: 6 },
-        ...{ terminalEventType: 'run_succeeded', terminalEventAt: iso(Date.parse(createdAt) + 8_000) },
+        runId,
+        conversationId,
+        clientMessageId: `${runId}-user`,
+        assistantMessageId: `${runId}-assistant`,
+        status: 'succeeded',
+        createdAt,
+        updatedAt: createdAt,
+        lastSeq: 6,
+        terminalEventType: 'run_succeeded',
+        terminalEventAt: iso(Date.parse(createdAt) + 8_000),
         ...runs[Number(runId.slice(4))],
       }));
     const written = messages.filter(({ role, content }) => role === 'user' || content !== '');
@@ -160,8 +172,14 @@ export function playedChats({
     const messageId = `${runId}-assistant`;
     const createdAt = iso(Date.now());
     const run = {
-      ...{ runId, conversationId: chat.sessionId, clientMessageId, assistantMessageId: messageId },
-      ...{ status: 'queued', createdAt, updatedAt: createdAt, lastSeq: 0 },
+      runId,
+      conversationId: chat.sessionId,
+      clientMessageId,
+      assistantMessageId: messageId,
+      status: 'queued',
+      createdAt,
+      updatedAt: createdAt,
+      lastSeq: 0,
     };
     step(chat, { type: 'runResponse', source: 'create', body: { ok: true, run, events: [] } });
     chat.updates.run(runId, clientMessageId);
@@ -205,15 +223,13 @@ export function playedChats({
 
     const [, name = 'plain'] = /^\/(\w+)/.exec(text) ?? [];
     const steps: Steps = (SCRIPTS[name] ?? plainScript)({
-      ...{
-        runId,
-        conversationId: chat.sessionId,
-        messageId,
-        text,
-        chinese: language === 'zh',
-        attachments: 0,
-        model: 'deepseek/deepseek-v4.1-flash',
-      },
+      runId,
+      conversationId: chat.sessionId,
+      messageId,
+      text,
+      chinese: language === 'zh',
+      attachments: 0,
+      model: 'deepseek/deepseek-v4.1-flash',
       id: (prefix, of = '') => `${prefix}_${hex(`${runId}${of}`)}`,
       now: () => iso(Date.now()),
       lastSeq: () => lastSeq,
@@ -260,8 +276,14 @@ export function playedChats({
 
   return {
     'conversation:create': () => ({
-      ...{ id: 'made', label: 'New conversation', titleSource: 'auto', projectId: null },
-      ...{ createdAt: Date.now(), updatedAt: Date.now(), messageCount: 0, messageCountKnown: true },
+      id: 'made',
+      label: 'New conversation',
+      titleSource: 'auto',
+      projectId: null,
+      createdAt: Date.now(),
+      updatedAt: Date.now(),
+      messageCount: 0,
+      messageCountKnown: true,
     }),
     'conversation:loadMessages'(id) {
       const chat = chats.of(id);

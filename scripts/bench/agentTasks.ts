@@ -13,14 +13,28 @@ const hex = (number: number) => number.toString(16).padStart(32, '0');
 
 /** Starts of steps and attempts, over and over. */
 const factOf = (task: number, order: number) => ({
-  ...{ eventId: `e-${task}-${order}`, seq: order, conversationId: 'c', runId: `run-${task}`, messageId: 'm' },
-  ...{ type: 'run_progress_step', createdAt: '2026-03-01T08:00:00.123Z' },
+  eventId: `e-${task}-${order}`,
+  seq: order,
+  conversationId: 'c',
+  runId: `run-${task}`,
+  messageId: 'm',
+  type: 'run_progress_step',
+  createdAt: '2026-03-01T08:00:00.123Z',
   payload: {
-    ...{ stepId: 'agent.step.started', phase: 'agent', status: 'started', modelProfileId: 'general' },
-    ...{ provider: 'vesk_core', order, eventSeq: 0, taskId: `agent_run_${hex(task)}` },
+    stepId: 'agent.step.started',
+    phase: 'agent',
+    status: 'started',
+    modelProfileId: 'general',
+    provider: 'vesk_core',
+    order,
+    eventSeq: 0,
+    taskId: `agent_run_${hex(task)}`,
     step: {
-      ...{ stepKey: `execute.${(order % STEPS) + 1}`, kind: 'execute', title: 'Read the notes' },
-      ...{ ordinal: (order % STEPS) + 1, attempt: Math.floor(order / STEPS) + 1 },
+      stepKey: `execute.${(order % STEPS) + 1}`,
+      kind: 'execute',
+      title: 'Read the notes',
+      ordinal: (order % STEPS) + 1,
+      attempt: Math.floor(order / STEPS) + 1,
     },
   },
 });
@@ -28,7 +42,9 @@ const factOf = (task: number, order: number) => ({
 function storeOf(tasks: number) {
   const store = createAgentTaskStoreCore({
     request: async () => ({ ok: false, status: 0, payload: null, retryAfter: null }),
-    ...{ runFacts: () => null, publish() {}, log: silentLog },
+    runFacts: () => null,
+    publish() {},
+    log: silentLog,
   });
   for (let order = 1; order <= FACTS; order++) {
     for (let task = 0; task < tasks; task++) store.observe('c', factOf(task, order));

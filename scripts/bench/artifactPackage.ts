@@ -50,8 +50,13 @@ export async function run(): Promise<BenchResult[]> {
     const grants = Array.from({ length: FILES }, (_, at) => {
       const grantId = `delivery_grant_${String(at).padStart(32, '0')}`;
       return {
-        ...{ grantId, contentDigest, byteLength: FILE, fileName: 'film', relativePath: `parts/${at}.bin` },
-        ...{ deliveryUrl: `/v1/artifact-delivery/content/${grantId}/${'t'.repeat(43)}`, expiresAt: '2999-01-01' },
+        grantId,
+        contentDigest,
+        byteLength: FILE,
+        fileName: 'film',
+        relativePath: `parts/${at}.bin`,
+        deliveryUrl: `/v1/artifact-delivery/content/${grantId}/${'t'.repeat(43)}`,
+        expiresAt: '2999-01-01',
       };
     });
     const plan = { planId: 'p', authorizationVersion: 1, confirmationChallenge: 'c' };
@@ -67,21 +72,25 @@ export async function run(): Promise<BenchResult[]> {
     const { handlers: asked } = openArtifacts(
       {
         folders: { documents: folder, downloads: folder, home: folder },
-        ...{
-          showSaveDialog: async () => null,
-          pickFolder: async () => folder,
-          chooseArtifactLibraryRoot: async () => null,
-        },
-        ...{ showItemInFolder: nothing, openPath: async () => '', log: silentLog },
+        showSaveDialog: async () => null,
+        pickFolder: async () => folder,
+        chooseArtifactLibraryRoot: async () => null,
+        showItemInFolder: nothing,
+        openPath: async () => '',
+        log: silentLog,
       },
       {
         store: { get: key => stored.get(key), set: (key, value) => void stored.set(key, value) },
         device: {
-          ...{ request, deviceNodeId: 'node', attachConfirmedCommands: nothing },
+          request,
+          deviceNodeId: 'node',
+          attachConfirmedCommands: nothing,
           attachTaskHandler: handler => void handlers.push(handler),
           onDeviceCredentialRejected: () => nothing,
         },
-        ...{ contextKey: () => 'me', requestPoll: nothing, sendToRenderer: nothing },
+        contextKey: () => 'me',
+        requestPoll: nothing,
+        sendToRenderer: nothing,
         sendGatedApproval: () => Promise.reject(new Error('Nothing is confirmed here.')),
       },
     );

@@ -25,8 +25,16 @@ const ids = { runId: 'run_7f3a9c21b6d04e55', conversationId: 'conversation_9d20c
 const step = (stepId: string, phase: string, status: string, facts: object) => ({
   type: 'run_progress_step',
   payload: {
-    ...{ stepId, phase, status, publicTitle: 'What the run did', publicDetail: 'What came of it, in a few words.' },
-    ...{ safeCode: 'step_done', modelProfileId: 'general.default', provider: 'vesk_core', order: 0, eventSeq: 0 },
+    stepId,
+    phase,
+    status,
+    publicTitle: 'What the run did',
+    publicDetail: 'What came of it, in a few words.',
+    safeCode: 'step_done',
+    modelProfileId: 'general.default',
+    provider: 'vesk_core',
+    order: 0,
+    eventSeq: 0,
     ...facts,
   },
 });
@@ -35,7 +43,8 @@ const toolCallId = `agent_tool_call_${hex}`;
 const agentStep = (stepId: string, status: string, facts: object) =>
   step(stepId, 'agent', status, {
     taskId: `agent_run_${hex}`,
-    ...{ order: 2, timeline: { occurredAt: at, sourceSeq: { space: 'agent_task', seq: 2 } } },
+    order: 2,
+    timeline: { occurredAt: at, sourceSeq: { space: 'agent_task', seq: 2 } },
     step: { stepKey: 'execute.1', kind: 'execute', ordinal: 1, attempt: 1, title: 'Read the notes of the last trip' },
     plan: { plannedSteps: 3, completedSteps: 1, remainingSteps: 2, currentStep: 2, totalSteps: 3 },
     ...facts,
@@ -49,8 +58,15 @@ const toolStats = {
   textRounds: 0,
 };
 const modelCall = {
-  ...{ callId: `chat_model_call_${hex}`, provider: 'vesk_core', model: 'vesk/general', outcome: 'completed' },
-  ...{ inputTokens: 6_160, outputTokens: 40, usageKnown: true, durationMs: 1_900, providerAttempts: 1 },
+  callId: `chat_model_call_${hex}`,
+  provider: 'vesk_core',
+  model: 'vesk/general',
+  outcome: 'completed',
+  inputTokens: 6_160,
+  outputTokens: 40,
+  usageKnown: true,
+  durationMs: 1_900,
+  providerAttempts: 1,
 };
 
 /** What an agent's long run is made of: its tools above all, facts of the pinned contract, and a few from a newer Core. */

@@ -74,8 +74,12 @@ async function oneLine(): Promise<BenchResult> {
 
 async function ledger(): Promise<BenchResult> {
   const row = (sequence: number) => ({
-    ...{ sequence, eventId: `runner_event_${sequence}`, kind: ['file.changed', 'agent.step.started'][sequence % 2] },
-    ...{ occurredAt: '2026-01-01T00:00:00.000Z', runId: `run_${sequence % 9}`, commandId: null },
+    sequence,
+    eventId: `runner_event_${sequence}`,
+    kind: ['file.changed', 'agent.step.started'][sequence % 2],
+    occurredAt: '2026-01-01T00:00:00.000Z',
+    runId: `run_${sequence % 9}`,
+    commandId: null,
     payload: { rootId: `local_root_${'a'.repeat(32)}`, path: `src/part-${sequence}.ts`, change: 'modified' },
   });
   const lines = Array.from({ length: 10_000 }, (_, at) =>

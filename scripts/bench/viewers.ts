@@ -126,7 +126,8 @@ async function seekReads(): Promise<number> {
     if (start! < head.length) head.copy(bytes, 0, start);
     sent += bytes.length;
     answer.writeHead(206, {
-      ...{ 'content-type': 'application/octet-stream', 'content-digest': `sha-256=:${'A'.repeat(43)}=:` },
+      'content-type': 'application/octet-stream',
+      'content-digest': `sha-256=:${'A'.repeat(43)}=:`,
       'content-range': `bytes ${start}-${end}/${FILM}`,
     });
     answer.end(bytes);

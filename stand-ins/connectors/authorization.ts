@@ -96,9 +96,13 @@ export function openAuthorization({ tokenSeconds = 3_600, clients: kept }: Autho
       if (!client?.redirectUris.map(withoutPort).includes(withoutPort(get('redirect_uri')))) return null;
       if (get('response_type') !== 'code' || get('code_challenge_method') !== 'S256') return null;
       return {
-        ...{ name: client.name, clientId: get('client_id'), redirectUri: get('redirect_uri') },
-        ...{ state: query.get('state'), challenge: get('code_challenge') },
-        ...{ resource: get('resource'), scope: get('scope') },
+        name: client.name,
+        clientId: get('client_id'),
+        redirectUri: get('redirect_uri'),
+        state: query.get('state'),
+        challenge: get('code_challenge'),
+        resource: get('resource'),
+        scope: get('scope'),
       };
     },
 

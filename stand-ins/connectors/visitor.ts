@@ -15,7 +15,9 @@ function open(address: string, site: Pick<ConnectorSite, 'port' | 'ca'>, body?: 
   return new Promise<{ status: number; location: string | undefined }>((resolve, reject) => {
     const sent = (isSecure ? https : http).request(
       {
-        ...{ method: body === undefined ? 'GET' : 'POST', path: url.pathname + url.search, agent: false },
+        method: body === undefined ? 'GET' : 'POST',
+        path: url.pathname + url.search,
+        agent: false,
         ...(isSecure
           ? { host: '127.0.0.1', port: site.port, ca: site.ca, servername: url.hostname }
           : { host: url.hostname, port: url.port }),

@@ -16,7 +16,10 @@ export const macControl = {
     const { front, apps, notification, inputSource, cursor } = mac().desktop;
     const windows = apps.flatMap(({ name, windows }) =>
       windows.map(({ title, frame, elements, dialog }) => ({
-        ...{ app: name, title, frame, dialog: dialog?.folder ?? null },
+        app: name,
+        title,
+        frame,
+        dialog: dialog?.folder ?? null,
         values: Object.fromEntries(elements.map(({ title, value = '' }) => [title, value])),
       })),
     );

@@ -20,8 +20,12 @@ test('only a press, the wheel, a touch or a key takes a page over', () => {
 
 test('a press on the desktop counts when it is new, the person’s own, and not for this application', () => {
   const reading: DesktopInputReading = {
-    ...{ activity: { mouseDownAgoMs: null, keyDownAgoMs: 10 }, readAt: 1_000, since: 900, echoUntil: 950 },
-    ...{ injecting: false, appFocused: false },
+    activity: { mouseDownAgoMs: null, keyDownAgoMs: 10 },
+    readAt: 1_000,
+    since: 900,
+    echoUntil: 950,
+    injecting: false,
+    appFocused: false,
   };
   const cases: [more: Partial<DesktopInputReading>, cause: 'click' | 'key' | null][] = [
     [{}, 'key'],

@@ -21,6 +21,9 @@ test('it stands beside its element where there is room, and never outside the pr
   assert.deepEqual(at(-50, -50, 2000, 2000), ['overlap', 8, 432]);
   assert.deepEqual(at(0, 0, 0, 0, Number.NaN), ['below', 8, 8]);
   assert.deepEqual(surfaceAnchorFromRatio({ x: 0.5, y: Number.NaN, width: 0.1, height: 1 }, container), {
-    ...{ x: 500, y: 0, width: 100, height: 600 },
+    x: 500,
+    y: 0,
+    width: 100,
+    height: 600,
   });
 });

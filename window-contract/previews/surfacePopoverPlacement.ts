@@ -67,7 +67,9 @@ export function placeSurfacePopover(of: {
   const atLeft = clamped(left, MARGIN, across - width - MARGIN);
   const within = (at: number) => clamped(at, MARGIN, down - height - MARGIN);
   const placed = (side: PopoverPlacement['side'], at: { left: number; top: number }): PopoverPlacement => ({
-    ...{ ...at, side, width },
+    ...at,
+    side,
+    width,
     maxHeight: Math.max(1, down - 2 * MARGIN),
   });
   if (room.below >= height) return placed('below', { left: atLeft, top: under });

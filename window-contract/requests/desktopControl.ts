@@ -41,8 +41,13 @@ export interface DesktopOverlayState {
   since: number | null;
 }
 export const IDLE_OVERLAY: DesktopOverlayState = Object.freeze({
-  ...{ active: false, visible: false, takenOver: false },
-  ...{ app: null, action: null, capability: null, since: null },
+  active: false,
+  visible: false,
+  takenOver: false,
+  app: null,
+  action: null,
+  capability: null,
+  since: null,
 });
 export const DESKTOP_CONTROL_OVERLAY_STATE_CHANNEL = 'desktopControlOverlay:state';
 

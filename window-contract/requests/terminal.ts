@@ -110,7 +110,9 @@ export function terminalGroup(plain: Plain) {
         command: textOf(input?.command),
         cwd: input?.cwd ? textOf(input.cwd) : null,
       }),
-    ...{ onExit, onShow, onHand },
+    onExit,
+    onShow,
+    onHand,
     /** Only where it lies is said from here: the view itself draws the output and takes the keys. */
     view: {
       show: (sessionId: string, bounds: Bounds) =>

@@ -10,7 +10,10 @@ export function storedAttachment(request: Partial<AssistantAttachmentCreateReque
     contentHash: createHash('sha256').update(bytes).digest('hex'),
   };
   const attachment = {
-    ...{ conversationId: 'c', fileName: 'a.txt', mimeType: 'text/plain', kind: 'user_file_attachment' },
+    conversationId: 'c',
+    fileName: 'a.txt',
+    mimeType: 'text/plain',
+    kind: 'user_file_attachment',
     ...named,
     ...attachmentRef,
     byteLength: bytes.length,

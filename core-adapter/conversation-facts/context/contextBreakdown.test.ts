@@ -15,9 +15,15 @@ test('the first form of a breakdown may leave out much', () => {
   ];
   const old = { version: 1, rows };
   const bare = {
-    ...{ version: 1, surface: null, tokensSource: null, deferred: [], autocompactBufferTokens: null, lists: none },
+    version: 1,
+    surface: null,
+    tokensSource: null,
+    deferred: [],
+    autocompactBufferTokens: null,
+    lists: none,
     rows: rows.map(row => ({ ...row, layer: null, cache: null })),
-    ...{ budget: null, cacheReceipt: null },
+    budget: null,
+    cacheReceipt: null,
   };
   const named = { name: 'read', tokens: null, deferred: false };
   const cases: [sent: object, expected: object | null][] = [
@@ -42,15 +48,29 @@ test('the first form of a breakdown may leave out much', () => {
 test('the second form is whole', () => {
   const row = { key: 'system', tokens: 500, layer: 'static', cache: 'cached' };
   const receipt = {
-    ...{ version: 1, callIndex: 1, promptTokens: 500, cachedTokens: 400, cacheWriteTokens: null, outputTokens: null },
-    ...{ hitShare: 0.8, runHitShare: null, cachedThroughRow: 'system', missCause: null, expectedRebuild: false },
+    version: 1,
+    callIndex: 1,
+    promptTokens: 500,
+    cachedTokens: 400,
+    cacheWriteTokens: null,
+    outputTokens: null,
+    hitShare: 0.8,
+    runHitShare: null,
+    cachedThroughRow: 'system',
+    missCause: null,
+    expectedRebuild: false,
     costUsd: 0.0123,
   };
   const sent = {
-    ...{ version: 2, surface: 'chat', tokensSource: 'estimate', rows: [row], deferred: [] },
+    version: 2,
+    surface: 'chat',
+    tokensSource: 'estimate',
+    rows: [row],
+    deferred: [],
     autocompactBufferTokens: 9_999,
     budget: { nonMessageCapTokens: 1, nonMessageTokens: 2, over: true, overRows: ['system', 'system'] },
-    ...{ lists: none, cacheReceipt: receipt },
+    lists: none,
+    cacheReceipt: receipt,
   };
   const plain = { ...sent, lists: {} };
   assert.deepEqual(read(plain), sent);

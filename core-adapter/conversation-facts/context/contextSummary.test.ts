@@ -5,23 +5,36 @@ import { contextBudget, contextCompaction } from '../testing/contextBudget.ts';
 import { looksLikeAssistantRunContextStep, summarizeAssistantRunContext } from './contextSummary.ts';
 
 const common = {
-  ...{ phase: 'context', status: 'completed', modelProfileId: 'general', provider: 'vesk_core', order: 0, eventSeq: 0 },
+  phase: 'context',
+  status: 'completed',
+  modelProfileId: 'general',
+  provider: 'vesk_core',
+  order: 0,
+  eventSeq: 0,
 };
 const assembled = (seq: number, attemptGeneration: number, callPhase: string, runId = 'r') =>
   stepEvent(
     {
-      ...{ stepId: 'context.assembled', ...common, publicTitle: 'Context assembled', attemptGeneration },
+      stepId: 'context.assembled',
+      ...common,
+      publicTitle: 'Context assembled',
+      attemptGeneration,
       publicDetail: 'VeskBrell assembled the model context within its budget.',
-      ...{ safeCode: 'context_assembled', budget: { ...contextBudget(), callPhase, model: `call/${seq}` } },
+      safeCode: 'context_assembled',
+      budget: { ...contextBudget(), callPhase, model: `call/${seq}` },
     },
     { seq, runId },
   );
 const compacted = (seq: number, attemptGeneration: number) =>
   stepEvent(
     {
-      ...{ stepId: 'context.compacted', ...common, publicTitle: 'Earlier messages compacted', attemptGeneration },
+      stepId: 'context.compacted',
+      ...common,
+      publicTitle: 'Earlier messages compacted',
+      attemptGeneration,
       publicDetail: 'VeskBrell summarized earlier conversation messages into a durable compaction fact.',
-      ...{ safeCode: 'context_compacted', callPhase: 'workflow' },
+      safeCode: 'context_compacted',
+      callPhase: 'workflow',
       compaction: { ...contextCompaction, compactionId: `compaction_${seq}` },
     },
     { seq },

@@ -9,10 +9,19 @@ const citation = { citationId: 'c1', sourceId: 's1', chunkId: 'k1', ordinal: 0, 
 const memories = { recallEnabled: true, used: [used], saved: [memory] };
 const retrieval = { mode: 'hybrid', fallbackReason: null, citations: [citation] };
 const grounding = {
-  ...{ stepId: 'context.grounding', phase: 'context', status: 'completed', publicTitle: 'Memory and sources' },
+  stepId: 'context.grounding',
+  phase: 'context',
+  status: 'completed',
+  publicTitle: 'Memory and sources',
   publicDetail: 'VeskBrell recalled memories and retrieved knowledge for this answer.',
-  ...{ safeCode: 'context_grounding', modelProfileId: 'general', provider: 'vesk_core', order: 0, eventSeq: 0 },
-  ...{ attemptGeneration: 1, memory: memories, retrieval },
+  safeCode: 'context_grounding',
+  modelProfileId: 'general',
+  provider: 'vesk_core',
+  order: 0,
+  eventSeq: 0,
+  attemptGeneration: 1,
+  memory: memories,
+  retrieval,
 };
 
 test('a step about grounding is sound as a whole, and only citations of a new channel are left out', () => {
@@ -54,8 +63,13 @@ test('a run stands on what its newest attempt had', () => {
     attempt(3, 1, 'hybrid', { runId: 'other' }),
   ];
   assert.deepEqual(summarizeAssistantRunGrounding('r', events), {
-    ...{ runId: 'r', recallEnabled: true, memoriesUsed: [used], memoriesSaved: [memory], citations: [citation] },
-    ...{ retrievalMode: 'none', fallbackReason: null },
+    runId: 'r',
+    recallEnabled: true,
+    memoriesUsed: [used],
+    memoriesSaved: [memory],
+    citations: [citation],
+    retrievalMode: 'none',
+    fallbackReason: null,
   });
   assert.equal(summarizeAssistantRunGrounding('nobody', events), null);
 });

@@ -14,13 +14,26 @@ const at = '2026-01-01T00:00:00Z';
 const toolCallId = `agent_tool_call_${'0a'.repeat(16)}`;
 
 const text = (segments: object[], more: object = {}) => ({
-  ...{ v: 1, segments, contentLength: 10, complete: segments.length > 0, contentDigest: digest, ...more },
+  v: 1,
+  segments,
+  contentLength: 10,
+  complete: segments.length > 0,
+  contentDigest: digest,
+  ...more,
 });
 const part = (kind: string, more: object = {}) => ({ kind, range: [0, 10], ...more });
 const reply = { kind: 'final_reply', messageId: 'm', recordId: 'answer_1' };
 const record = (more: object = {}) => ({
-  ...{ v: 1, provenanceId: 'p1', conversationId: 'c', runId: 'r', site: 'core', createdAt: at, target: reply },
-  ...{ text: text([part('model')]), entries: [], ...more },
+  v: 1,
+  provenanceId: 'p1',
+  conversationId: 'c',
+  runId: 'r',
+  site: 'core',
+  createdAt: at,
+  target: reply,
+  text: text([part('model')]),
+  entries: [],
+  ...more,
 });
 
 test('a text says of every character where it comes from, or that it does not', () => {
@@ -93,7 +106,13 @@ test('a run keeps its own records and counts the others once', () => {
 
 const skill = { name: 'pdf', digest };
 const stage = (name: string, evidence: object, more: object = {}) => ({
-  ...{ v: 1, stage: name, skill, runId: 'r', at, ...evidence, ...more },
+  v: 1,
+  stage: name,
+  skill,
+  runId: 'r',
+  at,
+  ...evidence,
+  ...more,
 });
 const executed = { toolCallId, script: null, exitCode: null };
 const delivered = { recordId: 'x', checks: ['exists'], result: 'passed' };

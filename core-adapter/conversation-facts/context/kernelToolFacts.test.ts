@@ -18,13 +18,27 @@ const signature = {
 };
 const file = { name: 'tool', sha256: 'b'.repeat(64), bytes: 0, kind: 'fat' };
 const inspected = {
-  ...{ v: 1, state: 'ok', file, architectures: ['arm64', 'arm64', 'x86_64'], signature },
-  ...{ linkedLibraryCount: 1_000_000, entitlementCount: 0, urlHitCount: null },
-  ...{ reportPath: 'reports/tool\u007f.json', reasonCode: null, message: 'One\nline each'.padEnd(300, '.') },
+  v: 1,
+  state: 'ok',
+  file,
+  architectures: ['arm64', 'arm64', 'x86_64'],
+  signature,
+  linkedLibraryCount: 1_000_000,
+  entitlementCount: 0,
+  urlHitCount: null,
+  reportPath: 'reports/tool\u007f.json',
+  reasonCode: null,
+  message: 'One\nline each'.padEnd(300, '.'),
 };
 const failed = {
-  ...{ ...inspected, state: 'error', architectures: [], signature: null, reportPath: null },
-  ...{ linkedLibraryCount: null, entitlementCount: null, reasonCode: 'tool_crashed' },
+  ...inspected,
+  state: 'error',
+  architectures: [],
+  signature: null,
+  reportPath: null,
+  linkedLibraryCount: null,
+  entitlementCount: null,
+  reasonCode: 'tool_crashed',
 };
 
 test('an inspected program file reads whole or not at all', () => {

@@ -10,11 +10,25 @@ import {
 
 const memoryId = '0a0a0a0a-0000-4000-8000-0a0a0a0a0a0a';
 const proposal = {
-  ...{ stepId: 'memory.proposal', phase: 'context', status: 'completed', publicTitle: 'Memory proposal' },
+  stepId: 'memory.proposal',
+  phase: 'context',
+  status: 'completed',
+  publicTitle: 'Memory proposal',
   publicDetail: 'VeskBrell recorded a long-term memory proposal from this turn.',
-  ...{ safeCode: 'memory_proposal', order: 0, eventSeq: 0, attemptGeneration: 1 },
-  ...{ outcome: 'saved', memoryId, memoryStatus: 'active', kind: 'fact', scope: 'user', source: 'user_stated' },
-  ...{ reason: null, directive: true, conversationId: 'c', messageId: 'm' },
+  safeCode: 'memory_proposal',
+  order: 0,
+  eventSeq: 0,
+  attemptGeneration: 1,
+  outcome: 'saved',
+  memoryId,
+  memoryStatus: 'active',
+  kind: 'fact',
+  scope: 'user',
+  source: 'user_stated',
+  reason: null,
+  directive: true,
+  conversationId: 'c',
+  messageId: 'm',
 };
 const rejected = { outcome: 'rejected', memoryId: null, memoryStatus: null, source: 'observed_content' };
 const pending = { outcome: 'pending_confirmation', memoryStatus: 'pending_confirmation' };
@@ -84,7 +98,10 @@ test('a decision on several memories is told for each', () => {
   });
   assert.equal(readAssistantMemoryBatchDecision({ decision: 'forget', results }), null);
   assert.deepEqual(readAssistantMemoryProvenance({ trust: 'imported', runId: 7, messageId: 'm1' }), {
-    ...{ trust: 'imported', conversationId: null, messageId: 'm1', runId: null },
+    trust: 'imported',
+    conversationId: null,
+    messageId: 'm1',
+    runId: null,
   });
   assert.equal(readAssistantMemoryProvenance({ trust: 'blind' }), null);
 });

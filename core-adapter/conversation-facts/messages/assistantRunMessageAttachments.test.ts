@@ -111,8 +111,11 @@ test('content is shown once it has proved to be the one that was meant', async (
   const answer = (content: Uint8Array, of: AssistantMessageAttachmentDetail, change: object = {}) => ({
     ok: true,
     attachment: {
-      ...{ attachmentId: of.attachmentId, mimeType: of.mimeType, contentHash: of.contentHash },
-      ...{ byteLength: of.byteLength, lifecycle: 'active' },
+      attachmentId: of.attachmentId,
+      mimeType: of.mimeType,
+      contentHash: of.contentHash,
+      byteLength: of.byteLength,
+      lifecycle: 'active',
       kind: of.kind === 'screenshot' ? 'assistant_desktop_screenshot' : 'assistant_desktop_clipboard',
       ...change,
     },

@@ -34,9 +34,20 @@ test('a provenance keeps what reads of it, and only its kind is needed', () => {
   assert.deepEqual(
     { ...read, inputs: [] },
     {
-      ...{ kind: 'tool', callId: 'call:1', field: 'a[0].b', stepKey: null, attempt: null, resolution: null },
-      ...{ toolCallId: null, templateKey: null, templateVersion: null, inputs: [], transforms: ['merge'] },
-      ...{ sourceDigest: digest, fallbackOrigin: null, sourceRef: sent.sourceRef },
+      kind: 'tool',
+      callId: 'call:1',
+      field: 'a[0].b',
+      stepKey: null,
+      attempt: null,
+      resolution: null,
+      toolCallId: null,
+      templateKey: null,
+      templateVersion: null,
+      inputs: [],
+      transforms: ['merge'],
+      sourceDigest: digest,
+      fallbackOrigin: null,
+      sourceRef: sent.sourceRef,
     },
   );
   assert.equal(readContentProvenance({ ...sent, kind: 'model' })?.sourceRef, null);

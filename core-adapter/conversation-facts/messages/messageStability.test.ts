@@ -17,7 +17,10 @@ test('every part of the newest answer is merged, and no other answer', () => {
   const old = beginChatSessionProjectionRequest(emptyChatSessionProjection, 'a');
   const { state, request } = beginChatSessionProjectionRequest(old.state, 'a');
   assert.deepEqual(applyChatSessionProjection(state, 'a', old.request, page(1)), {
-    ...{ state, applied: false, targetMessages: [], activeMessages: [] },
+    state,
+    applied: false,
+    targetMessages: [],
+    activeMessages: [],
   });
   const empty = applyChatSessionProjection(state, 'b', request, []);
   assert.equal(empty.state, state);
@@ -54,14 +57,21 @@ test('older names of fields give way to those of today', () => {
   const message = { message_id: 'm', messageId: null, run_id: 'old', runId: 'new', created_at: 7 };
   assert.deepEqual(adaptLegacyChatMessageProjection(message), {
     ...message,
-    ...{ messageId: 'm', conversationSeq: undefined, clientMessageId: undefined, createdAt: 7 },
+    messageId: 'm',
+    conversationSeq: undefined,
+    clientMessageId: undefined,
+    createdAt: 7,
   });
 });
 
 test('a key stands for a user in a product context', () => {
   const productContext = {
-    ...{ contextId: `context_${'a'.repeat(32)}`, product: 'veskbrell', productForm: 'veskbrell_desktop_shell' },
-    ...{ sessionGeneration: 1, organizationId: 'o', policyVersion: 3 },
+    contextId: `context_${'a'.repeat(32)}`,
+    product: 'veskbrell',
+    productForm: 'veskbrell_desktop_shell',
+    sessionGeneration: 1,
+    organizationId: 'o',
+    policyVersion: 3,
   };
   const signedIn = { user: { id: 'u' }, productContext };
   const key = authScopeKey(signedIn);

@@ -9,8 +9,14 @@ const type = 'assistant_user_interjection';
 const at = '2026-01-01T00:00:00Z';
 const taskId = `stask_${'0a'.repeat(16)}`;
 const said = {
-  ...{ interjectionId: 'i1', clientMessageId: 'u2', state: 'consumed', afterSeq: 0, at, placement: 'core' },
-  ...{ textChars: 16_000, attachmentCount: 0 },
+  interjectionId: 'i1',
+  clientMessageId: 'u2',
+  state: 'consumed',
+  afterSeq: 0,
+  at,
+  placement: 'core',
+  textChars: 16_000,
+  attachmentCount: 0,
 };
 
 test('an interjection is rebuilt from the keys that are known', () => {

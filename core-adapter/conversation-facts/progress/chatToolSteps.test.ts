@@ -6,7 +6,10 @@ import { readAssistantRunChatTool } from './chatToolSteps.ts';
 
 const hex = '0a'.repeat(16);
 const search = {
-  ...{ stepId: 'tool.web.search', phase: 'tool', status: 'completed', toolCallId: `chat_tool_call_${hex}` },
+  stepId: 'tool.web.search',
+  phase: 'tool',
+  status: 'completed',
+  toolCallId: `chat_tool_call_${hex}`,
   target: { kind: 'search', label: 'tides', labelDigest: hex + hex },
 };
 

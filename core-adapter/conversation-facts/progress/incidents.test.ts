@@ -4,7 +4,11 @@ import { stepEvent } from '../../run-stream/testing/stepEvent.ts';
 import { parseAssistantRunIncidentEvent, readAssistantRunIncident } from './incidents.ts';
 
 const facts = {
-  ...{ incidentId: 'incident_1', stepKey: 'build', state: 'open', latest: 'stalled', count: 3 },
+  incidentId: 'incident_1',
+  stepKey: 'build',
+  state: 'open',
+  latest: 'stalled',
+  count: 3,
   counts: { stepFailed: 2, stalled: 1, reflected: 0 },
   sourceEventId: 'e7',
 };

@@ -23,14 +23,33 @@ const at = '2026-01-01T08:00:00Z';
 const MIB = 1024 * 1024;
 
 const bare = {
-  ...{ ref: localRef, holder: 'device', source: null, width: null, height: null, mimeType: null, nodeId: null },
-  ...{ sha256: null, bytes: null, capturedAt: null, expiresAt: null, maskApplied: null, hasThumbnail: false },
+  ref: localRef,
+  holder: 'device',
+  source: null,
+  width: null,
+  height: null,
+  mimeType: null,
+  nodeId: null,
+  sha256: null,
+  bytes: null,
+  capturedAt: null,
+  expiresAt: null,
+  maskApplied: null,
+  hasThumbnail: false,
 };
 
 test('a screenshot is held in one place, and the rest of its facts reads field by field', () => {
   const known = {
-    ...{ source: 'vesk_use', width: 1, height: 2, mimeType: 'image/webp', nodeId: `device_node_${hex}` },
-    ...{ sha256: hex + hex, bytes: 5 * MIB, capturedAt: 1_767_072_000_000, expiresAt: at, maskApplied: false },
+    source: 'vesk_use',
+    width: 1,
+    height: 2,
+    mimeType: 'image/webp',
+    nodeId: `device_node_${hex}`,
+    sha256: hex + hex,
+    bytes: 5 * MIB,
+    capturedAt: 1_767_072_000_000,
+    expiresAt: at,
+    maskApplied: false,
     hasThumbnail: true,
   };
   const cases: [sent: object, read: object | null][] = [
@@ -120,8 +139,13 @@ test('a clear tells what Core and the device removed', () => {
 
 test('the Runner is given a screenshot only with all that it needs', () => {
   const needed = {
-    ...{ runId: 'vesk_use_local', source: 'preview_panel', mimeType: 'image/png', data: 'AAAA' },
-    ...{ width: 1, height: 1, maskApplied: true },
+    runId: 'vesk_use_local',
+    source: 'preview_panel',
+    mimeType: 'image/png',
+    data: 'AAAA',
+    width: 1,
+    height: 1,
+    maskApplied: true,
   };
   const more = { capturedAt: at, toolCallId: `agent_tool_call_${hex}`, stepKey: 's:1' };
   const thumbnail = { mimeType: 'image/jpeg', data: 'AA==' };
@@ -149,7 +173,10 @@ test("the Runner's answers tell of screenshots on this computer", () => {
   assert.equal(readLocalRunnerEvidence({ attachmentId }), null);
   const image = { mimeType: 'image/png', variant: 'thumbnail', data: 'AA==', evidence };
   assert.deepEqual(readLocalRunnerEvidenceImage(image), {
-    ...{ dataUrl: 'data:image/png;base64,AA==', mimeType: 'image/png', variant: 'thumbnail', evidence: bare },
+    dataUrl: 'data:image/png;base64,AA==',
+    mimeType: 'image/png',
+    variant: 'thumbnail',
+    evidence: bare,
   });
   for (const wrong of [{ variant: 'small' }, { data: '' }, { evidence: {} }, { mimeType: 'text/html' }]) {
     assert.equal(readLocalRunnerEvidenceImage({ ...image, ...wrong }), null, JSON.stringify(wrong));

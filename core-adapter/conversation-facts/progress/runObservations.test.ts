@@ -15,8 +15,13 @@ const words = (text: string) => ({ zh: text, en: text });
 test('the checks of a task are read one by one, up to their number', () => {
   const most = AGENT_RUN_VERIFICATION_LIMITS.checks;
   const sent = {
-    ...{ stepId: 'agent.task.verification', phase: 'agent', taskId: `agent_run_${hex}` },
-    ...{ status: 'failed', stepKey: 'verify', met: 0, total: 0 },
+    stepId: 'agent.task.verification',
+    phase: 'agent',
+    taskId: `agent_run_${hex}`,
+    status: 'failed',
+    stepKey: 'verify',
+    met: 0,
+    total: 0,
   };
   const check = { stepKey: 'build', met: true };
   const checks = (entries: unknown) => readAssistantRunAgentVerification({ ...sent, checks: entries })?.checks.length;
@@ -37,7 +42,11 @@ test('the checks of a task are read one by one, up to their number', () => {
 test('a desktop call that did not run is one line', () => {
   const sent = { stepId: 'desktop.step.refused', displayTitle: { zh: '点击', en: 'Click' }, reasonCode: 'not_front' };
   assert.deepEqual(readAssistantRunDesktopStepRefused({ ...sent, mode: 'yolo', toolName: 'desktop.Click' }), {
-    ...{ displayTitle: sent.displayTitle, reasonCode: 'not_front', mode: null, toolName: null, toolCallId: null },
+    displayTitle: sent.displayTitle,
+    reasonCode: 'not_front',
+    mode: null,
+    toolName: null,
+    toolCallId: null,
     line: sent.displayTitle,
   });
   const full = {

@@ -14,7 +14,12 @@ import {
 type More = Partial<Omit<RunTimelineEntry, 'sort'>> & { seq?: number | null; segment?: number };
 let arrivals = 0;
 const entry = (key: string, { seq = null, segment, ...more }: More = {}): RunTimelineEntry => ({
-  ...{ key, parentKey: null, kind: 'step', status: 'done', evidence: [], at: {} },
+  key,
+  parentKey: null,
+  kind: 'step',
+  status: 'done',
+  evidence: [],
+  at: {},
   sort: { seq, arrival: ++arrivals, ...(segment !== undefined && { segment }) },
   ...more,
 });
@@ -124,7 +129,13 @@ test('a run is summed up by the last word on each of its entries', () => {
   ];
   const none = { reflections: null, observed: null, files: null };
   assert.deepEqual(summarizeRunTimeline(entries, { elapsedMs: 0, spentMicroUsd: -1 }), {
-    ...{ ...none, steps: 1, screenshots: 1, commands: 1, failed: 1, elapsedMs: 0, spentMicroUsd: null },
+    ...none,
+    steps: 1,
+    screenshots: 1,
+    commands: 1,
+    failed: 1,
+    elapsedMs: 0,
+    spentMicroUsd: null,
   });
   assert.equal(summarizeRunTimeline([entry('a')]).failed, null);
 });
@@ -137,7 +148,10 @@ test('a timeline is copied as Markdown that its own texts cannot break', () => {
     entries: [
       { depth: 0, title: 'Look', detail: 'at it', status: 'done' },
       {
-        ...{ depth: 1, title: '', detail: 'Run', status: 'failed' },
+        depth: 1,
+        title: '',
+        detail: 'Run',
+        status: 'failed',
         command: { line: 'echo  `date`\nls', outputTail },
         files: [{ path: 'a`b.ts', change: '+1' }, { path: 'c.ts' }],
         screenshots: ['The\npage'],

@@ -14,11 +14,19 @@ const none = { runId: null, conversationId: null, artifactId: null, artifactVers
 export const LOCAL_FOLDER = { domain: 'assistant', ...none };
 
 export const project = (changes: object = {}) => ({
-  ...{ type: 'project_workspace.v1', projectId, ...context, ownerUserId: 'user-1', title: 'Garden' },
-  ...{ lifecycle: 'active', binding: { domain: 'assistant', ...ARTIFACT } as object },
+  type: 'project_workspace.v1',
+  projectId,
+  ...context,
+  ownerUserId: 'user-1',
+  title: 'Garden',
+  lifecycle: 'active',
+  binding: { domain: 'assistant', ...ARTIFACT } as object,
   pathScope: { scopeId: hex('path_scope'), ...PROJECT_WORKSPACE_PATH_SCOPE },
-  ...{ mutationGeneration: 1, headCheckpointId: hex('workspace_checkpoint'), latestEventSeq: 2 },
-  ...{ createdAt: TIME, updatedAt: TIME },
+  mutationGeneration: 1,
+  headCheckpointId: hex('workspace_checkpoint'),
+  latestEventSeq: 2,
+  createdAt: TIME,
+  updatedAt: TIME,
   ...changes,
 });
 
@@ -26,9 +34,18 @@ export const runtime = (changes: object = {}) => {
   const runtimeBindingId = hex('workspace_runtime');
   const path = `/v1/project-workspaces/${projectId}/runtime-bindings/${runtimeBindingId}`;
   return {
-    ...{ projectId, runtimeBindingId, domain: 'assistant', runId: 'run-1', generation: 1, fence: 2, revision: 3 },
+    projectId,
+    runtimeBindingId,
+    domain: 'assistant',
+    runId: 'run-1',
+    generation: 1,
+    fence: 2,
+    revision: 3,
     actions: {
-      ...{ canOpen: true, canEmbed: true, canDownload: true, proxyGrantUrl: `${path}/proxy-grants` },
+      canOpen: true,
+      canEmbed: true,
+      canDownload: true,
+      proxyGrantUrl: `${path}/proxy-grants`,
       packageDownloadRequestUrl: `${path}/package-downloads`,
     },
     ...changes,
@@ -36,7 +53,9 @@ export const runtime = (changes: object = {}) => {
 };
 
 export const version = (changes: object = {}) => ({
-  ...{ projectId, fileVersionId: hex('workspace_file_version'), source: { domain: 'assistant', ...ARTIFACT } },
+  projectId,
+  fileVersionId: hex('workspace_file_version'),
+  source: { domain: 'assistant', ...ARTIFACT },
   ...changes,
 });
 
@@ -44,8 +63,16 @@ type Lists = { [Name in Exclude<keyof ProjectWorkspaceHydrateV1, 'project'>]?: u
 export const hydrate = (changes: Lists & { project?: object; origin?: object } = {}) => ({
   ok: true,
   hydrate: {
-    ...{ project: project(), files: [], fileVersions: [], changesets: [], operations: [], reviews: [] },
-    ...{ checkpoints: [], previewSessions: [], runtimeBindings: [], events: [] },
+    project: project(),
+    files: [],
+    fileVersions: [],
+    changesets: [],
+    operations: [],
+    reviews: [],
+    checkpoints: [],
+    previewSessions: [],
+    runtimeBindings: [],
+    events: [],
     ...changes,
   },
 });

@@ -107,9 +107,24 @@ export function parseAssistantAgentTaskProjection(body: unknown): AssistantAgent
   }
   const steps = read.steps.map(stepOf).reduce<readonly AssistantAgentTaskStep[]>(upsertStep, []);
   return {
-    ...{ taskId, runId, state, planId, budget, remainingExtensionCredits, deadlineAt, maxDurationSeconds: null },
-    ...{ terminalCode, continuesTaskId, continuable, stepCount: steps.length, usageUnknownAttempts, steps },
-    ...{ lastOrder: 0, source: 'projection', plan, pausedAt },
+    taskId,
+    runId,
+    state,
+    planId,
+    budget,
+    remainingExtensionCredits,
+    deadlineAt,
+    maxDurationSeconds: null,
+    terminalCode,
+    continuesTaskId,
+    continuable,
+    stepCount: steps.length,
+    usageUnknownAttempts,
+    steps,
+    lastOrder: 0,
+    source: 'projection',
+    plan,
+    pausedAt,
   };
 }
 

@@ -122,8 +122,12 @@ test('a finished task says how it ended, and never more than Core did', () => {
 });
 
 const entry = (attempt: number, more: Partial<AssistantAgentTaskStep> = {}): AssistantAgentTaskStep => ({
-  ...{ ...stepRef(1, attempt), kind: 'execute', lifecycle: 'running' },
-  ...{ durationMs: null, costMicroUsd: null, failureCode: null },
+  ...stepRef(1, attempt),
+  kind: 'execute',
+  lifecycle: 'running',
+  durationMs: null,
+  costMicroUsd: null,
+  failureCode: null,
   ...more,
 });
 const CONTINUED = { lifecycle: 'interrupted', failureCode: 'agent_task_step_continued' } as const;
@@ -147,15 +151,38 @@ test('a step stands once, with its latest attempt', () => {
 
 const time = '2026-01-01T00:00:00Z';
 const projectedStep = (attempt: number, more: object = {}) => ({
-  ...{ ...stepRef(1, attempt), lifecycle: 'succeeded', inputSummary: 'in', outputRefs: [], costMicroUsd: 1 },
-  ...{ usageKnown: true, failureCode: null, startedAt: time, completedAt: null, durationMs: 2 },
+  ...stepRef(1, attempt),
+  lifecycle: 'succeeded',
+  inputSummary: 'in',
+  outputRefs: [],
+  costMicroUsd: 1,
+  usageKnown: true,
+  failureCode: null,
+  startedAt: time,
+  completedAt: null,
+  durationMs: 2,
   ...more,
 });
 const projection = (more: object = {}) => ({
-  ...{ type: 'assistant_run.agent_task.v1', taskId: TASK, parentRunId: 'r', conversationId: 'c', projectId: 'p' },
-  ...{ state: 'active', planId: 'plan', policyVersion: 'v1', budget: { limitCredits: 9, spentCredits: 1 } },
-  ...{ remainingExtensionCredits: 5, usageUnknownAttempts: 0, deadlineAt: time, startedAt: time, pausedAt: null },
-  ...{ terminalAt: null, terminalCode: null, continuesTaskId: null, continuable: true, steps: [projectedStep(1)] },
+  type: 'assistant_run.agent_task.v1',
+  taskId: TASK,
+  parentRunId: 'r',
+  conversationId: 'c',
+  projectId: 'p',
+  state: 'active',
+  planId: 'plan',
+  policyVersion: 'v1',
+  budget: { limitCredits: 9, spentCredits: 1 },
+  remainingExtensionCredits: 5,
+  usageUnknownAttempts: 0,
+  deadlineAt: time,
+  startedAt: time,
+  pausedAt: null,
+  terminalAt: null,
+  terminalCode: null,
+  continuesTaskId: null,
+  continuable: true,
+  steps: [projectedStep(1)],
   ...more,
 });
 

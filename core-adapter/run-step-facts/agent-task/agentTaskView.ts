@@ -56,8 +56,15 @@ function stated(payload: Payload): Partial<View> {
   const { planId, budget, deadlineAt, maxDurationSeconds, terminalCode, continuesTaskId } = payload;
   const { stepCount, usageUnknownAttempts, plan } = payload;
   const facts = {
-    ...{ planId, budget, deadlineAt, maxDurationSeconds, terminalCode, continuesTaskId },
-    ...{ stepCount, usageUnknownAttempts, plan },
+    planId,
+    budget,
+    deadlineAt,
+    maxDurationSeconds,
+    terminalCode,
+    continuesTaskId,
+    stepCount,
+    usageUnknownAttempts,
+    plan,
   };
   return Object.fromEntries(Object.entries(facts).filter(([, fact]) => fact !== undefined));
 }
@@ -96,7 +103,10 @@ function withStep({ steps, lastOrder }: View, payload: StepFact): readonly Assis
 function withReflection({ reflections = [] }: View, payload: Payload<'agent.task.reflected'>) {
   const { order, stepKey = null, attempt = null, reason, reasonCode, decision = null, checksReplaced } = payload;
   const next: AssistantAgentTaskReflection = {
-    ...{ order, stepKey, attempt, decision },
+    order,
+    stepKey,
+    attempt,
+    decision,
     reason: reason ?? reasonCode ?? null,
     title: payload.localizedTitle ?? null,
     detail: payload.localizedDetail ?? null,

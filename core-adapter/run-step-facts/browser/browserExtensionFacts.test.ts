@@ -11,8 +11,14 @@ import {
 const hex = 'a'.repeat(32);
 const at = '2026-01-01T00:00:00Z';
 const host = {
-  ...{ hostId: `browser_host_${hex}`, kind: 'browser_extension', label: 'Work', browser: 'chrome' },
-  ...{ extensionVersion: '1.12.3', state: 'online', lastSeenAt: null, createdAt: at },
+  hostId: `browser_host_${hex}`,
+  kind: 'browser_extension',
+  label: 'Work',
+  browser: 'chrome',
+  extensionVersion: '1.12.3',
+  state: 'online',
+  lastSeenAt: null,
+  createdAt: at,
   capabilities: { sitePermission: 'all', tools: ['browser.click'], screenshot: true, frames: false },
   activity: { runId: null, takenOver: false, awaitingConfirmation: false, url: null, title: null },
 };
@@ -47,10 +53,23 @@ test('pairings name an origin without a path, and frames may be empty', () => {
 
 test('a grant holds for the origins of one site, and tells how it stands', () => {
   const grant = {
-    ...{ grantId: `browser_grant_${hex}`, hostId: host.hostId, conversationId: 'c', tabRef: 't12', windowId: null },
-    ...{ site: 'example.com', origins: ['https://example.com:8443'], state: 'active', pauseReason: null },
-    ...{ revokeReason: null, controlEpoch: 0, documentEpoch: 0, url: null, title: null, createdAt: at },
-    ...{ lastActionAt: null, revokedAt: null },
+    grantId: `browser_grant_${hex}`,
+    hostId: host.hostId,
+    conversationId: 'c',
+    tabRef: 't12',
+    windowId: null,
+    site: 'example.com',
+    origins: ['https://example.com:8443'],
+    state: 'active',
+    pauseReason: null,
+    revokeReason: null,
+    controlEpoch: 0,
+    documentEpoch: 0,
+    url: null,
+    title: null,
+    createdAt: at,
+    lastActionAt: null,
+    revokedAt: null,
   };
   assert.deepEqual(readBrowserExtensionTabGrant(grant), grant);
   for (const wrong of [

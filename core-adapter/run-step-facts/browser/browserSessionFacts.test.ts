@@ -16,15 +16,38 @@ const hex = 'a'.repeat(32);
 const sessionId = `browser_session_${hex}`;
 const at = '2026-01-01T00:00:00.000Z';
 const tab = {
-  ...{ tabId: 't1', order: 1, active: true, loading: false, canGoBack: false, canGoForward: false },
-  ...{ url: 'https://example.com/', title: '', security: 'secure', blockedCode: null, group: null },
+  tabId: 't1',
+  order: 1,
+  active: true,
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+  url: 'https://example.com/',
+  title: '',
+  security: 'secure',
+  blockedCode: null,
+  group: null,
   controlledBy: null,
 };
 const session = {
-  ...{ type: 'browser_session', sessionId, plane: 'cloud', state: 'active', groupKey: null, conversationId: 'c1' },
-  ...{ nodeId: null, tabs: [tab], activeTabId: 't1', viewport: { width: 1280, height: 800 } },
-  ...{ cookiePolicy: 'session', urlPolicyTier: 'vesk_driven', audio: false, createdAt: at, lastActivityAt: at },
-  ...{ idleReclaimAt: null, closedAt: null, closeReason: null },
+  type: 'browser_session',
+  sessionId,
+  plane: 'cloud',
+  state: 'active',
+  groupKey: null,
+  conversationId: 'c1',
+  nodeId: null,
+  tabs: [tab],
+  activeTabId: 't1',
+  viewport: { width: 1280, height: 800 },
+  cookiePolicy: 'session',
+  urlPolicyTier: 'vesk_driven',
+  audio: false,
+  createdAt: at,
+  lastActivityAt: at,
+  idleReclaimAt: null,
+  closedAt: null,
+  closeReason: null,
   limits: { maxFps: 30, idleReclaimSeconds: 86_400, tabsPerSession: 8 },
 };
 
@@ -62,13 +85,23 @@ test('events of the stream read without their type, or not at all', () => {
   const notice = { type: 'browser.session.notice', sessionId, kind: 'download', at };
   const none = { noticeId: null, code: null, fileId: null, fileName: null, bytes: null };
   assert.deepEqual(readBrowserSessionNoticeEvent({ ...notice, tabId: null }), {
-    ...{ sessionId, kind: 'download', tabId: null, at },
+    sessionId,
+    kind: 'download',
+    tabId: null,
+    at,
     ...none,
   });
   assert.equal(readBrowserSessionNoticeEvent(notice), null);
   const cursor = {
-    ...{ type: 'browser.session.cursor', sessionId, runId: 'r', tabRef: { tabId: 't', groupId: null }, seq: 1 },
-    ...{ kind: 'click', to: { x: 1, y: 0 }, label: 'Book', at },
+    type: 'browser.session.cursor',
+    sessionId,
+    runId: 'r',
+    tabRef: { tabId: 't', groupId: null },
+    seq: 1,
+    kind: 'click',
+    to: { x: 1, y: 0 },
+    label: 'Book',
+    at,
   };
   assert.equal(readBrowserSessionCursorEvent(cursor)?.from, null);
   assert.equal(readBrowserSessionCursorEvent({ ...cursor, label: 'Book ' }), null);

@@ -13,9 +13,17 @@ const call = (at: number) => ({
 });
 const reminder = { kind: 'reminder_text', templateKey: 'kernel.reminder.budget', values: { percent: 80 } };
 const answer = {
-  ...{ ok: true, runId: 'r1', kernel: true, terminal: false, dataPolicy: 'strict_local', truncated: true },
-  ...{ toolCalls: [call(1), {}, call(2)], reminders: [reminder, { ...reminder, kind: 'other' }] },
-  ...{ pause: { reason: 'budget' }, closure: {}, provenance: 'recorded' },
+  ok: true,
+  runId: 'r1',
+  kernel: true,
+  terminal: false,
+  dataPolicy: 'strict_local',
+  truncated: true,
+  toolCalls: [call(1), {}, call(2)],
+  reminders: [reminder, { ...reminder, kind: 'other' }],
+  pause: { reason: 'budget' },
+  closure: {},
+  provenance: 'recorded',
   deviceRun: { state: 'paused', pauseReason: 'a b', localRunState: 'paused', more: 1 },
 };
 
@@ -24,16 +32,31 @@ test('the records of a kernel run', () => {
   assert.deepEqual(
     { ...read, toolCalls: read?.toolCalls.map(one => one.toolCallId), pause: read?.pause?.reason },
     {
-      ...{ runId: 'r1', kernel: true, terminal: false, dataPolicy: 'strict_local' },
+      runId: 'r1',
+      kernel: true,
+      terminal: false,
+      dataPolicy: 'strict_local',
       toolCalls: [call(1).toolCallId, call(2).toolCallId],
       systemLines: [{ templateKey: reminder.templateKey, values: { percent: 80 }, createdAtMs: null, seq: null }],
-      ...{ closure: null, pause: 'budget', deviceRun: { state: 'paused', pauseReason: null, localRunState: 'paused' } },
-      ...{ truncated: true, provenance: 'recorded' },
+      closure: null,
+      pause: 'budget',
+      deviceRun: { state: 'paused', pauseReason: null, localRunState: 'paused' },
+      truncated: true,
+      provenance: 'recorded',
     },
   );
   assert.deepEqual(readAssistantRunKernelReadPlane({ ...answer, kernel: false, dataPolicy: 'newer', truncated: 1 }), {
-    ...{ runId: 'r1', kernel: false, terminal: false, dataPolicy: null, toolCalls: [], systemLines: [] },
-    ...{ closure: null, pause: null, deviceRun: null, truncated: false, provenance: 'recorded' },
+    runId: 'r1',
+    kernel: false,
+    terminal: false,
+    dataPolicy: null,
+    toolCalls: [],
+    systemLines: [],
+    closure: null,
+    pause: null,
+    deviceRun: null,
+    truncated: false,
+    provenance: 'recorded',
   });
   const { reminders: _, ...silent } = answer;
   assert.deepEqual(readAssistantRunKernelReadPlane(silent)?.systemLines, []);
@@ -52,7 +75,10 @@ test('a system line shows only what Core has words for', () => {
   const values = { percent: 80, ['x'.repeat(41)]: 1, list: [], text: 'x'.repeat(401), none: '' };
   const createdAt = '1970-01-01T00:00:01+00:00';
   assert.deepEqual(readAssistantRunKernelSystemLine({ ...reminder, values, createdAt, seq: 4 }), {
-    ...{ templateKey: reminder.templateKey, values: { percent: 80, none: '' }, createdAtMs: 1_000, seq: 4 },
+    templateKey: reminder.templateKey,
+    values: { percent: 80, none: '' },
+    createdAtMs: 1_000,
+    seq: 4,
   });
   const templateKey = 'kernel.reminder.failure_redirect';
   assert.deepEqual(readAssistantRunKernelSystemLine({ ...reminder, templateKey })?.values, {});

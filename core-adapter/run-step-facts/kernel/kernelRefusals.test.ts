@@ -11,8 +11,14 @@ const toolName = 'project.run_command';
 const deviceId = `device_node_${'a'.repeat(32)}`;
 const [feature] = ASSISTANT_RUN_KERNEL_RUNNER_FEATURES;
 const plain = {
-  ...{ toolName, templateKey: null, reason: null, relocated: null, deviceId: null },
-  ...{ missing: [], confirmationId: null, serverId: null },
+  toolName,
+  templateKey: null,
+  reason: null,
+  relocated: null,
+  deviceId: null,
+  missing: [],
+  confirmationId: null,
+  serverId: null,
 };
 const told = { toolName, templateKey: 'kernel.dispatch.needs', userMessage: 'Connect a computer.' };
 const dependency = { name: 'ffmpeg', detectedAt: null };

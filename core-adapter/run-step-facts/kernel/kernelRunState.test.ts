@@ -52,7 +52,9 @@ test('a pause tells what its reason asks of the user', () => {
 });
 
 const counts = {
-  ...{ turns: 3, toolCalls: 4, toolResults: { ok: 2, toolError: 1, refused: 1 } },
+  turns: 3,
+  toolCalls: 4,
+  toolResults: { ok: 2, toolError: 1, refused: 1 },
   sideEffects: { succeeded: 1, failed: 0, unknown: 0 },
 };
 const closure = { ...counts, state: 'completed', pauseReason: null, reply: { provenance: 'model', text: 'Done' } };
@@ -101,10 +103,16 @@ test('the to-do list and the plan keep what reads of their first entries', () =>
   const items = [done, { text: '', status: 'completed' }, { text: 'Move', status: 'newer' }];
   const now = { text: 'Sort', status: 'in_progress' };
   assert.deepEqual(readAssistantRunKernelTodo({ items: [...items, now, { ...now, text: 'Name' }] }), {
-    ...{ items: [done, now, { ...now, text: 'Name' }], completed: 1, total: 3, current: 'Sort' },
+    items: [done, now, { ...now, text: 'Name' }],
+    completed: 1,
+    total: 3,
+    current: 'Sort',
   });
   assert.deepEqual(readAssistantRunKernelTodo({ items: [...Array(100).fill(null), now] }), {
-    ...{ items: [], completed: 0, total: 0, current: null },
+    items: [],
+    completed: 0,
+    total: 0,
+    current: null,
   });
   assert.equal(readAssistantRunKernelTodo({}), null);
 

@@ -16,33 +16,59 @@ import { readAssistantRunKernelToolCall, readAssistantRunKernelToolCalls } from 
 const toolCallId = `agent_tool_call_${'1'.repeat(32)}`;
 const started = { toolCallId, toolName: 'project.read_file' };
 const bare = {
-  ...{ ...started, arguments: null, argumentsOmitted: false, toolVersion: null, site: null, resultOutcome: null },
-  ...{ refusalCode: null, refusal: null, sideEffectClass: null, sideEffectOutcome: null, createdAtMs: null },
-  ...{ seq: null, ordinal: null, resultSummary: null, deliverable: null, provenanceId: null },
+  ...started,
+  arguments: null,
+  argumentsOmitted: false,
+  toolVersion: null,
+  site: null,
+  resultOutcome: null,
+  refusalCode: null,
+  refusal: null,
+  sideEffectClass: null,
+  sideEffectOutcome: null,
+  createdAtMs: null,
+  seq: null,
+  ordinal: null,
+  resultSummary: null,
+  deliverable: null,
+  provenanceId: null,
 };
 const lines = { zh: '完成', en: 'Done' };
 const nodeId = `device_node_${'2'.repeat(32)}`;
 const offer = { nodeId, deviceName: null, conversationId: null, where: 'desktop_thread_switch' };
 const refusal = { code: 'auth_required', toolName: 'other.tool' };
 const ssh = {
-  ...{
-    v: 1,
-    tool: 'ssh.exec',
-    state: 'completed',
-    host: null,
-    port: null,
-    user: null,
-    reasonCode: null,
-    message: null,
-  },
+  v: 1,
+  tool: 'ssh.exec',
+  state: 'completed',
+  host: null,
+  port: null,
+  user: null,
+  reasonCode: null,
+  message: null,
 };
 const vpn = {
-  ...{ v: 1, tool: 'vpn.status', state: 'status', provider: null, profile: null, choices: [] },
-  ...{ reasonCode: null, message: null },
+  v: 1,
+  tool: 'vpn.status',
+  state: 'status',
+  provider: null,
+  profile: null,
+  choices: [],
+  reasonCode: null,
+  message: null,
 };
 const binary = {
-  ...{ v: 1, state: 'error', file: null, architectures: [], signature: null, linkedLibraryCount: null },
-  ...{ entitlementCount: null, urlHitCount: null, reportPath: null, reasonCode: 'broken', message: null },
+  v: 1,
+  state: 'error',
+  file: null,
+  architectures: [],
+  signature: null,
+  linkedLibraryCount: null,
+  entitlementCount: null,
+  urlHitCount: null,
+  reportPath: null,
+  reasonCode: 'broken',
+  message: null,
 };
 const dependency = { v: 1, tool: 'file.convert', missing: [] };
 const [templateKey] = ASSISTANT_RUN_KERNEL_TOOL_ERROR_TEMPLATES;
@@ -80,10 +106,16 @@ test('a row of a tool call', () => {
     [
       { ...ok, resultState: 'failed', actualTarget: target, actionResult: { intent: 'open', state: 'opened' } },
       {
-        ...{ ...ok, resultState: 'opened', actualTarget: target },
+        ...ok,
+        resultState: 'opened',
+        actualTarget: target,
         actionResult: {
-          ...{ intent: 'open', requestedTarget: null, actualTarget: null, executionSite: null },
-          ...{ state: 'opened', observedAtMs: null },
+          intent: 'open',
+          requestedTarget: null,
+          actualTarget: null,
+          executionSite: null,
+          state: 'opened',
+          observedAtMs: null,
         },
       },
     ],
@@ -165,7 +197,11 @@ test('a verified deliverable keeps the checks and gaps that read', () => {
   const [name] = ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECKS;
   const gap = { path: 'a.html', code: 'link_broken', text: lines };
   const sent = {
-    ...{ status: 'failed', path: '', kind: 'newer', sha256: 'a'.repeat(64), bytes: -1 },
+    status: 'failed',
+    path: '',
+    kind: 'newer',
+    sha256: 'a'.repeat(64),
+    bytes: -1,
     checks: [
       { name, state: 'passed', reason: 'a b' },
       { name: 'newer', state: 'passed' },
@@ -173,8 +209,13 @@ test('a verified deliverable keeps the checks and gaps that read', () => {
     gaps: [gap, { ...gap, text: { en: 'Done' } }, { ...gap, text: { ...lines, en: 'Two\nlines' } }],
   };
   assert.deepEqual(readAssistantRunKernelDeliverableVerification(sent), {
-    ...{ status: 'failed', path: null, kind: null, sha256: 'a'.repeat(64), bytes: null },
-    ...{ checks: [{ name, state: 'passed', reason: null }], gaps: [gap] },
+    status: 'failed',
+    path: null,
+    kind: null,
+    sha256: 'a'.repeat(64),
+    bytes: null,
+    checks: [{ name, state: 'passed', reason: null }],
+    gaps: [gap],
   });
   assert.equal(readAssistantRunKernelDeliverableVerification({ ...sent, status: 'unknown' }), null);
   const toolName = 'deliverable.verify';

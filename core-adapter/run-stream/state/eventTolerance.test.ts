@@ -192,8 +192,15 @@ test('an answer gives its run and its events in order, whichever way it is read'
     const started = provider('provider.chat_answer.started', 'It works.');
     const ended = event('run_succeeded', {});
     const run = {
-      ...{ runId: 'r', conversationId: 'c', clientMessageId: 'u', assistantMessageId: 'm', status: 'succeeded' },
-      ...{ createdAt: '2026-01-01T00:00:00Z', updatedAt: '2026-01-01T00:00:00Z', lastSeq: last, mood: 'new here' },
+      runId: 'r',
+      conversationId: 'c',
+      clientMessageId: 'u',
+      assistantMessageId: 'm',
+      status: 'succeeded',
+      createdAt: '2026-01-01T00:00:00Z',
+      updatedAt: '2026-01-01T00:00:00Z',
+      lastSeq: last,
+      mood: 'new here',
     };
     return { ok: true, run, events: [...events, started, ended].map((it, at) => ({ ...it, seq: at + 1 })) };
   };

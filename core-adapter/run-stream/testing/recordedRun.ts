@@ -22,22 +22,39 @@ export const step = (seq: number, stepId: string, payload: JsonRecord = {}) =>
   event(seq, 'run_progress_step', { stepId, phase: 'provider', status: 'started', ...payload });
 export const decision = {
   decisionId: 'r:route',
-  ...{ route: 'chat_answer', operation: 'chat.answer', opensPreview: false, requiresSurface: false },
-  ...{ artifactKind: null, model: 'm' },
+  route: 'chat_answer',
+  operation: 'chat.answer',
+  opensPreview: false,
+  requiresSurface: false,
+  artifactKind: null,
+  model: 'm',
 };
 export const opening = [
   event(1, 'run_created'),
   step(2, 'route.started', { phase: 'routing' }),
   event(3, 'route_decision', decision),
   step(4, 'provider.chat_answer.started', {
-    ...{ publicTitle: 'Started', publicDetail: 'It answers.', safeCode: 'started', modelProfileId: 'p' },
-    ...{ provider: 'v', order: 0, eventSeq: 0 },
+    publicTitle: 'Started',
+    publicDetail: 'It answers.',
+    safeCode: 'started',
+    modelProfileId: 'p',
+    provider: 'v',
+    order: 0,
+    eventSeq: 0,
   }),
 ];
 
 const text = (segmentSeq: number, kind: string, offset: number, delta: string) => ({
-  ...{ type: 'assistant_text_segment', runId, messageId, segmentSeq, kind, afterSeq: 4, offset, delta },
-  ...{ startedAt: at(4), endedAt: null },
+  type: 'assistant_text_segment',
+  runId,
+  messageId,
+  segmentSeq,
+  kind,
+  afterSeq: 4,
+  offset,
+  delta,
+  startedAt: at(4),
+  endedAt: null,
 });
 export const REPLY = 'Grüße 😀 an alle. Bis bald!';
 
@@ -69,7 +86,11 @@ export function runAfter(frames: readonly JsonRecord[]): JsonRecord {
     ? 'succeeded'
     : (['queued', 'queued', 'route_deciding', 'routed', 'executing'][lastSeq] ?? 'executing');
   return {
-    ...{ ...IDS, status, createdAt: at(1), updatedAt: at(lastSeq), lastSeq },
+    ...IDS,
+    status,
+    createdAt: at(1),
+    updatedAt: at(lastSeq),
+    lastSeq,
     ...(ends && { terminalEventType: last.type, terminalEventAt: at(lastSeq) }),
   };
 }
@@ -178,7 +199,9 @@ export function memoryCore(of: {
     const run = runAfter(happened);
     const skipped = leftOut.filter(seq => seq > afterSeq && seq <= seqOf({ seq: run.lastSeq }));
     return Response.json({
-      ...{ ok: true, run, events: eventsAfter(happened, afterSeq) },
+      ok: true,
+      run,
+      events: eventsAfter(happened, afterSeq),
       ...(skipped.length > 0 && { skippedEvents: skipped.map(seq => ({ seq, reason: 'event_contract_mismatch' })) }),
     });
   };

@@ -104,17 +104,39 @@ test('what a widget keeps is plain and its own', () => {
 const sha = 'a'.repeat(64);
 const script = { role: 'runtime', sha256: sha, integrity: 'sha256-AAAA' };
 const tool = {
-  ...{ type: 'ui_component_export', exportId: 'e1', ...asked, componentKind: 'calc', title: 'Costs', artifactId: 'a' },
-  ...{ artifactVersionId: 'v', fileName: 'Costs.html', contentType: 'text/html; charset=utf-8', contentDigest: sha },
-  ...{ byteLength: 10, selfContained: true, stateRevision: 0, scripts: [script], createdAt: '2026-05-01T10:00:00Z' },
+  type: 'ui_component_export',
+  exportId: 'e1',
+  ...asked,
+  componentKind: 'calc',
+  title: 'Costs',
+  artifactId: 'a',
+  artifactVersionId: 'v',
+  fileName: 'Costs.html',
+  contentType: 'text/html; charset=utf-8',
+  contentDigest: sha,
+  byteLength: 10,
+  selfContained: true,
+  stateRevision: 0,
+  scripts: [script],
+  createdAt: '2026-05-01T10:00:00Z',
   provenance: { kind: 'user', inputs: ['r'], transforms: ['ui_component_export'] },
 };
 const deliverable = {
-  ...{ artifactId: 'a', artifactVersionId: 'v', category: 'other', categoryDir: 'Other', fileName: 'Costs.html' },
-  ...{ contentType: 'text/html', contentDigest: sha, byteLength: 10, selfContained: true },
+  artifactId: 'a',
+  artifactVersionId: 'v',
+  category: 'other',
+  categoryDir: 'Other',
+  fileName: 'Costs.html',
+  contentType: 'text/html',
+  contentDigest: sha,
+  byteLength: 10,
+  selfContained: true,
 };
 const destination = {
-  ...{ rootKind: 'artifacts_library', category: 'other', categoryDir: 'Other', fileName: 'Costs.html' },
+  rootKind: 'artifacts_library',
+  category: 'other',
+  categoryDir: 'Other',
+  fileName: 'Costs.html',
   onNameTaken: 'rename_file',
 };
 const landing = {

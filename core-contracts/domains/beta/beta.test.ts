@@ -38,8 +38,14 @@ test('a place in a cohort', () => {
 
 test('a support bundle keeps the facts that it names, and no content', () => {
   const sent = {
-    ...{ secretsIncluded: true, rawContentIncluded: true, redactionLevel: 'approved', metadata: { redacted: false } },
-    ...{ transcript: 'secret', password: 'secret', requestId: 'r', conversationId: 'c' },
+    secretsIncluded: true,
+    rawContentIncluded: true,
+    redactionLevel: 'approved',
+    metadata: { redacted: false },
+    transcript: 'secret',
+    password: 'secret',
+    requestId: 'r',
+    conversationId: 'c',
     tool_results: [{ tool: 'a' }, { note: 'no name' }, { name: 'b' }],
     memoryCitations: [{ sourceId: 's' }],
   };

@@ -79,13 +79,21 @@ test('a session as the model reads it', () => {
     ...GATES,
   ]);
   assert.deepStrictEqual(empty.metadata, {
-    ...{ sessionId, sourceSignalCount: 0, frameSampleCount: 0, audioTurnCount: 0 },
-    ...{ observationCount: 0, guidanceEventCount: 0 },
+    sessionId,
+    sourceSignalCount: 0,
+    frameSampleCount: 0,
+    audioTurnCount: 0,
+    observationCount: 0,
+    guidanceEventCount: 0,
   });
   assert.equal('latestObservation' in empty, false);
   const sourceSignals = Array.from({ length: 8 }, (_, at) => ({ title: `t${at}`, modelVisible: at !== 6 }));
   const got = session({
-    ...{ id: 's', state: 'live', sourceSignals, binding: {}, conversationBinding: { sessionId: 'c', userId: 'u' } },
+    id: 's',
+    state: 'live',
+    sourceSignals,
+    binding: {},
+    conversationBinding: { sessionId: 'c', userId: 'u' },
     audioTurns: [{ role: 'user', text: 'hello' }, { role: 'model' }],
     observations: [{ text: 'A page' }],
     highRiskGates: [{ riskKinds: ['buy'], productionBypassAllowed: true }, {}],

@@ -12,9 +12,15 @@ import {
 
 test('no record opens a gate, or lets a model run beside the gateway', () => {
   const gate = normalizeSharedHighRiskAutomationGateContract({
-    ...{ explicitUserConfirmationRequired: false, policyApprovalRequired: false, productionBypassAllowed: true },
-    ...{ defaultDryRun: false, auditRequired: false, metadata: { productionBypassAllowed: true, note: 1 } },
-    ...{ riskKinds: 'password, delete, juggling', humanHandoffAllowed: 'perhaps', handoff_allowed: false },
+    explicitUserConfirmationRequired: false,
+    policyApprovalRequired: false,
+    productionBypassAllowed: true,
+    defaultDryRun: false,
+    auditRequired: false,
+    metadata: { productionBypassAllowed: true, note: 1 },
+    riskKinds: 'password, delete, juggling',
+    humanHandoffAllowed: 'perhaps',
+    handoff_allowed: false,
   });
   const { raw: _, riskKinds, metadata, ...flags } = gate!;
   assert.deepStrictEqual(
@@ -34,7 +40,9 @@ test('no record opens a gate, or lets a model run beside the gateway', () => {
     requiredPermissions: [],
   });
   const preference = normalizeSharedModelPreference({
-    ...{ allowLocalFallback: true, preference: 'cheap', metadata: { requireGateway: false } },
+    allowLocalFallback: true,
+    preference: 'cheap',
+    metadata: { requireGateway: false },
   });
   const { allowLocalFallback, requireGateway, latencyPreference } = preference!;
   assert.deepStrictEqual([allowLocalFallback, requireGateway, latencyPreference], [false, true, 'low_cost']);

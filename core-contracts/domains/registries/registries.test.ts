@@ -29,8 +29,14 @@ test('rows with shared defaults', () => {
   assert.deepStrictEqual(schema['required'], ['requestId']);
   assert.deepStrictEqual((schema['properties'] as Record<string, unknown>)['requestId'], { type: 'number' });
   const tool = coreTool({
-    ...{ toolId: 't', displayName: 'n', domain: 'x', permissionClass: 'p', eligibleNodeKinds: [], description: 'd' },
-    ...{ boundCapabilities: [], boundEngines: [] },
+    toolId: 't',
+    displayName: 'n',
+    domain: 'x',
+    permissionClass: 'p',
+    eligibleNodeKinds: [],
+    description: 'd',
+    boundCapabilities: [],
+    boundEngines: [],
   });
   assert.equal(tool.inputSchema['title'], 'Vesk Core x tool input');
 });

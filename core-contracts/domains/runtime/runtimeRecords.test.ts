@@ -21,7 +21,12 @@ const check = (read: Reader<unknown>, cases: [value: unknown, issues: string[]][
 
 const run = { runId: 'r', requestId: 'q', sessionId: 's', status: 'queued' };
 const event = (sequence: number, status = 'running', kind = 'run_progress', more: object = {}) => ({
-  ...{ eventId: `e${sequence}`, runId: 'r', sequence, status, eventType: 'run.progress', payload: null },
+  eventId: `e${sequence}`,
+  runId: 'r',
+  sequence,
+  status,
+  eventType: 'run.progress',
+  payload: null,
   durableEvent: { kind, requestId: 'q', idempotencyKey: 'k' },
   ...more,
 });
@@ -190,13 +195,11 @@ const digest = '0'.repeat(64);
 const time = (second: number) => `2026-01-01T00:00:0${second}Z`;
 const versionId = (at: number) => `runtime_artifact_version_${at}`;
 const snapshot = (at: number, kind = 'markdown') => ({
-  ...{
-    artifactId: `a${at}`,
-    runId: 'r',
-    activeArtifactVersionId: versionId(at),
-    createdAt: time(0),
-    updatedAt: time(at),
-  },
+  artifactId: `a${at}`,
+  runId: 'r',
+  activeArtifactVersionId: versionId(at),
+  createdAt: time(0),
+  updatedAt: time(at),
   version: {
     artifactId: `a${at}`,
     runId: 'r',
@@ -247,7 +250,10 @@ test('artifacts of a run', () => {
     [{ ...page, artifacts: [], hasMore: false, nextCursor: null }, []],
   ]);
   const descriptor = {
-    ...{ runId: 'r', artifactId: 'a', artifactVersionId: 'v', selection: 'requested_version' },
+    runId: 'r',
+    artifactId: 'a',
+    artifactVersionId: 'v',
+    selection: 'requested_version',
     capability: { level: 'full_preview', ready: true },
     currentAttempt: { artifactVersionId: 'v', status: 'succeeded', failureCode: null },
     lastKnownGood: { artifactVersionId: 'v', contentDigest: digest },

@@ -19,10 +19,25 @@ function table(read: Reader<unknown>, good: object, cases: [change: object, at: 
 
 test('work for devices, model calls and research', () => {
   const task = {
-    ...{ type: 'device_node.task.v1', taskId: 't', operationId: 'o', contextId: id('context'), product: 'veskbrell' },
-    ...{ nodeId: 'n', capability: 'c', argumentsDigest: digest, authorizationVersion: 'device-authorization-v12' },
-    ...{ confirmationId: 'c', lifecycle: 'queued', generation: 0, fence: 0, expiresAt: time, receiptId: null },
-    ...{ failureCode: null, createdAt: time, updatedAt: time, terminalAt: null },
+    type: 'device_node.task.v1',
+    taskId: 't',
+    operationId: 'o',
+    contextId: id('context'),
+    product: 'veskbrell',
+    nodeId: 'n',
+    capability: 'c',
+    argumentsDigest: digest,
+    authorizationVersion: 'device-authorization-v12',
+    confirmationId: 'c',
+    lifecycle: 'queued',
+    generation: 0,
+    fence: 0,
+    expiresAt: time,
+    receiptId: null,
+    failureCode: null,
+    createdAt: time,
+    updatedAt: time,
+    terminalAt: null,
   };
   table(DeviceNodeTaskV1, task, [
     [{ authorizationVersion: 'device-authorization-v' }, 'authorizationVersion'],
@@ -31,8 +46,13 @@ test('work for devices, model calls and research', () => {
   ]);
 
   const invocation = {
-    ...{ type: 'runtime.model_invocation.v1', runtime: { runId: 'r:1' }, lifecycle: 'succeeded', output: {} },
-    ...{ selectedModelId: 'maker/model', decisionSource: 'core_managed', receiptId: id('provider_receipt') },
+    type: 'runtime.model_invocation.v1',
+    runtime: { runId: 'r:1' },
+    lifecycle: 'succeeded',
+    output: {},
+    selectedModelId: 'maker/model',
+    decisionSource: 'core_managed',
+    receiptId: id('provider_receipt'),
     modelSelectionId: null,
   };
   const source = 'Runtime model selection and decision source are inconsistent.';
@@ -45,8 +65,13 @@ test('work for devices, model calls and research', () => {
   ]);
 
   const claim = {
-    ...{ type: 'research_grounding.claim.v1', claimId: 'c', researchId: id('research'), ordinal: 1, statement: 's' },
-    ...{ confidence: 'high', citationIds: ['s'] },
+    type: 'research_grounding.claim.v1',
+    claimId: 'c',
+    researchId: id('research'),
+    ordinal: 1,
+    statement: 's',
+    confidence: 'high',
+    citationIds: ['s'],
   };
   table(research.ResearchGroundingClaimV1, claim, [
     [{ citationIds: [] }, 'citationIds'],

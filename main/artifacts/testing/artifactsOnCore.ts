@@ -134,7 +134,20 @@ export async function artifactsOnCore(t: { after(work: () => Promise<void>): voi
   const refused = (action: string, version: object, more: object = {}) =>
     ask('artifactNative:prepare', { action, ...version, ...more });
   return {
-    ...{ ...device, folder, folders, person, store, updates, make, one, ask, confirm, poll, work, act, refused },
+    ...device,
+    folder,
+    folders,
+    person,
+    store,
+    updates,
+    make,
+    one,
+    ask,
+    confirm,
+    poll,
+    work,
+    act,
+    refused,
     /** The application ends and begins again. */
     restart() {
       artifacts = open();

@@ -11,8 +11,12 @@ test('a download has its name only once it is whole, and never that of another f
   const there = () => readdirSync(folder).sort();
   let body = new TransformStream<Uint8Array, Uint8Array>();
   const downloads = new AttachmentDownloads({
-    ...{ bffBaseUrl: 'http://core.test', userToken: () => 'token', scopeHeaders: () => ({}) },
-    ...{ downloadsDir: () => folder, sensitivePathReason: () => null, showItemInFolder() {} },
+    bffBaseUrl: 'http://core.test',
+    userToken: () => 'token',
+    scopeHeaders: () => ({}),
+    downloadsDir: () => folder,
+    sensitivePathReason: () => null,
+    showItemInFolder() {},
     revealable: { note() {} } as never,
     fetch: async () => new Response(body.readable),
   });

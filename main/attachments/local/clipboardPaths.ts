@@ -146,8 +146,11 @@ export async function probeClipboard(clipboard: ClipboardLike, platform: NodeJS.
   const found = await readClipboardPaths(clipboard, platform, read);
   const { steps, types } = read;
   return {
-    ...{ clipboardApi: 'items', steps, types },
-    ...{ pathSource: found?.source ?? null, pathCount: found?.paths.length ?? 0 },
+    clipboardApi: 'items',
+    steps,
+    types,
+    pathSource: found?.source ?? null,
+    pathCount: found?.paths.length ?? 0,
   };
 }
 export type ClipboardProbe = Awaited<ReturnType<typeof probeClipboard>>;

@@ -97,10 +97,16 @@ interface HeldFile extends DeviceLocalFile {
   refId: string;
 }
 const viewOf = ({ key, displayName, format, byteLength, expiresAt }: HeldFile): DeviceLocalFile => ({
-  ...{ key, displayName, format, byteLength, expiresAt },
+  key,
+  displayName,
+  format,
+  byteLength,
+  expiresAt,
 });
 const refuse = (code: string, status?: number): Refusal => ({
-  ...{ success: false, error: code, code },
+  success: false,
+  error: code,
+  code,
   ...(status !== undefined && { status }),
 });
 

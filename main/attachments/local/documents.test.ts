@@ -13,12 +13,22 @@ const REF = {
   contentLocation: 'device_local',
 };
 const HANDLE = {
-  ...{ handleId: `dlh_${HEX}`, handleDigest: DIGEST, conversationId: 'c', contentRevision: `dlr1:${DIGEST}` },
-  ...{ byteLength: 9, format: 'pdf', displayName: 'Lease.pdf', expiresAt: '2999-01-01T00:00:00Z' },
+  handleId: `dlh_${HEX}`,
+  handleDigest: DIGEST,
+  conversationId: 'c',
+  contentRevision: `dlr1:${DIGEST}`,
+  byteLength: 9,
+  format: 'pdf',
+  displayName: 'Lease.pdf',
+  expiresAt: '2999-01-01T00:00:00Z',
 };
 const STRICT = {
-  ...{ conversationId: 'c', dataPolicyId: 'strict_local', policySource: 'bound_folder', attachmentParsing: 'device' },
-  ...{ contentToCloudModel: 'no', notice: null },
+  conversationId: 'c',
+  dataPolicyId: 'strict_local',
+  policySource: 'bound_folder',
+  attachmentParsing: 'device',
+  contentToCloudModel: 'no',
+  notice: null,
 };
 
 function ready() {
@@ -144,8 +154,12 @@ test('the answer to a decision is Core’s alone', async () => {
   const { documents, core, sent } = ready();
   const attachmentId = `assistant_attachment_${HEX}`;
   const body = {
-    ...{ contentHash: DIGEST, conversationId: 'c', decision: 'granted', scope: 'document' },
-    ...{ provider: 'core_pdf_parser', purpose: 'attachment_parse' },
+    contentHash: DIGEST,
+    conversationId: 'c',
+    decision: 'granted',
+    scope: 'document',
+    provider: 'core_pdf_parser',
+    purpose: 'attachment_parse',
   };
   assert.ok((await documents.cloudParseConsent({ attachmentId, body })).success);
   const before = sent.length;

@@ -57,7 +57,11 @@ export async function listFolderForPack(folder: unknown, deps: FolderPackDeps): 
   if ('success' in opened) return opened;
   const { root, reasonOf } = opened;
   const manifest: FolderManifest = {
-    ...{ success: true, folderName: basename(root) || root, entries: [], skipped: [], truncated: false },
+    success: true,
+    folderName: basename(root) || root,
+    entries: [],
+    skipped: [],
+    truncated: false,
   };
   const { entries, skipped } = manifest;
   const queue = [{ relative: '', depth: 0 }];

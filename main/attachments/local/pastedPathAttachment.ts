@@ -68,7 +68,8 @@ async function take(path: string, maxBytes: number, deps: PastedPathDeps): Promi
 
 const NO_FILES: Refusal = { success: false, code: 'pasted_paths_none', error: 'The clipboard names no files.' };
 const NOT_PASTED: Refusal = {
-  ...{ success: false, code: 'paste_gesture_required' },
+  success: false,
+  code: 'paste_gesture_required',
   error: 'Paste again to add the files themselves.',
 };
 

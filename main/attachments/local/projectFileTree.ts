@@ -40,7 +40,9 @@ export async function buildProjectFileTree(
     const isSkipped = isFolder && IGNORED_FOLDERS.has(name);
     const isLookedInto = isFolder && !isSkipped && depth < LEVELS_BELOW && counted.entries < ENTRIES_MAX;
     tree.push({
-      ...{ name, relativePath, type: isFolder ? 'directory' : 'file' },
+      name,
+      relativePath,
+      type: isFolder ? 'directory' : 'file',
       ...(stats && { size: stats.size, modified: stats.mtimeMs }),
       ...(isSkipped && { skipped: true }),
       ...(isLookedInto && {

@@ -54,7 +54,11 @@ async function readFile(
   const looksAt = unfit(byteLength, max);
   const digest = createHash('sha256');
   const answer = await readBytes(core, {
-    ...{ path, max, timeoutMs, digest, accept: 'application/octet-stream' },
+    path,
+    max,
+    timeoutMs,
+    digest,
+    accept: 'application/octet-stream',
     refuse: ({ headers, mimeType }) => looksAt(headers, mimeType),
   });
   if (answer.state === 'read') {

@@ -23,7 +23,9 @@ const BROWSER_ATTACHMENT_ID = hexId('browser_attachment');
 const DEVICE_ATTACHMENT_ID = hexId('device_attachment');
 
 const refused = (error: string, status?: number): Refusal => ({
-  ...{ success: false, error, code: error },
+  success: false,
+  error,
+  code: error,
   ...(status !== undefined && { status }),
 });
 const trimmed = (id: unknown, form: RegExp): string | null => {
@@ -84,7 +86,9 @@ export async function readBrowserTaskAttachmentDataUrl(
   const invalid = 'browser_task_screenshot_invalid';
   const answer = await readBytes(core, {
     path: coreFileRoutes.browserTaskAttachment.path({ taskId, attachmentId }),
-    ...{ accept: 'image/png, image/jpeg', max: BROWSER_TASK_ATTACHMENT_MAX_BYTES, timeoutMs: TIMEOUT_MS },
+    accept: 'image/png, image/jpeg',
+    max: BROWSER_TASK_ATTACHMENT_MAX_BYTES,
+    timeoutMs: TIMEOUT_MS,
     refuse: ({ mimeType }) => (isPicture(mimeType) ? null : invalid),
   });
   if (answer.state === 'read') return pictureOf(answer, invalid);
@@ -98,7 +102,9 @@ export async function readDeviceAttachmentDataUrl(id: unknown, core: CoreReads) 
   const notImage = 'device_attachment_not_image';
   const answer = await readBytes(core, {
     path: coreFileRoutes.deviceAttachment.path({ attachmentId }),
-    ...{ accept: 'image/png, image/jpeg, text/plain', max: DEVICE_ATTACHMENT_MAX_BYTES, timeoutMs: TIMEOUT_MS },
+    accept: 'image/png, image/jpeg, text/plain',
+    max: DEVICE_ATTACHMENT_MAX_BYTES,
+    timeoutMs: TIMEOUT_MS,
     maxOf: type => (type === 'text/plain' ? DEVICE_ATTACHMENT_TEXT_MAX_BYTES : DEVICE_ATTACHMENT_MAX_BYTES),
     refuse: ({ mimeType }) => (isPicture(mimeType) || mimeType === 'text/plain' ? null : notImage),
   });
@@ -122,7 +128,10 @@ export async function readVideoPosterDataUrl(id: unknown, core: CoreReads): Prom
   if (!path) return refused('assistant_attachment_id_invalid', 400);
   const notImage = 'assistant_attachment_poster_not_image';
   const answer = await readBytes(core, {
-    ...{ path, accept: 'image/jpeg, image/png', max: VIDEO_ATTACHMENT_LIMITS.posterMaxBytes, timeoutMs: TIMEOUT_MS },
+    path,
+    accept: 'image/jpeg, image/png',
+    max: VIDEO_ATTACHMENT_LIMITS.posterMaxBytes,
+    timeoutMs: TIMEOUT_MS,
     refuse: ({ mimeType }) => (isPicture(mimeType) ? null : notImage),
   });
   if (answer.state === 'read') return pictureOf(answer, notImage);

@@ -27,7 +27,12 @@ const file = (bytes: Buffer, changes: Record<string, string> = {}) =>
     ...changes,
   });
 const asked = (byteLength: number, more: object = {}) => ({
-  ...{ artifactId: 'a', artifactVersionId: 'v', filePath: 'src/main.ts', mimeType: 'text/plain', byteLength, ...more },
+  artifactId: 'a',
+  artifactVersionId: 'v',
+  filePath: 'src/main.ts',
+  mimeType: 'text/plain',
+  byteLength,
+  ...more,
 });
 
 test('a file of an artifact is shown only when it is the one that was listed', async () => {

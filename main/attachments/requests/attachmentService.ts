@@ -85,7 +85,9 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
 
   const uploader = withUploadLedger(
     createDesktopAttachmentUploader({
-      ...{ ...attachments, userToken, scopes },
+      ...attachments,
+      userToken,
+      scopes,
       stored: attachments.uploaded.note,
       askBff: createChatRequests({ fetchJson, baseUrl: bffBaseUrl, scopes }),
       streamed: createStreamedRequests({ baseUrl: bffBaseUrl }),
@@ -93,7 +95,11 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
     { ownerKey, ledger },
   );
   const downloads = new AttachmentDownloads({
-    ...{ bffBaseUrl, userToken, revealable, sensitivePathReason, downloadsDir: options.downloadsDir },
+    bffBaseUrl,
+    userToken,
+    revealable,
+    sensitivePathReason,
+    downloadsDir: options.downloadsDir,
     scopeHeaders: scopes.headersFor,
     showItemInFolder: options.showItemInFolder,
     ...(fetch && { fetch }),
@@ -108,7 +114,10 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
   });
 
   const pasteDeps: PastedPathDeps = {
-    ...{ homeDir, sensitivePathReason, clipboard: options.clipboard, gesture: options.pasteGesture },
+    homeDir,
+    sensitivePathReason,
+    clipboard: options.clipboard,
+    gesture: options.pasteGesture,
     platform: process.platform,
   };
   async function pastedPaths(asked: object) {

@@ -39,12 +39,10 @@ export const openDesktopAttachments = (
 ) =>
   openAttachmentService({
     ...hub,
-    ...{
-      fetchJson,
-      bffBaseUrl: CORE_REQUEST_BASES.bff,
-      gatewayBaseUrl: CORE_REQUEST_BASES.gateway,
-      homeDir: homedir(),
-    },
+    fetchJson,
+    bffBaseUrl: CORE_REQUEST_BASES.bff,
+    gatewayBaseUrl: CORE_REQUEST_BASES.gateway,
+    homeDir: homedir(),
     allowImageBytes: () => readCardInlineImagePolicy({ mainWindowSandboxed, env: process.env }).inlineImages,
     appDataDirs: [...ownFolder('userData'), ...ownFolder('logs'), ...ownFolder('sessionData')],
     downloadsDir: () => app.getPath('downloads'),
@@ -53,7 +51,8 @@ export const openDesktopAttachments = (
       person: personAsked,
       locale: () => (prefersChinese() ? 'zh' : 'en'),
     }),
-    ...{ clipboard, pasteGesture: appPasteGesture },
+    clipboard,
+    pasteGesture: appPasteGesture,
     showItemInFolder: path => shell.showItemInFolder(path),
     log: logger.of('attachments'),
   });

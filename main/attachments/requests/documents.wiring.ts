@@ -11,7 +11,9 @@ import { createDocumentAttachments, type DocumentAttachmentsOptions } from '../l
 
 async function showOpenFileDialog({ title, extensions }: { title: string; extensions: string[] }): Promise<string[]> {
   const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {
-    ...{ title, properties: ['openFile', 'multiSelections'], filters: [{ name: 'Documents', extensions }] },
+    title,
+    properties: ['openFile', 'multiSelections'],
+    filters: [{ name: 'Documents', extensions }],
   });
   return canceled ? [] : filePaths;
 }

@@ -33,11 +33,19 @@ export async function startTestFiles(t: TestContext) {
   const store = { get: () => undefined, set() {} };
   const scopes = new VeskConversationScopes();
   const service = openAttachmentService({
-    ...{ gatewayBaseUrl: core.gatewayUrl, allowImageBytes: () => false },
-    ...{ bffBaseUrl: core.bffUrl, fetchJson, userToken, ownerKey: () => 'owner', ledger: { record() {} } },
+    gatewayBaseUrl: core.gatewayUrl,
+    allowImageBytes: () => false,
+    bffBaseUrl: core.bffUrl,
+    fetchJson,
+    userToken,
+    ownerKey: () => 'owner',
+    ledger: { record() {} },
     attachments: openAttachments({ bffBaseUrl: core.bffUrl, fetchJson, userToken, store }),
-    ...{ store, scopes },
-    ...{ homeDir: home, appDataDirs: [join(home, 'app-data')], downloadsDir: () => home },
+    store,
+    scopes,
+    homeDir: home,
+    appDataDirs: [join(home, 'app-data')],
+    downloadsDir: () => home,
     showItemInFolder: path => void shown.push(path),
     pickFolder: async () => boxes.picked,
     confirmFolder: async () => boxes.answer,

@@ -204,10 +204,16 @@ export function createDesktopAttachmentUploader(options: AttachmentUploaderOptio
     options.stored?.(attachment);
     scopes.noteObjects(conversationId, { attachmentId: attachmentRef.attachmentId });
     return {
-      ...{ success: true, uploadId, deduplicated, completedAt: clock.now(), attachmentRef },
+      success: true,
+      uploadId,
+      deduplicated,
+      completedAt: clock.now(),
+      attachmentRef,
       attachment: {
         ...attachmentRef,
-        ...{ fileName: attachment.fileName, mimeType: attachment.mimeType, byteLength: attachment.byteLength },
+        fileName: attachment.fileName,
+        mimeType: attachment.mimeType,
+        byteLength: attachment.byteLength,
       },
     };
   }

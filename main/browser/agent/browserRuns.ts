@@ -143,10 +143,21 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
       let run = runs.get(runId);
       if (!run) {
         run = {
-          ...{ runId, groupId, conversationId: groupId ?? runId, tabs: new Set(), currentTabId: null },
-          ...{ takeover: 'none', waiting: null, stopRequested: false, handback: null },
-          ...{ steps: 0, lastTabTitle: '', lastActionAt: clock.now(), marked: false },
-          ...{ inFlight: new Set(), cancelIdle: null },
+          runId,
+          groupId,
+          conversationId: groupId ?? runId,
+          tabs: new Set(),
+          currentTabId: null,
+          takeover: 'none',
+          waiting: null,
+          stopRequested: false,
+          handback: null,
+          steps: 0,
+          lastTabTitle: '',
+          lastActionAt: clock.now(),
+          marked: false,
+          inFlight: new Set(),
+          cancelIdle: null,
         };
         runs.set(runId, run);
       }

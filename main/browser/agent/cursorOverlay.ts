@@ -114,13 +114,27 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
   function ensureWindow(parent: BrowserWindow) {
     if (made && liveWindow()) return made;
     const window = options.createWindow(parent, {
-      ...{ ...FIRST_SIZE, show: false, frame: false, transparent: true, backgroundColor: '#00000000' },
-      ...{ hasShadow: false, resizable: false, movable: false, minimizable: false, maximizable: false },
-      ...{ fullscreenable: false, skipTaskbar: true, focusable: false, acceptFirstMouse: true },
+      ...FIRST_SIZE,
+      show: false,
+      frame: false,
+      transparent: true,
+      backgroundColor: '#00000000',
+      hasShadow: false,
+      resizable: false,
+      movable: false,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      skipTaskbar: true,
+      focusable: false,
+      acceptFirstMouse: true,
       webPreferences: {
         preload: options.bridgeScript,
         partition: IN_APP_BROWSER_OVERLAY_PARTITION,
-        ...{ devTools: !isPackaged, spellcheck: false, disableDialogs: true, backgroundThrottling: false },
+        devTools: !isPackaged,
+        spellcheck: false,
+        disableDialogs: true,
+        backgroundThrottling: false,
       },
     });
     window.setIgnoreMouseEvents(true, { forward: true });
@@ -196,7 +210,13 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
       const moveMs = browserCursorMoveMs(from ? browserCursorPointPx(from, size) : null, to, false);
       const { kind, rect, direction, holdMs = 0 } = command;
       send({
-        ...{ type: 'cursor', kind, ...to, moveMs, label, direction, holdMs },
+        type: 'cursor',
+        kind,
+        ...to,
+        moveMs,
+        label,
+        direction,
+        holdMs,
         rect: rect && browserCursorRectPx(rect, size),
         typing: kind === 'type' ? options.typingText() : '',
       });

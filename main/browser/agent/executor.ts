@@ -87,7 +87,16 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
   const { waitLoaded, withPageFacts } = navigation;
   const reading = createReadingTools({ ...options, clock, runs, access, targets, withPageFacts });
   const input = createInputTools({
-    ...{ runs, host, access, targets, echoes, cursor, showCursor, lastCursor, waitLoaded, clock },
+    runs,
+    host,
+    access,
+    targets,
+    echoes,
+    cursor,
+    showCursor,
+    lastCursor,
+    waitLoaded,
+    clock,
   });
   const unsubscribe = [
     host.onTabInput(takeover.onTabInput),

@@ -63,15 +63,20 @@ function layoutOf(root: Element, contentWidth = 1000, contentHeight = 3000) {
 }
 const body = (...holds: Element[]): Element => ({ name: 'HTML', holds: [{ name: 'BODY', holds }] });
 const ax = (backendDOMNodeId: number, role: string, name: string, more: Partial<AxNode> = {}): AxNode => ({
-  ...{ nodeId: `${backendDOMNodeId}`, ignored: false, backendDOMNodeId },
-  ...{ role: { type: 'role', value: role }, name: { type: 'computedString', value: name } },
+  nodeId: `${backendDOMNodeId}`,
+  ignored: false,
+  backendDOMNodeId,
+  role: { type: 'role', value: role },
+  name: { type: 'computedString', value: name },
   ...more,
 });
 const collapsed = [{ name: 'expanded', value: { type: 'booleanOrUndefined', value: false } }] as AxNode['properties'];
 
 test('hidden elements say why, and what opens them', () => {
   const panel = (id: number, height = 0): Element => ({
-    ...{ name: 'DIV', box: [0, 0, 100, height], style: { overflow: 'hidden' } },
+    name: 'DIV',
+    box: [0, 0, 100, height],
+    style: { overflow: 'hidden' },
     holds: [{ name: 'A', id }],
   });
   const layout = layoutOf(
@@ -112,7 +117,9 @@ test('hidden elements say why, and what opens them', () => {
 
 test('what lies over an element is named, with the way to get rid of it', () => {
   const banner: Element = {
-    ...{ name: 'DIV', id: 2, style: { position: 'fixed' } },
+    name: 'DIV',
+    id: 2,
+    style: { position: 'fixed' },
     holds: [
       { name: '#text', text: 'We use  cookies' },
       { name: 'BUTTON', id: 3 },

@@ -16,7 +16,10 @@ function open() {
   const resumed: string[] = [];
   const desk = { waiting: 1 };
   const executor = createInAppBrowserExecutor({
-    ...{ clock, log: recordingLog(), cursor: null, debuggers: createTabDebuggers() },
+    clock,
+    log: recordingLog(),
+    cursor: null,
+    debuggers: createTabDebuggers(),
     host: browser.host.executor,
     async sendResume({ resolution }) {
       resumed.push(resolution);
@@ -29,14 +32,16 @@ function open() {
       requestId: `r${++seq}`,
       kind: 'browser.action',
       args: {
-        ...{
-          runId: 'run',
-          toolCallId: `agent_tool_call_${'a'.repeat(32)}`,
-          groupId: 'chat',
-          seq,
-          tool: `browser.${tool}`,
-        },
-        ...{ arguments: args, label: 'Reading', urlPolicy: 'vesk_strict_public', maskSecureFields: true, ...more },
+        runId: 'run',
+        toolCallId: `agent_tool_call_${'a'.repeat(32)}`,
+        groupId: 'chat',
+        seq,
+        tool: `browser.${tool}`,
+        arguments: args,
+        label: 'Reading',
+        urlPolicy: 'vesk_strict_public',
+        maskSecureFields: true,
+        ...more,
       },
     };
     const answer = await executor.handle(request);

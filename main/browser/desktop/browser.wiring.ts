@@ -105,7 +105,8 @@ export function openDesktopBrowser({ userToken, sendToRenderer, ...hub }: Deskto
   const overlay = createCursorOverlay({
     createWindow: (parent, { webPreferences, ...options }) =>
       new BrowserWindow({
-        ...{ ...options, parent },
+        ...options,
+        parent,
         webPreferences: enforceSandboxedWebPreferences(webPreferences, 'in-app browser overlay'),
       }),
     bridgeScript: join(dirname(import.meta.dirname), 'window-bridge', 'browserOverlay.js'),

@@ -26,7 +26,8 @@ function open() {
     starts: async () => true,
   };
   const loop = createFramePushLoop({
-    ...{ clock, log },
+    clock,
+    log,
     push(body) {
       pushes.push({ at: clock.now() - started, ...(body as object) } as (typeof pushes)[number]);
       return desk.next();

@@ -111,8 +111,11 @@ export function createInAppBrowserScreencast({ host, debuggers, clock }: Screenc
         // Stopped before it began.
         if (end !== stop) return false;
         await send('Page.startScreencast', {
-          ...{ format: 'jpeg', quality: BROWSER_FRAME_PUSH_JPEG_QUALITY, everyNthFrame: 1 },
-          ...{ maxWidth: Math.min(imagePx, width), maxHeight: Math.min(imagePx, height) },
+          format: 'jpeg',
+          quality: BROWSER_FRAME_PUSH_JPEG_QUALITY,
+          everyNthFrame: 1,
+          maxWidth: Math.min(imagePx, width),
+          maxHeight: Math.min(imagePx, height),
         });
         return end === stop;
       } catch {

@@ -86,7 +86,11 @@ export function openTestBrowser(stored: Record<string, unknown> = {}) {
     isStuck: false,
   };
   const host = openBrowserHost<Partition & { name: string }>({
-    ...{ clock, log, platform: 'linux', isPackaged: true, prefersChinese: () => false },
+    clock,
+    log,
+    platform: 'linux',
+    isPackaged: true,
+    prefersChinese: () => false,
     accountKey: () => desk.account,
     store: {
       get: key => structuredClone(store.get(key)),
@@ -130,7 +134,18 @@ export function openTestBrowser(stored: Record<string, unknown> = {}) {
     return { tabId: opened.tabId, page };
   };
   return {
-    ...{ host, ask, openPage, clock, log, events, pages, inWindow, store, wiped, partitions, desk },
+    host,
+    ask,
+    openPage,
+    clock,
+    log,
+    events,
+    pages,
+    inWindow,
+    store,
+    wiped,
+    partitions,
+    desk,
     tabs: () => ask('inAppBrowser:snapshot').tabs,
     tab: (tabId: string) => ask('inAppBrowser:snapshot').tabs.find(tab => tab.tabId === tabId)!,
   };

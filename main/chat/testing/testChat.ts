@@ -41,7 +41,11 @@ export async function startTestChat(
       set: (key, value) => void stored.set(key, structuredClone(value)),
       delete: key => void stored.delete(key),
     },
-    ...{ bases, fetchJson, userRequests, lifetime, clock },
+    bases,
+    fetchJson,
+    userRequests,
+    lifetime,
+    clock,
     session: { token: () => account.token, user: () => account.user },
     productContext: { currentProductContext: () => null, productContextFacts: () => EMPTY_PRODUCT_CONTEXT_FACTS },
     sendToRenderer(channel, payload) {

@@ -48,7 +48,12 @@ async function open() {
   const desk = { cursor: { x: 500, y: 500 }, isOwnFocused: false, isStepActive: false, isStill: false };
   const ago = (at: number) => (Number.isFinite(at) ? clock.now() - at : null);
   const overlay = createDesktopControlOverlayController({
-    ...{ clock, log, platform: 'darwin', bridgeScript: '', isPackaged: false, locale: () => 'en' },
+    clock,
+    log,
+    platform: 'darwin',
+    bridgeScript: '',
+    isPackaged: false,
+    locale: () => 'en',
     createWindow({ x = 0 }) {
       const window = new FakeWindow();
       windows[x / 1000] = window;

@@ -21,7 +21,9 @@ export interface DesktopControlOverlayHub {
 }
 
 const displayOf = ({ id, bounds, workArea }: Electron.Display): OverlayDisplay => ({
-  ...{ id, bounds: { ...bounds }, workArea: { ...workArea } },
+  id,
+  bounds: { ...bounds },
+  workArea: { ...workArea },
 });
 
 function displayForIndex(index?: number): OverlayDisplay | null {

@@ -53,15 +53,31 @@ export function createOverlayWindows(options: OverlayWindowsOptions) {
       return held;
     }
     const window = options.createWindow({
-      ...{ ...display.bounds, show: false, frame: false, transparent: true, backgroundColor: '#00000000' },
-      ...{ hasShadow: false, resizable: false, movable: false, minimizable: false, maximizable: false },
-      ...{ fullscreenable: false, closable: false, skipTaskbar: true, focusable: false, alwaysOnTop: true },
-      ...{ enableLargerThanScreen: true, hiddenInMissionControl: true },
+      ...display.bounds,
+      show: false,
+      frame: false,
+      transparent: true,
+      backgroundColor: '#00000000',
+      hasShadow: false,
+      resizable: false,
+      movable: false,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      closable: false,
+      skipTaskbar: true,
+      focusable: false,
+      alwaysOnTop: true,
+      enableLargerThanScreen: true,
+      hiddenInMissionControl: true,
       ...(platform === 'darwin' && { type: 'panel' }),
       webPreferences: {
         preload: options.bridgeScript,
         partition: DESKTOP_CONTROL_OVERLAY_PARTITION,
-        ...{ devTools: !isPackaged, spellcheck: false, disableDialogs: true, backgroundThrottling: false },
+        devTools: !isPackaged,
+        spellcheck: false,
+        disableDialogs: true,
+        backgroundThrottling: false,
       },
     });
     window.setIgnoreMouseEvents(true);

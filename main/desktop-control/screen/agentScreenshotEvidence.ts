@@ -88,7 +88,11 @@ export async function keepAgentScreenshot(
   if (!put || bytes.byteLength > AGENT_SCREENSHOT_MAX_BYTES || !isDrawn(drawn)) return handedOn;
   const request: JsonRecord = {
     runId: runId !== null && AGENT_RUN_ID.test(runId) ? runId : LOCAL_VESK_USE_EVIDENCE_RUN,
-    ...{ source, mimeType, data: encodeBase64(bytes), ...drawn, maskApplied },
+    source,
+    mimeType,
+    data: encodeBase64(bytes),
+    ...drawn,
+    maskApplied,
     capturedAt: new Date(clock.now()).toISOString(),
     ...(toolCallId !== undefined && { toolCallId }),
     ...(stepKey !== undefined && { stepKey }),
@@ -112,8 +116,12 @@ export function keepBrowserScreenshot(
   { mimeType, data, width, height, maskApplied }: HostBrowserScreenshotV1,
 ): Promise<KeptAgentScreenshot> {
   return keepAgentScreenshot(dependencies, {
-    ...{ runId, toolCallId, source: AGENT_SCREENSHOT_CAPABILITIES['browser_screenshot']! },
-    ...{ dataUrl: `data:${mimeType};base64,${data}`, frame: { width, height }, isMasked: maskApplied },
+    runId,
+    toolCallId,
+    source: AGENT_SCREENSHOT_CAPABILITIES['browser_screenshot']!,
+    dataUrl: `data:${mimeType};base64,${data}`,
+    frame: { width, height },
+    isMasked: maskApplied,
   });
 }
 
@@ -133,7 +141,8 @@ export async function withAgentScreenshotEvidence<Result>(
   const { localRef, reported } = kept.evidence ?? {};
   return {
     ...(result as JsonRecord),
-    ...{ image: kept.dataUrl, maskApplied: kept.maskApplied },
+    image: kept.dataUrl,
+    maskApplied: kept.maskApplied,
     ...(localRef !== undefined && { evidence: { localRef, reported } }),
   };
 }

@@ -107,7 +107,9 @@ export async function resolveDesktopApp(
     const name = appName !== '' && appName !== explicit ? appName : null;
     const app = bestByLocation(found.filter(({ bundleId }) => same(bundleId, explicit)));
     return {
-      ...{ ok: true, via: 'explicit', candidateCount: Math.max(1, found.length) },
+      ok: true,
+      via: 'explicit',
+      candidateCount: Math.max(1, found.length),
       app: app ?? { bundleId: explicit, name, path: null },
     };
   }
@@ -117,7 +119,9 @@ export async function resolveDesktopApp(
     const builtin = BUILTIN_APP_BUNDLE_IDS[key]!;
     const found = (await discovered({ bundleId: builtin })).filter(({ bundleId }) => same(bundleId, builtin));
     return {
-      ...{ ok: true, via: 'builtin', candidateCount: Math.max(1, found.length) },
+      ok: true,
+      via: 'builtin',
+      candidateCount: Math.max(1, found.length),
       app: bestByLocation(found) ?? { bundleId: builtin, name: appName, path: null },
     };
   }

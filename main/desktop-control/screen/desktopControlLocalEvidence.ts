@@ -71,7 +71,14 @@ export function desktopControlLocalScreenshot(
     evidence: {
       localRef: ref,
       source: 'desktop_control',
-      ...{ mimeType, width, height, sha256, bytes, capturedAt, maskApplied, expiresAt },
+      mimeType,
+      width,
+      height,
+      sha256,
+      bytes,
+      capturedAt,
+      maskApplied,
+      expiresAt,
       hasThumbnail: hasThumbnail === true,
     },
   };

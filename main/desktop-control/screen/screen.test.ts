@@ -158,7 +158,10 @@ test('a verdict follows from what was seen', () => {
   ];
   for (const [input, facts, expected] of cases) {
     const { result, reason } = desktopHitVerdict({
-      ...{ action: 'desktop.click', expected: null, elementAction: null, modifierChord: false },
+      action: 'desktop.click',
+      expected: null,
+      elementAction: null,
+      modifierChord: false,
       ...input,
       hit: { ...still, ...facts },
     });
@@ -232,8 +235,15 @@ test('a picture stays on this computer only when the receipt can name it whole',
   assert.equal(readDesktopControlLocalEvidenceWork({ ...work, more: 1 }), null);
   const jpeg = Uint8Array.from([0xff, 0xd8, 0xff, 0xff, 0xc2, 0, 11, 8, 0, 3, 0, 5, 1, 1, 0x11, 0]);
   const evidence = {
-    ...{ ref: `runner_evidence_${'a'.repeat(32)}`, holder: 'device', source: 'desktop_control' },
-    ...{ mimeType: 'image/jpeg', sha256: 'b'.repeat(64), width: 5, height: 3, bytes: 16, maskApplied: true },
+    ref: `runner_evidence_${'a'.repeat(32)}`,
+    holder: 'device',
+    source: 'desktop_control',
+    mimeType: 'image/jpeg',
+    sha256: 'b'.repeat(64),
+    width: 5,
+    height: 3,
+    bytes: 16,
+    maskApplied: true,
     capturedAt: '2026-01-01T00:00:00.000Z',
   };
   const put = async (kept: object, picture: object = {}, ask: (request: object) => void = () => {}) => {

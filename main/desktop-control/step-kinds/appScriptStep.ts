@@ -101,7 +101,8 @@ export function createDesktopAppScriptExtension(options: DesktopAppScriptOptions
         );
       });
       const answer = await heldWork(running, hold, {
-        ...{ clock, everyMs: CHECKPOINT_MS },
+        clock,
+        everyMs: CHECKPOINT_MS,
         stop: () => runnerStop?.(hold.commandId),
       });
       const run = readRun(isRecord(answer) ? answer : {})!;
@@ -113,8 +114,11 @@ export function createDesktopAppScriptExtension(options: DesktopAppScriptOptions
         ...evidence,
         outcomeCode: 'desktop_app_script_finished',
         appScript: {
-          ...{ app: asked.app, failure, durationMs },
-          ...{ stdoutTail: tail(run.stdout), stderrTail: tail(run.stderr) },
+          app: asked.app,
+          failure,
+          durationMs,
+          stdoutTail: tail(run.stdout),
+          stderrTail: tail(run.stderr),
           outputs: await outputsOf(run.outputs, hold),
         },
       };

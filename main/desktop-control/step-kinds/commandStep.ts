@@ -131,7 +131,9 @@ export function createDesktopCommandExtension(options: DesktopCommandOptions): D
   function requestOf({ command, timeoutMs, cwd, network }: DesktopCommandParams, hold: StepHold, isElevated: boolean) {
     const request = {
       argv: [DESKTOP_COMMAND_SHELL, '-c', command],
-      ...{ purpose: 'desktop_step', timeoutMs, taskRunId: hold.commandId },
+      purpose: 'desktop_step',
+      timeoutMs,
+      taskRunId: hold.commandId,
       ...(network && { network }),
       ...(isElevated && { privilegedChatCommands: true }),
     };
@@ -172,7 +174,8 @@ export function createDesktopCommandExtension(options: DesktopCommandOptions): D
         throw desktopCommandRunnerError(codeOfFailure(error, 'error'));
       });
       const answer = await heldWork(running, hold, {
-        ...{ clock, everyMs: DESKTOP_COMMAND_LIMITS.checkpointMs },
+        clock,
+        everyMs: DESKTOP_COMMAND_LIMITS.checkpointMs,
         stop: () => runnerStop?.(hold.commandId),
       });
       return done(outcomeOf(answer));

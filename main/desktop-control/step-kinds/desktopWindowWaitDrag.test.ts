@@ -45,7 +45,9 @@ test('windows are listed and moved, but never those of this application', async 
   assert.deepEqual([editor.app.name, editor.frontmost, editor.frame.width], ['TextEdit', true, 560]);
   const moved = await operateDesktopWindow(ops, { ref: editor.ref, op: 'move', x: 5, y: 6 });
   assert.deepEqual(moved, {
-    ...{ ref: editor.ref, op: 'move', frontmost: true },
+    ref: editor.ref,
+    op: 'move',
+    frontmost: true,
     frame: { x: 5, y: 6, width: 560, height: 380 },
   });
   const refused: [object, string][] = [

@@ -154,7 +154,8 @@ export async function operateDesktopWindow(ops: DesktopDc16Operations, window: u
   }
   const frame = readFrame(own(answer, 'frame'));
   return {
-    ...{ ref, op },
+    ref,
+    op,
     frame: frame ? { x: frame.x, y: frame.y, width: frame.w, height: frame.h } : null,
     frontmost: own(answer, 'frontmost') === true,
   };
@@ -192,7 +193,8 @@ export async function waitOnDesktop(
   const startedAt = ops.now();
   let polls = 0;
   const end = (met: boolean, unavailable?: string): DesktopWait => ({
-    ...{ for: what, met },
+    for: what,
+    met,
     elapsedMs: Math.max(0, Math.round(ops.now() - startedAt)),
     polls: Math.max(1, polls),
     ...(unavailable !== undefined && { unavailable }),

@@ -18,7 +18,8 @@ test('a command stays in its folder, and out of those of the Runner', async t =>
   writeFileSync(join(home, 'file'), '');
   symlinkSync(join(root, 'outside'), join(home, 'link'));
   const folders = {
-    ...{ homeDir: () => home, projectRoot: () => join(home, 'work') },
+    homeDir: () => home,
+    projectRoot: () => join(home, 'work'),
     runnerBoundRoots: () => ['', join(home, 'work/managed')],
   };
   const inHome = (path: string): DesktopCommandCwd => ({ base: 'home', path });

@@ -90,7 +90,9 @@ export function runDesktopCommand(
   let child: ChildProcess;
   try {
     child = spawnProcess('/bin/sh', ['-c', command], {
-      ...{ cwd, detached: true, env: buildChildEnv('desktop-command') },
+      cwd,
+      detached: true,
+      env: buildChildEnv('desktop-command'),
       stdio: ['ignore', 'pipe', 'pipe'],
     });
   } catch {

@@ -21,7 +21,9 @@ import {
 } from './deviceTools.ts';
 
 const holdOf = (more: Partial<StepHold> = {}): StepHold => ({
-  ...{ commandId: 'device_task_1', homeAccess: null, checkpoint() {} },
+  commandId: 'device_task_1',
+  homeAccess: null,
+  checkpoint() {},
   attach: async purpose => `${purpose}_1`,
   ...more,
 });
@@ -33,7 +35,8 @@ test('only so many notifications, and only those that were shown count', async (
   const seen: string[] = [];
   let isShown = true;
   const { execute, available } = createDesktopNotifyExtension({
-    ...{ clock, supported: () => true },
+    clock,
+    supported: () => true,
     async show(title, body) {
       if (isShown) seen.push(`${title}|${body}`);
       return isShown;
@@ -48,7 +51,9 @@ test('only so many notifications, and only those that were shown count', async (
   await assert.rejects(notify({ title: 'no' }), fails('desktop_notify_unsupported'));
   isShown = true;
   assert.deepEqual(await notify({ title: ' 🙂'.padEnd(65, '🙂'), body: ' ' }), {
-    ...{ ...SOFAR, outcomeCode: 'desktop_notify_shown', notify: { shown: true } },
+    ...SOFAR,
+    outcomeCode: 'desktop_notify_shown',
+    notify: { shown: true },
   });
   for (const title of ['b', 'c']) await notify({ title });
   await clock.advance(600_000);
@@ -62,8 +67,12 @@ test('the facts of this computer identify nobody', async () => {
   const facts: DesktopSystemInfoOptions = {
     cpus: () => [{ model: 'Chip\u0001 M9 ' }, { model: '' }],
     disk: () => null,
-    ...{ osVersion: () => '27.1', arch: () => 'arm64', locale: () => 'de-AT', timeZone: () => 'Europe/Vienna' },
-    ...{ appVersion: () => '1.1.1', totalMemoryBytes: () => 1.5 * 1024 ** 3 },
+    osVersion: () => '27.1',
+    arch: () => 'arm64',
+    locale: () => 'de-AT',
+    timeZone: () => 'Europe/Vienna',
+    appVersion: () => '1.1.1',
+    totalMemoryBytes: () => 1.5 * 1024 ** 3,
     displays: () => Array(10).fill({ width: 1440.4, height: -1, scaleFactor: 1.999 }),
   };
   const { execute } = createDesktopSystemInfoExtension(facts);
@@ -73,8 +82,17 @@ test('the facts of this computer identify nobody', async () => {
   const { displays, ...rest } = systemInfo;
   assert.deepEqual([displays.length, displays[0]], [8, { width: 1440, height: 0, scaleFactor: 2 }]);
   assert.deepEqual(rest, {
-    ...{ os: 'macOS', osVersion: '27.1', arch: 'arm64', cpuModel: 'Chip  M9', cpuCores: 2, memoryGiB: 1.5 },
-    ...{ diskTotalGiB: null, diskFreeGiB: null, locale: 'de-AT', timeZone: 'Europe/Vienna', appVersion: '1.1.1' },
+    os: 'macOS',
+    osVersion: '27.1',
+    arch: 'arm64',
+    cpuModel: 'Chip  M9',
+    cpuCores: 2,
+    memoryGiB: 1.5,
+    diskTotalGiB: null,
+    diskFreeGiB: null,
+    locale: 'de-AT',
+    timeZone: 'Europe/Vienna',
+    appVersion: '1.1.1',
   });
   await assert.rejects(execute({ action: 'a', all: true }, {}, holdOf()), fails('desktop_system_info_invalid'));
 });
@@ -101,7 +119,10 @@ test('which command lines may run', () => {
 
 const HOME = { base: 'home', path: '' };
 const command = (line: string, more: JsonRecord = {}) => ({
-  ...{ action: 'desktop.run_command', command: line, timeoutMs: 10_000, cwd: HOME },
+  action: 'desktop.run_command',
+  command: line,
+  timeoutMs: 10_000,
+  cwd: HOME,
   ...more,
 });
 
@@ -145,8 +166,13 @@ test('a command runs in the Runner or not at all', async t => {
   )) as { command: JsonRecord };
   assert.deepEqual(rest, { ...SOFAR, outcomeCode: 'desktop_command_finished' });
   assert.deepEqual(told, {
-    ...{ exitCode: 3, signal: null, timedOut: false, stdoutTail: 'one', stderrTail: 'x'.repeat(4096) },
-    ...{ stdoutBytes: 3, stderrBytes: 10_000 },
+    exitCode: 3,
+    signal: null,
+    timedOut: false,
+    stdoutTail: 'one',
+    stderrTail: 'x'.repeat(4096),
+    stdoutBytes: 3,
+    stderrBytes: 10_000,
   });
   const other = { cwd: { ...inProject.cwd, projectId: projectId.replace(/a$/, 'b') } };
   await assert.rejects(execute(command('ls', other), {}, holdOf()), fails('desktop_command_folder_not_bound'));
@@ -182,12 +208,17 @@ test('a command with an administrator’s rights asks the person, once', async t
   writePrivilegedHelper(helperPath);
   const { prompts, spawn } = administratorPrompt(prompt => (prompt.includes('date') ? 'cancels' : 'authenticates'));
   const administrator = new PrivilegedCommandHost({
-    ...{ helperPath, platform: 'darwin', spawn, folder, rootFolder: folder },
+    helperPath,
+    platform: 'darwin',
+    spawn,
+    folder,
+    rootFolder: folder,
   });
   const { services } = await boundDesk(t, { administrator });
   const { execute } = createDesktopCommandExtension({
     runnerExecute: services.runHostCommand,
-    ...{ rootIdForProject: () => null, asksForAdministrator: () => true },
+    rootIdForProject: () => null,
+    asksForAdministrator: () => true,
   });
   const done = (await execute(command('sudo echo done'), {}, holdOf())) as { command: JsonRecord };
   assert.deepEqual([done.command['exitCode'], done.command['stdoutTail'], prompts.length], [0, 'done\n', 1]);
@@ -206,8 +237,12 @@ test('a command that may have run is never called refused', () => {
 });
 
 const script = (app: string, code: string, more: JsonRecord = {}) => ({
-  ...{ action: 'desktop.app_script', app, language: app === 'blender' ? 'python' : 'jxa', script: code },
-  ...{ timeoutMs: 5000, ...more },
+  action: 'desktop.app_script',
+  app,
+  language: app === 'blender' ? 'python' : 'jxa',
+  script: code,
+  timeoutMs: 5000,
+  ...more,
 });
 
 test('which scripts are handed on', () => {

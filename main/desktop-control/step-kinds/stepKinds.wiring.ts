@@ -46,7 +46,10 @@ export const openDesktopStepKinds = (runner: StepKindsHub): readonly DesktopCont
     show: (title, body) => notifications.show({ title, body }),
   }),
   createDesktopSystemInfoExtension({
-    ...{ cpus, arch, totalMemoryBytes: totalmem, disk: diskOfHome },
+    cpus,
+    arch,
+    totalMemoryBytes: totalmem,
+    disk: diskOfHome,
     // Only Electron knows the version that people see.
     osVersion: () => process.getSystemVersion?.() ?? release(),
     locale: () => app.getSystemLocale(),

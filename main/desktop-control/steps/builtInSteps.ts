@@ -241,7 +241,11 @@ function dragOf(step: Step): Injection {
   ) as [PointTarget, PointTarget];
   const global = ({ globalX: x, globalY: y }: PointTarget) => ({ x, y });
   return {
-    ...{ kind: 'mouse', at, to, isUnchecked: true, outcomeCode: 'desktop_dragged' },
+    kind: 'mouse',
+    at,
+    to,
+    isUnchecked: true,
+    outcomeCode: 'desktop_dragged',
     inject: send => send(() => dragOnDesktop(operationsOf(step), global(at), global(to))),
   };
 }
@@ -249,7 +253,10 @@ function dragOf(step: Step): Injection {
 function menuOf(step: Step): Injection {
   const { path } = recordOf(step.params['target']);
   return {
-    ...{ kind: 'keys', at: null, isUnchecked: true, outcomeCode: 'desktop_menu_chosen' },
+    kind: 'keys',
+    at: null,
+    isUnchecked: true,
+    outcomeCode: 'desktop_menu_chosen',
     async inject(send, { pid }) {
       const pressed = await send(() => chooseDesktopMenu(operationsOf(step), path, pid ?? undefined));
       step.evidence['menuPath'] = pressed; // assumed
@@ -259,7 +266,10 @@ function menuOf(step: Step): Injection {
 
 function fileDialogOf(step: Step): Injection {
   return {
-    ...{ kind: 'keys', at: null, isUnchecked: true, outcomeCode: 'desktop_file_dialog_moved' },
+    kind: 'keys',
+    at: null,
+    isUnchecked: true,
+    outcomeCode: 'desktop_file_dialog_moved',
     async inject(send) {
       step.evidence['fileDialog'] = await send(() => goToFolderInDialog(operationsOf(step), step.params['text']));
     },

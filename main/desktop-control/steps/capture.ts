@@ -74,7 +74,10 @@ export async function shoot(step: Step, stores: StepStores, shot: Shot): Promise
   if (grid) step.evidence['gridApplied'] = filtered?.gridApplied === true;
   const { bytes, mimeType } = filtered ?? taken;
   stores.defer({
-    ...{ purpose, mimeType, bytes, captureMs },
+    purpose,
+    mimeType,
+    bytes,
+    captureMs,
     maskApplied: filtered?.maskApplied === true,
     filterMs: performance.now() - startedAt,
     assign,

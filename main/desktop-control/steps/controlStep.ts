@@ -127,13 +127,22 @@ export function createControlSteps(options: ControlStepOptions) {
     }
 
     const step: Step = {
-      ...{ platform, presenter: options.presenter, clock, log, memory },
+      platform,
+      presenter: options.presenter,
+      clock,
+      log,
+      memory,
       ...(options.targetActivationTimeoutMs !== undefined && {
         targetActivationTimeoutMs: options.targetActivationTimeoutMs,
       }),
       ...(options.frontmostPollMs !== undefined && { frontmostPollMs: options.frontmostPollMs }),
-      ...{ capability, params, evidence, checkpoint, begin },
-      ...{ isPersonAsked: options.isPersonAsked, isWithdrawn: options.isWithdrawn },
+      capability,
+      params,
+      evidence,
+      checkpoint,
+      begin,
+      isPersonAsked: options.isPersonAsked,
+      isWithdrawn: options.isWithdrawn,
       acted: () => void (actedAt = performance.now()),
       isCutShort: () => actedAt !== null && overtaken() !== null,
     };
@@ -142,7 +151,8 @@ export function createControlSteps(options: ControlStepOptions) {
     const stores = createStepStores({
       upload: attach,
       local: options.localEvidence && localEvidence ? { host: options.localEvidence, work: localEvidence } : null,
-      ...{ evidence, log },
+      evidence,
+      log,
     });
 
     async function execute(): Promise<JsonRecord> {

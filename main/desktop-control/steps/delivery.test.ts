@@ -74,7 +74,9 @@ test('nor is it after a start of the application in between, however far it got'
 test('typing at a point is the assistant’s own click and keys, and a later click the person’s', async t => {
   const hands: string[] = [];
   const presenter: StepPresenter = {
-    ...{ stepStarted() {}, appKnown() {}, stepEnded: () => void hands.push('end') },
+    stepStarted() {},
+    appKnown() {},
+    stepEnded: () => void hands.push('end'),
     async beforeInput() {},
     aroundCapture: take => take(),
     injecting(hand) {
@@ -92,7 +94,8 @@ test('a grant that is taken back ends a command that runs, and so does a quit', 
   let held = 0;
   desk.executor.registerDesktopControlExtension({
     capability: 'desktop.run_command',
-    ...{ available: () => true, executionTimeoutMs: () => 60_000 },
+    available: () => true,
+    executionTimeoutMs: () => 60_000,
     async execute(_params, _evidence, { checkpoint }) {
       for (;;) {
         checkpoint();
@@ -119,7 +122,8 @@ test('what fails once another account is signed in is told to nobody in its name
   const desk = await openControlDesk(t, { executor: { heartbeatMs: 100 } });
   desk.executor.registerDesktopControlExtension({
     capability: 'desktop.menu',
-    ...{ available: () => true, executionTimeoutMs: () => 60_000 },
+    available: () => true,
+    executionTimeoutMs: () => 60_000,
     async execute() {
       desk.state.context++;
       await later(50);
@@ -135,7 +139,8 @@ test('another app in front by the person’s own click is a take-over, and no fa
   const desk = await openControlDesk(t);
   desk.executor.registerDesktopControlExtension({
     capability: 'desktop.menu',
-    ...{ available: () => true, executionTimeoutMs: () => 60_000 },
+    available: () => true,
+    executionTimeoutMs: () => 60_000,
     async execute() {
       setTimeout(desk.executor.pauseForUser, 2);
       throw new DesktopControlError('desktop_frontmost_app_changed', 'The frontmost app changed.');

@@ -136,7 +136,8 @@ function clickOf(step: Step): Injection {
   if (!at && !pressesElement) throw elementUnsupported();
   const clickAt = ({ globalX: x, globalY: y }: PointTarget) =>
     input.click({
-      ...{ x, y },
+      x,
+      y,
       ...(button !== undefined && { button: String(button) }),
       ...(clickCount !== undefined && { clickCount: Number(clickCount) }),
     });
@@ -374,7 +375,11 @@ async function pictureOf(
   const key = purpose === 'screenshot_before' ? 'beforeScreenshotAttachmentId' : 'afterScreenshotAttachmentId';
   step.evidence[key] = null;
   await shoot(step, stores, {
-    ...{ purpose, taken, grid: false, displayId, captureMs },
+    purpose,
+    taken,
+    grid: false,
+    displayId,
+    captureMs,
     assign: id => void (step.evidence[key] = id),
   });
   return { taken, captureMs };

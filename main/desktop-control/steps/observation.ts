@@ -101,7 +101,9 @@ export async function storeObservation(
   await shoot(step, stores, {
     purpose: 'observation_screenshot',
     taken,
-    ...{ grid: of.grid, displayId: of.displayId, captureMs: of.captureMs },
+    grid: of.grid,
+    displayId: of.displayId,
+    captureMs: of.captureMs,
     assign: id => void (observation.screenshotAttachmentId = id),
   });
   if (!of.elements || step.isCutShort()) return;
@@ -190,7 +192,9 @@ export async function zoom(step: Step, stores: StepStores): Promise<void> {
     gridApplied: true,
     outcomeCode: 'desktop_screen_observed',
     observation: {
-      ...{ screenshotAttachmentId, accessibilityTreeAttachmentId: null, elementCount: null },
+      screenshotAttachmentId,
+      accessibilityTreeAttachmentId: null,
+      elementCount: null,
       screen: screenOf(taken),
     },
     zoom: { region, imageWidth: zoomed.width, imageHeight: zoomed.height },

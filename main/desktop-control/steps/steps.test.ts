@@ -85,7 +85,9 @@ test('secrets are grey on either display, in a window alone and in a zoom', asyn
 test('this application is never operated, and nothing is while a person is being asked', async t => {
   const clicks: object[] = [];
   const own = {
-    ...{ pid: process.pid, bundleId: 'com.veskbrell.desktop', name: 'VeskBrell' },
+    pid: process.pid,
+    bundleId: 'com.veskbrell.desktop',
+    name: 'VeskBrell',
     list: () => [{ id: 1, title: 'VeskBrell', frame: { x: 700, y: 0, width: 740, height: 900 } }],
     click: (at: object) => void clicks.push(at),
     type: (text: string) => void clicks.push({ text }),

@@ -101,7 +101,12 @@ export async function openControlDesk(t: TestContext, options: ControlDeskOption
   }
 
   const executor = createDesktopControlExecutor({
-    ...{ request, platform, log, clock: quickClock, presenter: null, localEvidence: null },
+    request,
+    platform,
+    log,
+    clock: quickClock,
+    presenter: null,
+    localEvidence: null,
     inAppBrowserAvailable: () => false,
     onUserPauseEnded() {},
     hasSession: () => state.session,
@@ -123,7 +128,17 @@ export async function openControlDesk(t: TestContext, options: ControlDeskOption
   const claim = () => executor.claim({ waitMs: 0, signal: new AbortController().signal });
 
   return {
-    ...{ ...desk, desktop, executor, state, receipts, pictures, asked, log, waiting, work, claim },
+    ...desk,
+    desktop,
+    executor,
+    state,
+    receipts,
+    pictures,
+    asked,
+    log,
+    waiting,
+    work,
+    claim,
     /** Does these steps, and answers their receipts. */
     async run(...steps: JsonRecord[]): Promise<Receipt[]> {
       const before = receipts.length;

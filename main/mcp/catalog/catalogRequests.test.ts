@@ -157,7 +157,8 @@ test('a credential goes to Core only where nobody can read it on its way', async
       body: { type: 'bearer', token: 'secret' },
     });
   assert.deepEqual(await askAt('http://core.example'), {
-    ...{ success: false, error: 'capability_mcp_credential_requires_https' },
+    success: false,
+    error: 'capability_mcp_credential_requires_https',
   });
   assert.equal(sent.length, 0);
   assert.equal((await askAt('http://127.0.0.1:8787')).success, true);

@@ -103,7 +103,9 @@ test('a page reaches the routes of connectors, with bodies made anew, and nothin
   const asked = proxy(['a.example']);
   const sent = normalizeKernelMcpRequest(`${M}/install/plan`, { method: 'POST', body: asked }).body;
   assert.deepEqual(sent, {
-    ...{ source: { npm: { name: '@club/archive', version: null } }, nodeId: NODE, scope },
+    source: { npm: { name: '@club/archive', version: null } },
+    nodeId: NODE,
+    scope,
     egress: { mode: 'proxy', allow: ['a.example'], ports: [443] },
   });
 });

@@ -65,7 +65,8 @@ export function deviceMcpCredentialsOf(config: unknown): DeviceMcpServerCredenti
     return credentialRef && header ? [{ credentialRef, envName: headerEnvironmentName(header), target: 'header' }] : [];
   });
   return {
-    ...{ serverId, deviceId: mcpDeviceId(own(site, 'deviceId')) ?? null },
+    serverId,
+    deviceId: mcpDeviceId(own(site, 'deviceId')) ?? null,
     credentials: [...ofEnvironment, ...ofHeaders].slice(0, MAX_CREDENTIALS),
   };
 }

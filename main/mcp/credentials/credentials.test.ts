@@ -41,7 +41,11 @@ function setUp(changed: Partial<CredentialRegistrarOptions> = {}) {
   const time = { now: 1_000_000 };
   const open = () =>
     new DeviceMcpCredentialRegistrar({
-      ...{ deviceId: () => deviceId, log, now: () => time.now, ttlMs: 0, maxUses: 0 },
+      deviceId: () => deviceId,
+      log,
+      now: () => time.now,
+      ttlMs: 0,
+      maxUses: 0,
       keychain: { available: () => true, read: async ref => items[ref] ?? null },
       grant: async request => granted.push(request),
       store: createJsonFileDeviceMcpCredentialStore(join(folder, 'mcp', 'credentials.json')),
@@ -49,7 +53,13 @@ function setUp(changed: Partial<CredentialRegistrarOptions> = {}) {
     });
   const report = { serverId: 'notes', status: 'needs_auth', reason: 'keychain_credential_missing' };
   return {
-    ...{ folder, items, granted, log, time, open, report },
+    folder,
+    items,
+    granted,
+    log,
+    time,
+    open,
+    report,
     [Symbol.dispose]: () => rmSync(folder, { recursive: true }),
   };
 }
@@ -80,7 +90,8 @@ test('the Runner gets just the credentials that a connector names, and never wha
 
   const elsewhere = { kind: 'runner', deviceId: `device_node_${'b'.repeat(32)}` };
   assert.deepEqual(await next.enableServer({ ...config, executionSite: elsewhere }), {
-    ...{ ok: false, code: 'mcp_server_not_on_this_device' },
+    ok: false,
+    code: 'mcp_server_not_on_this_device',
   });
   const cloud = { ...config, executionSite: { kind: 'cloud_isolated' } };
   assert.deepEqual(await next.enableServer(cloud), { ok: false, code: 'mcp_server_config_invalid' });
@@ -127,7 +138,9 @@ test('credentials of other programs are found where these keep them', async () =
   const kept: string[][] = [];
   const environment: Record<string, string> = { TOKEN: 'abc', LONG: 'x'.repeat(8_193), LINES: 'a\nb' };
   const deps: ImportCredentialDeps = {
-    ...{ homeDir: folder, env: name => environment[name] ?? null, rootPath: of => (of === root ? folder : null) },
+    homeDir: folder,
+    env: name => environment[name] ?? null,
+    rootPath: of => (of === root ? folder : null),
     keychainWrite: async (...item) => {
       if (item[1].includes('"')) throw hostError('keychain_value_unsupported');
       kept.push(item);
@@ -140,8 +153,13 @@ test('credentials of other programs are found where these keep them', async () =
   const project = { format: 'claude_mcp_json', label: `${root}:.mcp.json`, serverName: 'notes', bindingId: root };
   const local = { format: 'claude_user_json', label: '~/.claude.json', serverName: 'notes', claudeScope: 'local' };
   const task = (changed: object) => ({
-    ...{ endpointId: `mcp_runtime_${'d'.repeat(32)}`, ref: 'cred:keychain:a', store: 'keychain' },
-    ...{ target: { kind: 'env', name: 'KEY' }, source: 'plaintext', origin: project, ...changed },
+    endpointId: `mcp_runtime_${'d'.repeat(32)}`,
+    ref: 'cred:keychain:a',
+    store: 'keychain',
+    target: { kind: 'env', name: 'KEY' },
+    source: 'plaintext',
+    origin: project,
+    ...changed,
   });
   const ofVariable = (template: string) => task({ source: 'var_ref', template });
   const cases: [task: unknown, outcome: string, value?: string][] = [

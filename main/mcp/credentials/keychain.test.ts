@@ -14,7 +14,8 @@ function setUp() {
   const indexPath = join(folder, 'names', 'index.json');
   const open = (maxValueLength?: number) =>
     createMcpOAuthKeychain({
-      ...{ keychain, index: createJsonFileMcpOAuthNameIndex(indexPath) },
+      keychain,
+      index: createJsonFileMcpOAuthNameIndex(indexPath),
       ...(maxValueLength && { maxValueLength }),
     });
   return { tool, keychain, indexPath, open, [Symbol.dispose]: () => rmSync(folder, { recursive: true, force: true }) };

@@ -43,7 +43,11 @@ test('a person signs in, the token is renewed in time, and signing out ends it e
   assert.deepEqual(
     { ...state, accessExpiresAt: null },
     {
-      ...{ serverId: 'notes', issuer: ISSUER, credentialRef: first, accessExpiresAt: null, status: 'active' },
+      serverId: 'notes',
+      issuer: ISSUER,
+      credentialRef: first,
+      accessExpiresAt: null,
+      status: 'active',
       scopesGranted: ['notes.read', 'offline_access'],
     },
   );
@@ -149,7 +153,8 @@ test('further accounts, and what a server no longer accepts', async () => {
   assert.equal(site.authorization.counts.registered, 1);
   const other = { ...config, serverId: 'files' };
   assert.deepEqual(await client.accessToken(first, { config: other }), {
-    ...{ ok: false, reason: 'credential_scope_mismatch' },
+    ok: false,
+    reason: 'credential_scope_mismatch',
   });
 
   site.tampering.instead = path => (path === '/token' ? 503 : null);

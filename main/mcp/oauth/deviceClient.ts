@@ -121,7 +121,9 @@ function writtenCredential({ reason, accessToken, refreshToken, ...entry }: Cred
 function stateOf(name: string, entry: Credential): McpOAuthSignedIn {
   const { issuer, status, expiresAt, scopes } = entry;
   return {
-    ...{ serverId: parseKernelMcpOAuthRef(name)!.serverId, issuer, credentialRef: name },
+    serverId: parseKernelMcpOAuthRef(name)!.serverId,
+    issuer,
+    credentialRef: name,
     scopesGranted: scopes.slice(0, MAX_SHOWN_SCOPES),
     accessExpiresAt: status === 'active' ? expiresAt : null,
     status,
@@ -237,7 +239,9 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
       });
     }
     const server = await mcpOAuthSelectServer({
-      ...{ http, guard, authorizationServers: facts.authorizationServers },
+      http,
+      guard,
+      authorizationServers: facts.authorizationServers,
       preferIssuers: existing.map(({ entry }) => entry.issuer),
     });
     const { issuer } = server;
@@ -256,8 +260,15 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
       const pkce = mcpOAuthPkcePair();
       const code = await askPerson({ loopback, server, client, resource, scopes: asked, pkce, openExternal });
       const granted = await mcpOAuthExchangeCode({
-        ...{ http, server, client, code, resource, verifier: pkce.verifier, redirectUri: loopback.redirectUri },
-        ...{ requestedScopes: asked, now: now() },
+        http,
+        server,
+        client,
+        code,
+        resource,
+        verifier: pkce.verifier,
+        redirectUri: loopback.redirectUri,
+        requestedScopes: asked,
+        now: now(),
       }).catch(async error => {
         if (isMcpOAuthFailure(error) && error.detail?.['error'] === 'invalid_client') {
           await forgetClient(issuer, client.clientId);
@@ -266,11 +277,17 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
       });
       const { tokenEndpoint, revocationEndpoint, tokenEndpointAuthMethods } = server;
       return await store(serverId, reason, {
-        ...{ status: 'active', reason: null, issuer, resource, clientId: client.clientId },
+        status: 'active',
+        reason: null,
+        issuer,
+        resource,
+        clientId: client.clientId,
         registrationKind: client.kind,
         prmServers: facts.authorizationServers.slice(0, MAX_SERVERS),
         server: {
-          ...{ issuer, tokenEndpoint, revocationEndpoint },
+          issuer,
+          tokenEndpoint,
+          revocationEndpoint,
           tokenEndpointAuthMethods: [...tokenEndpointAuthMethods],
         },
         scopesRequested: asked,
@@ -304,7 +321,13 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
     const { redirectUri } = loopback;
     const { clientId } = client;
     const page = mcpOAuthAuthorizationUrl({
-      ...{ server, clientId, redirectUri, state, challenge: pkce.challenge, resource, scopes },
+      server,
+      clientId,
+      redirectUri,
+      state,
+      challenge: pkce.challenge,
+      resource,
+      scopes,
     });
     await mcpOAuthOpenExternal(page, { expectedHost: new URL(page).host, openExternal });
     const params = await loopback.result;
@@ -369,7 +392,12 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
       const { http } = channelTo(config?.url ?? resource);
       const client = await clientOf(entry);
       const { rotated: _, ...fresh } = await mcpOAuthRefresh({
-        ...{ http, server, client, refreshToken, resource, now: now() },
+        http,
+        server,
+        client,
+        refreshToken,
+        resource,
+        now: now(),
       });
       const scopes = fresh.scopes.length > 0 ? fresh.scopes : entry.scopes;
       await keep(name, { ...entry, ...fresh, scopes, version: entry.version + 1 });

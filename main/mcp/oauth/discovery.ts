@@ -150,13 +150,16 @@ export async function mcpOAuthDiscoverProtectedResource({
       throw invalid('The protected-resource metadata lists no authorization server.', 'no_authorization_servers');
     }
     return Object.freeze({
-      ...{ resource, authorizationServers, source },
+      resource,
+      authorizationServers,
+      source,
       scopesSupported: scopeList(own(told, 'scopes_supported')),
     });
   }
   if (refusals.length > 0) throw refusals[0];
   throw new McpOAuthFailure('oauth_metadata_unavailable', 'The server publishes no authorization metadata.', {
-    ...{ which: 'protected_resource', tried },
+    which: 'protected_resource',
+    tried,
   });
 }
 
@@ -220,7 +223,9 @@ export async function mcpOAuthDiscoverServer({
   if (!isHttps(tokenEndpoint)) throw forbidden('The token endpoint is not https.', 'token_endpoint', 'https_only');
   await guard(tokenEndpoint as string, { purpose: 'token_endpoint' });
   return Object.freeze({
-    ...{ issuer, authorizationEndpoint, tokenEndpoint: tokenEndpoint as string },
+    issuer,
+    authorizationEndpoint,
+    tokenEndpoint: tokenEndpoint as string,
     registrationEndpoint: textOrNull(own(told, 'registration_endpoint')),
     revocationEndpoint: textOrNull(own(told, 'revocation_endpoint')),
     issParameterSupported: own(told, 'authorization_response_iss_parameter_supported') === true,

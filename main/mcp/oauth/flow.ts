@@ -65,8 +65,13 @@ export function mcpOAuthAuthorizationUrl({
 }): string {
   const url = new URL(server.authorizationEndpoint);
   const params = {
-    ...{ response_type: 'code', client_id: clientId, redirect_uri: redirectUri, state },
-    ...{ code_challenge: challenge, code_challenge_method: 'S256', resource },
+    response_type: 'code',
+    client_id: clientId,
+    redirect_uri: redirectUri,
+    state,
+    code_challenge: challenge,
+    code_challenge_method: 'S256',
+    resource,
     ...(scopes.length > 0 && { scope: scopes.join(' ') }),
   };
   for (const [name, value] of Object.entries(params)) url.searchParams.set(name, value);
@@ -80,7 +85,8 @@ export async function mcpOAuthOpenExternal(
   const url = URL.parse(address);
   if (url?.protocol !== 'https:' || url.username !== '' || url.password !== '') {
     throw new McpOAuthFailure('network_forbidden', 'Only an https authorization page is opened.', {
-      ...{ purpose: 'authorization_endpoint', why: 'scheme_not_allowed' },
+      purpose: 'authorization_endpoint',
+      why: 'scheme_not_allowed',
     });
   }
   if (url.host !== expectedHost) {
@@ -110,7 +116,8 @@ export function mcpOAuthCheckAuthorizationResponse({
   if (iss !== undefined && iss !== expectedIssuer) return { ok: false, code: 'oauth_iss_mismatch' };
   if (error) {
     return {
-      ...{ ok: false, code: 'oauth_denied' },
+      ok: false,
+      code: 'oauth_denied',
       error: /^[ !#-[\]-~]{1,64}$/.test(error) ? error : 'invalid_error',
       description: description === undefined ? null : safeSlice(description, MCP_OAUTH_HTTP_LIMITS.errorDescription),
     };

@@ -53,13 +53,18 @@ export function createMcpOAuthHttp({ guard, ca, route, onRequest }: McpOAuthHttp
     return new Promise<http.IncomingMessage>((resolve, reject) => {
       const { request: open } = target.url.protocol === 'http:' ? http : https;
       const sent = open({
-        ...{ method, lookup, agent: false, path: target.url.pathname + target.url.search },
+        method,
+        lookup,
+        agent: false,
+        path: target.url.pathname + target.url.search,
         host: other?.address ?? target.hostname,
         port: other?.port ?? target.port,
         ...(!isIP(target.hostname) && { servername: target.hostname }),
         ...(ca && { ca: [...rootCertificates, ...ca] }),
         headers: {
-          ...{ host: target.url.host, accept: 'application/json', 'accept-encoding': 'identity' },
+          host: target.url.host,
+          accept: 'application/json',
+          'accept-encoding': 'identity',
           // Some servers refuse whoever sends none.
           'user-agent': 'VeskBrell Desktop',
           ...headers,
@@ -96,7 +101,8 @@ export function createMcpOAuthHttp({ guard, ca, route, onRequest }: McpOAuthHttp
   }
 
   const post = (type: string, body: string, headers: Record<string, string> = {}): Request => ({
-    ...{ method: 'POST', body },
+    method: 'POST',
+    body,
     headers: { ...headers, 'content-type': type },
   });
 

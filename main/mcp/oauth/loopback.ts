@@ -86,7 +86,8 @@ export function startMcpOAuthLoopback({
       timer = setTimeout(() => finish(null), Math.max(1, timeoutMs)).unref();
       resolve(
         Object.freeze({
-          ...{ port, result },
+          port,
+          result,
           redirectUri: `http://127.0.0.1:${port}${path}`,
           registeredRedirectUri: `http://127.0.0.1${path}`,
           address: () => ({ address: '127.0.0.1', port }),

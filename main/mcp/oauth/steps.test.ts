@@ -60,7 +60,9 @@ test('a challenge, and the scopes that follow from it', () => {
 test('a server that answers an unknown address with nothing is asked at the next one', async () => {
   const issuer = 'https://a.example';
   const metadata = {
-    ...{ issuer, authorization_endpoint: `${issuer}/in`, token_endpoint: `${issuer}/token` },
+    issuer,
+    authorization_endpoint: `${issuer}/in`,
+    token_endpoint: `${issuer}/token`,
     code_challenge_methods_supported: ['S256'],
   };
   const http = {
@@ -73,7 +75,12 @@ test('a server that answers an unknown address with nothing is asked at the next
 test('the page of a sign-in keeps what the server put into its address', () => {
   const address = mcpOAuthAuthorizationUrl({
     server: { authorizationEndpoint: 'https://a.example/in?tenant=1&state=old&scope=kept' },
-    ...{ clientId: 'c', redirectUri: 'http://127.0.0.1:1/x', state: 's', challenge: 'h', resource: 'r', scopes: [] },
+    clientId: 'c',
+    redirectUri: 'http://127.0.0.1:1/x',
+    state: 's',
+    challenge: 'h',
+    resource: 'r',
+    scopes: [],
   });
   const { searchParams } = new URL(address);
   assert.deepEqual([searchParams.get('tenant'), searchParams.getAll('state')], ['1', ['s']]);

@@ -22,7 +22,8 @@ import {
 } from './pictureRules.ts';
 
 const filled = (width: number, height: number, value = 200) => ({
-  ...{ width, height },
+  width,
+  height,
   data: new Uint8Array(width * height * 4).fill(value),
 });
 
@@ -83,7 +84,8 @@ test('a page of one colour is blank, whatever its transparency', () => {
 test('of what a page says about its layout, only measures and plain values are kept', () => {
   const box = { x: 1.239, y: 0, width: 5e9, height: 2 };
   const answer = {
-    ...{ viewport: { width: 1, height: 1, deviceScaleFactor: 9 }, document: { scrollWidth: 700.4, clientWidth: 390 } },
+    viewport: { width: 1, height: 1, deviceScaleFactor: 9 },
+    document: { scrollWidth: 700.4, clientWidth: 390 },
     elements: [
       {
         count: 2,
@@ -108,7 +110,10 @@ function setUp(changed: Partial<HostCaptureOptions> = {}, picture: Partial<PageP
   const kept: Record<string, unknown>[] = [];
   const encoded: Uint8Array[] = [];
   const taken: PagePicture = {
-    ...{ bitmap: filled(20, 10), viewport: { width: 10, height: 5 }, title: null, finalUrl: null },
+    bitmap: filled(20, 10),
+    viewport: { width: 10, height: 5 },
+    title: null,
+    finalUrl: null,
     sensitive: [{ x: 1, y: 1, width: 1, height: 1 }],
     ...picture,
   };

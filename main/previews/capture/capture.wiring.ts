@@ -29,8 +29,13 @@ interface Size {
 /** Painted although nobody sees it. */
 function openHiddenPage(partition: string, label: string, size: Size, rules: PageRules): HiddenPage {
   const window = new BrowserWindow({
-    ...{ ...size, useContentSize: true, enableLargerThanScreen: true },
-    ...{ show: false, paintWhenInitiallyHidden: true, skipTaskbar: true, focusable: false },
+    ...size,
+    useContentSize: true,
+    enableLargerThanScreen: true,
+    show: false,
+    paintWhenInitiallyHidden: true,
+    skipTaskbar: true,
+    focusable: false,
     webPreferences: enforceSandboxedWebPreferences(
       { ...UNTRUSTED_PREFERENCES, partition, backgroundThrottling: false, devTools: !app.isPackaged },
       label,
@@ -44,8 +49,12 @@ function openHiddenPage(partition: string, label: string, size: Size, rules: Pag
     emulate({ deviceScaleFactor, ...viewSize }) {
       resize(viewSize);
       window.webContents.enableDeviceEmulation({
-        ...{ screenPosition: 'mobile', screenSize: viewSize, viewSize, viewPosition: { x: 0, y: 0 } },
-        ...{ deviceScaleFactor, scale: 1 },
+        screenPosition: 'mobile',
+        screenSize: viewSize,
+        viewSize,
+        viewPosition: { x: 0, y: 0 },
+        deviceScaleFactor,
+        scale: 1,
       });
     },
   };

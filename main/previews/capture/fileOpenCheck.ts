@@ -132,8 +132,14 @@ export function fileOpenCheckResult(
           .slice(0, limits.titleChars)
       : '';
   return {
-    ...{ checked: true, method: 'headless_file_open_v1', scope: 'file_open', verdict: isClean ? 'passed' : 'failed' },
-    ...{ loaded, ...counts, ...(named && { title: named }), checkedAt: now.toISOString() },
+    checked: true,
+    method: 'headless_file_open_v1',
+    scope: 'file_open',
+    verdict: isClean ? 'passed' : 'failed',
+    loaded,
+    ...counts,
+    ...(named && { title: named }),
+    checkedAt: now.toISOString(),
   };
 }
 

@@ -87,7 +87,9 @@ export function createHostCapture(options: HostCaptureOptions) {
     const store = put();
     if (!store) return null;
     const kept = await store({
-      ...{ runId: runId ?? LOCAL_VESK_USE_EVIDENCE_RUN, source: 'preview_panel', ...picture },
+      runId: runId ?? LOCAL_VESK_USE_EVIDENCE_RUN,
+      source: 'preview_panel',
+      ...picture,
       capturedAt: now().toISOString(),
       ...(toolCallId !== null && { toolCallId }),
       ...(stepKey !== null && { stepKey }),
@@ -119,11 +121,15 @@ export function createHostCapture(options: HostCaptureOptions) {
     const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64');
     const facts = { mimeType: 'image/png', width: bitmap.width, height: bitmap.height, maskApplied };
     const kept = await keep(request, {
-      ...{ ...facts, data: base64(png.bytes) },
+      ...facts,
+      data: base64(png.bytes),
       ...(small && { thumbnail: { mimeType: 'image/jpeg', data: base64(small.bytes) } }),
     });
     return {
-      ...{ ok: true as const, localRef: kept?.evidence.ref ?? null, reported: kept?.reported === true, ...facts },
+      ok: true as const,
+      localRef: kept?.evidence.ref ?? null,
+      reported: kept?.reported === true,
+      ...facts,
       thumbnail: small && { mimeType: 'image/jpeg', width: small.width, height: small.height },
     };
   }
@@ -166,7 +172,12 @@ export function createHostCapture(options: HostCaptureOptions) {
     const mask = `mask ${maskApplied ? 'applied' : 'not applied'}${blank ? ', blank' : ''}`;
     log.info(`Host preview capture answered (${mimeType} ${width}×${height}, ${mask}).`);
     return {
-      ...{ captured: true, mimeType, width, height, maskApplied, blank },
+      captured: true,
+      mimeType,
+      width,
+      height,
+      maskApplied,
+      blank,
       data: Buffer.from(bytes).toString('base64'),
       finalUrl: hostCaptureFinalUrl(picture.finalUrl, Number(url.port || 80)),
       probe: picture.probe,

@@ -98,7 +98,9 @@ export function readHostLayoutProbe(
       const count = whole(given['count'], 0, MAX_COUNT) ?? 0;
       if (count === 0) return none;
       return {
-        ...{ selector, count, rect: rectOf(given['rect']) },
+        selector,
+        count,
+        rect: rectOf(given['rect']),
         scrollWidth: whole(given['scrollWidth'], 0, MAX_NUMBER),
         clientWidth: whole(given['clientWidth'], 0, MAX_NUMBER),
         styles: stylesOf(given['styles'], properties),

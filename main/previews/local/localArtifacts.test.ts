@@ -199,15 +199,15 @@ test('the libraries of a canvas are taken only as Core has signed them off', () 
 test('a draft grows by frames that fit what is held', () => {
   const expected = { runId: 'r', draftId: `webpage_draft_${'a'.repeat(32)}`, attemptGeneration: 1 };
   const frame = (after: string, changes: object) => ({
-    ...{
-      type: 'assistant_webpage_draft.local_frame.v1',
-      ...expected,
-      seq: 1,
-      snapshotSeq: 1,
-      renderable: true,
-      source: 'live',
-    },
-    ...{ length: after.length, contentDigest: sha256(after), ...changes },
+    type: 'assistant_webpage_draft.local_frame.v1',
+    ...expected,
+    seq: 1,
+    snapshotSeq: 1,
+    renderable: true,
+    source: 'live',
+    length: after.length,
+    contentDigest: sha256(after),
+    ...changes,
   });
   const apply = (previous: string | null, after: string, changes: object) => {
     const read = parseLocalDraftFrame(frame(after, changes), expected);

@@ -26,7 +26,13 @@ const container = where(anchor, ({ width, height }) => width >= 1 && height >= 1
 
 const label = textUpTo(LABEL);
 const labels = record({
-  ...{ dialog: label, input: label, placeholder: label, submit: label, cancel: label, stop: label, retry: label },
+  dialog: label,
+  input: label,
+  placeholder: label,
+  submit: label,
+  cancel: label,
+  stop: label,
+  retry: label,
 });
 const noLabels = { dialog: '', input: '', placeholder: '', submit: '', cancel: '', stop: '', retry: '' };
 

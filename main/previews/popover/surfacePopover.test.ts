@@ -8,7 +8,10 @@ import { DesktopSurfacePopoverController } from './surfacePopover.ts';
 
 const rect = { x: 10, y: 20, width: 30, height: 40 };
 const request = (ownerId: string, mode = 'input') => ({
-  ...{ ownerId, anchor: rect, container: { x: 100, y: 50, width: 1000, height: 600 }, content: { mode } },
+  ownerId,
+  anchor: rect,
+  container: { x: 100, y: 50, width: 1000, height: 600 },
+  content: { mode },
 });
 
 test('what the window asks and what the page reports is read with care', () => {
@@ -38,9 +41,14 @@ function setUp() {
     return Object.assign(new EventEmitter(), {
       state,
       webContents: Object.assign(page, { send: (...sent: unknown[]) => void page.sent.push(sent[0]) }),
-      ...{ isDestroyed: () => false, isMinimized: () => false, isVisible: () => state.isVisible },
-      ...{ show: () => void (state.isVisible = true), showInactive: () => void (state.isVisible = true) },
-      ...{ hide: () => void (state.isVisible = false), focus() {}, destroy() {} },
+      isDestroyed: () => false,
+      isMinimized: () => false,
+      isVisible: () => state.isVisible,
+      show: () => void (state.isVisible = true),
+      showInactive: () => void (state.isVisible = true),
+      hide: () => void (state.isVisible = false),
+      focus() {},
+      destroy() {},
       getContentBounds: () => ({ x: 1000, y: 2000, width: 1200, height: 800 }),
       setBounds: (bounds: object) => void (state.bounds = bounds),
       loadURL: () => state.loaded.promise,

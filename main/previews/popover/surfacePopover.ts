@@ -150,12 +150,27 @@ export class DesktopSurfacePopoverController {
     if (held) return held;
     const { createWindow, bridgeScript, isPackaged, log } = this.#options;
     const window = createWindow(parent, {
-      ...{ show: false, frame: false, transparent: true, backgroundColor: '#00000000', hasShadow: false },
-      ...{ resizable: false, movable: false, minimizable: false, maximizable: false, fullscreenable: false },
-      ...{ skipTaskbar: true, focusable: true, width: 360, height: DEFAULT_HEIGHT },
+      show: false,
+      frame: false,
+      transparent: true,
+      backgroundColor: '#00000000',
+      hasShadow: false,
+      resizable: false,
+      movable: false,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      skipTaskbar: true,
+      focusable: true,
+      width: 360,
+      height: DEFAULT_HEIGHT,
       webPreferences: {
-        ...{ preload: bridgeScript, partition: SURFACE_POPOVER_PARTITION, spellcheck: false },
-        ...{ devTools: !isPackaged, disableDialogs: true, safeDialogs: true },
+        preload: bridgeScript,
+        partition: SURFACE_POPOVER_PARTITION,
+        spellcheck: false,
+        devTools: !isPackaged,
+        disableDialogs: true,
+        safeDialogs: true,
       },
     });
     keepOnItsPage(window.webContents, isPackaged);

@@ -18,7 +18,8 @@ export function openSurfacePopover({ sendToRenderer }: { sendToRenderer(channel:
     parentWindow: mainWindow,
     createWindow: (parent, { webPreferences, ...options }) =>
       new BrowserWindow({
-        ...{ ...options, parent },
+        ...options,
+        parent,
         webPreferences: enforceSandboxedWebPreferences(webPreferences, 'surface popover window'),
       }),
     bridgeScript: join(dirname(import.meta.dirname), 'window-bridge', 'surfacePopover.js'),

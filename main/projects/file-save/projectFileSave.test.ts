@@ -79,14 +79,26 @@ function project(t: TestContext, files: Record<string, string>) {
 test('a state of the project lands in its folder, and no edit of the person is lost', async t => {
   const long = `${'花'.repeat(80)}.md`;
   const of = project(t, {
-    ...{ 'a.md': 'a1', 'mine.md': 'my edit', 'gone.md': 'g1', 'kept.md': 'changed', 'same.md': 's2' },
-    ...{ 'cafe\u0301.md': 'c1', 'run.sh': '#!1' },
+    'a.md': 'a1',
+    'mine.md': 'my edit',
+    'gone.md': 'g1',
+    'kept.md': 'changed',
+    'same.md': 's2',
+    'cafe\u0301.md': 'c1',
+    'run.sh': '#!1',
   });
   fs.chmodSync(join(of.folder, 'run.sh'), 0o755);
   const changes: Record<string, Change> = {
-    ...{ 'a.md': ['a1', 'a2'], 'mine.md': ['m1', 'm2'], 'gone.md': ['g1', null], 'kept.md': ['k1', null] },
-    ...{ 'same.md': ['s1', 's2'], 'new/deep/n.md': [null, 'n'], [long]: [null, 'long'], 'away.md': ['x', null] },
-    ...{ 'caf\u00e9.md': ['c1', 'c2'], 'run.sh': ['#!1', '#!2'] },
+    'a.md': ['a1', 'a2'],
+    'mine.md': ['m1', 'm2'],
+    'gone.md': ['g1', null],
+    'kept.md': ['k1', null],
+    'same.md': ['s1', 's2'],
+    'new/deep/n.md': [null, 'n'],
+    [long]: [null, 'long'],
+    'away.md': ['x', null],
+    'caf\u00e9.md': ['c1', 'c2'],
+    'run.sh': ['#!1', '#!2'],
   };
   assert.deepEqual(await of.save(changes), {
     created: 2,
@@ -133,7 +145,10 @@ test('what the person does while it saves stays', async t => {
     fs.writeFileSync(join(of.folder, 'new.md'), 'mine');
   };
   const changes: Record<string, Change> = {
-    ...{ 'a.md': ['a1', 'a2'], 'b.md': ['b1', null], 'c.md': ['c1', 'c2'], 'new.md': [null, 'n'] },
+    'a.md': ['a1', 'a2'],
+    'b.md': ['b1', null],
+    'c.md': ['c1', 'c2'],
+    'new.md': [null, 'n'],
   };
   assert.deepEqual(await of.save(changes, edit), { updated: 1, conflict: 3 });
   assert.deepEqual(['a.md', 'b.md', 'c.md', 'new.md'].map(of.read), ['edited now', 'this, too', 'c2', 'mine']);
@@ -184,7 +199,10 @@ test('a file that got other letters in its name is not deleted by its old one', 
   fs.linkSync(join(of.folder, 'README.md'), join(of.folder, 'Readme.md'));
   fs.linkSync(join(of.folder, 'NOTES.md'), join(of.folder, 'Notes.md'));
   const changes: Record<string, Change> = {
-    ...{ 'README.md': ['r1', null], 'Readme.md': [null, 'r1'], 'Notes.md': [null, 'n2'], 'NOTES.md': ['n1', null] },
+    'README.md': ['r1', null],
+    'Readme.md': [null, 'r1'],
+    'Notes.md': [null, 'n2'],
+    'NOTES.md': ['n1', null],
   };
   assert.deepEqual(await of.save(changes), { updated: 1, unchanged: 1, absent: 2 });
   assert.deepEqual(['README.md', 'Readme.md', 'Notes.md'].map(of.read), ['r1', 'r1', 'n2']);
@@ -225,7 +243,10 @@ test('a folder that the Local Runner has is written by the Runner alone', async 
     },
   } as RunnerProjectFiles;
   const changes: Record<string, Change> = {
-    ...{ 'a.md': ['a1', 'a2'], 'busy.md': ['b1', 'b2'], 'new.md': [null, 'n'], 'old.md': ['o1', null] },
+    'a.md': ['a1', 'a2'],
+    'busy.md': ['b1', 'b2'],
+    'new.md': [null, 'n'],
+    'old.md': ['o1', null],
   };
   assert.deepEqual(await of.save(changes), { created: 1, updated: 1, conflict: 2 });
   deletes = true;

@@ -103,7 +103,10 @@ function desk(t: TestContext, files: Record<string, string> = { 'a.txt': 'a' }) 
   const events: LocalFolderImportProgress[] = [];
   const heard = new Map<string, (name: string | null) => void>();
   const projects = createLocalFolderProjects({
-    ...{ store, clock, log: silentLog, home: join(folder, '..', 'home') },
+    store,
+    clock,
+    log: silentLog,
+    home: join(folder, '..', 'home'),
     hashCache: new PersistentFileHashCache(store, 'hashes'),
     ownerKey: () => state.owner,
     deviceId: () => 'd'.repeat(64),
@@ -134,12 +137,23 @@ function answerFor(projectId: string, body: LocalFolderImportRequest) {
   const none = { runId: null, conversationId: null, artifactId: null, artifactVersionId: null };
   const counts = { created: 1, updated: 0, deleted: 0, unchanged: 0, omitted: 0, preserved: 0, conflicts: 0 };
   return {
-    ...{ ok: true, replayed: false, origin: { kind: 'local_folder', rootLabel: body.rootLabel, deviceNodeId: NODE } },
+    ok: true,
+    replayed: false,
+    origin: { kind: 'local_folder', rootLabel: body.rootLabel, deviceNodeId: NODE },
     project: { projectId, product: 'veskbrell', title: body.title, binding: { domain: 'assistant', ...none } },
     import: {
-      ...{ type: 'project_workspace.local_folder_import.v1', importId: id('local_import'), projectId, sequence: 1 },
-      ...{ deviceNodeId: NODE, createdProject: true, checkpointId: id('workspace_checkpoint'), counts, conflicts: [] },
-      ...{ checkpointCreated: true, createdAt: '2026-01-01T00:00:00Z', manifest: body.manifest },
+      type: 'project_workspace.local_folder_import.v1',
+      importId: id('local_import'),
+      projectId,
+      sequence: 1,
+      deviceNodeId: NODE,
+      createdProject: true,
+      checkpointId: id('workspace_checkpoint'),
+      counts,
+      conflicts: [],
+      checkpointCreated: true,
+      createdAt: '2026-01-01T00:00:00Z',
+      manifest: body.manifest,
     },
   };
 }

@@ -206,8 +206,12 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       bindings.remember(
         { ownerKey: owner, rootPathDigest, projectId },
         {
-          ...{ rootPath: root, rootInode: snapshot.rootInode, rootLabel: summary.rootLabel || 'folder' },
-          ...{ deviceNodeId: node, lastImportId, lastImportAt },
+          rootPath: root,
+          rootInode: snapshot.rootInode,
+          rootLabel: summary.rootLabel || 'folder',
+          deviceNodeId: node,
+          lastImportId,
+          lastImportAt,
         },
       );
       noteOfSave(projectId, { importedSince: true, kept: [] }, owner);
@@ -302,8 +306,11 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const keptFiles = keptIn(saved);
       const localChangesPending = keptFiles.length > 0 || watch.changesFor(binding.projectId) !== null;
       return {
-        ...{ rootLabel: binding.rootLabel, lastImportAt: binding.lastImportAt || null, localChangesPending },
-        ...{ isBehind: isRecord(saved) && saved['isBehind'] === true, keptFiles },
+        rootLabel: binding.rootLabel,
+        lastImportAt: binding.lastImportAt || null,
+        localChangesPending,
+        isBehind: isRecord(saved) && saved['isBehind'] === true,
+        keptFiles,
       };
     },
     revokeProject,
@@ -386,7 +393,9 @@ export function localFolderImportProject(summary: LocalFolderImportSummary, now 
     updatedAt: timeOf(project.updatedAt),
     rootPath: null,
     localFolder: {
-      ...{ rootLabel, onThisDevice: true, writeBackEnabled: true },
+      rootLabel,
+      onThisDevice: true,
+      writeBackEnabled: true,
       lastImportAt: Date.parse(importedAt) || null,
     },
   };

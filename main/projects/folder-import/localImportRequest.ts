@@ -82,8 +82,13 @@ const amount = number(0);
 const none = is(null);
 const anyText = text(undefined, 0);
 const counts = record({
-  ...{ created: amount, updated: amount, deleted: amount, unchanged: amount },
-  ...{ omitted: amount, preserved: amount, conflicts: amount },
+  created: amount,
+  updated: amount,
+  deleted: amount,
+  unchanged: amount,
+  omitted: amount,
+  preserved: amount,
+  conflicts: amount,
 });
 const answer = record({
   ok: is(true),
@@ -96,7 +101,10 @@ const answer = record({
     updatedAt: or(anyText, ''),
     binding: exact({
       domain: is('assistant'),
-      ...{ runId: none, conversationId: none, artifactId: none, artifactVersionId: none },
+      runId: none,
+      conversationId: none,
+      artifactId: none,
+      artifactVersionId: none,
     }),
   }),
   origin: record({ kind: is('local_folder'), rootLabel: anyText, deviceNodeId: workspaceDeviceNodeId }),
@@ -139,8 +147,17 @@ export function parseLocalFolderImportResponse(
     projectId: project.projectId,
     title: project.title,
     rootLabel: origin.rootLabel,
-    ...{ createdProject, replayed, importId, sequence, checkpointId, checkpointCreated, importedAt: createdAt },
-    ...{ counts: got.import.counts, conflicts, conflictsTruncated, manifest },
+    createdProject,
+    replayed,
+    importId,
+    sequence,
+    checkpointId,
+    checkpointCreated,
+    importedAt: createdAt,
+    counts: got.import.counts,
+    conflicts,
+    conflictsTruncated,
+    manifest,
     project: {
       projectId: project.projectId,
       title: project.title,

@@ -179,7 +179,9 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     const binding = choice.grantScope === true ? taskScopeOfferBinding(request) : entryDigest;
     if (binding === null) throw hostError('approval_binding_missing');
     const confirmation = await personConfirmation({
-      ...{ confirmer, connection, codes: CODES },
+      confirmer,
+      connection,
+      codes: CODES,
       prompt: isScope ? scopes.scopePrompt(request, base) : base,
       subject: { purpose: 'approval', subjectId: approvalId, binding },
       refused: code => {

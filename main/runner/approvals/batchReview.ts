@@ -59,7 +59,10 @@ export function createBatchReview(options: BatchReviewOptions) {
 
   const hint = (rootId: string, runId: string | null, recoverability: LocalRunnerChangesHint['recoverability']) =>
     emit(LOCAL_RUNNER_EVENT_CHANNELS.changes, {
-      ...{ rootId, runId, source: 'run', ...(recoverability && { recoverability }) },
+      rootId,
+      runId,
+      source: 'run',
+      ...(recoverability && { recoverability }),
     } satisfies LocalRunnerChangesHint);
 
   function checkedBatch(batchId: unknown): string {
@@ -134,15 +137,17 @@ export function createBatchReview(options: BatchReviewOptions) {
         if (state !== 'pending') throw hostError(state === 'expired' ? 'file_batch_expired' : 'file_batch_decided');
         const connection = requireConnection(link);
         const confirmation = await personConfirmation({
-          ...{ confirmer, connection, codes: CODES },
+          confirmer,
+          connection,
+          codes: CODES,
           prompt: {
-            ...{
-              kind: 'file_batch',
-              subject: summary ?? batchId,
-              folder: folderLabel(rootId),
-              deviceName: deviceName(),
-            },
-            ...{ network: null, evidence: [], fileBatch: nativeFileBatchFactsFromDetail(batch) },
+            kind: 'file_batch',
+            subject: summary ?? batchId,
+            folder: folderLabel(rootId),
+            deviceName: deviceName(),
+            network: null,
+            evidence: [],
+            fileBatch: nativeFileBatchFactsFromDetail(batch),
           },
           subject: { purpose: 'approval', subjectId: batchId, binding },
           refused: code => log.info(`File batch ${batchId} not confirmed (${code}).`),

@@ -107,7 +107,8 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
     // A policy that says nothing of the data leaves that as it is.
     const { dataPolicy } = policy;
     records.change(rootId, {
-      ...{ policy, preset: legacyPresetForPolicy(policy).preset },
+      policy,
+      preset: legacyPresetForPolicy(policy).preset,
       ...(dataPolicy && { dataPolicy }),
     });
     records.emitBindings();
@@ -140,17 +141,28 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
     const { scope, approval, network, allowlist, dataPolicy } = shown;
     const known = records.summary(folder).dataPolicy;
     const confirmation = await personConfirmation({
-      ...{ confirmer, connection, codes: CODES },
+      confirmer,
+      connection,
+      codes: CODES,
       prompt: {
-        ...{ kind: 'policy_change', subject: label, folder: displayPath || label, deviceName: deviceName() },
-        ...{ network: null, evidence: [] },
+        kind: 'policy_change',
+        subject: label,
+        folder: displayPath || label,
+        deviceName: deviceName(),
+        network: null,
+        evidence: [],
         policy: {
-          ...{ scope, approval, network, allowlist: [...allowlist], newRules },
+          scope,
+          approval,
+          network,
+          allowlist: [...allowlist],
+          newRules,
           ...(dataPolicy && dataPolicy !== known && { dataPolicy }),
         },
       },
       subject: {
-        ...{ purpose: 'policy_change', subjectId: rootId },
+        purpose: 'policy_change',
+        subjectId: rootId,
         binding: createHash('sha256').update(material).digest('hex'),
       },
       refused: code => log.info(`Policy change for ${rootId} not applied (${code}).`),
@@ -195,7 +207,10 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
     const bound = runnerNormalizedPolicy(policy);
     try {
       const answer = await withPolicyChangeConfirmation(connection, folder, {
-        ...{ method: 'policy.set', params: change, bound, shown: policy },
+        method: 'policy.set',
+        params: change,
+        bound,
+        shown: policy,
       });
       hasPolicies = true;
       if (hasBounds) await refreshPolicyInventory(connection);
@@ -208,11 +223,9 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
     // An older Runner knows presets alone, and the person is told what it can't honour.
     const { preset, networkPolicyId, lossy } = legacyPresetForPolicy(policy);
     await withPolicyChangeConfirmation(connection, folder, {
-      ...{
-        method: 'policy.setPreset',
-        params: { rootId: folder.rootId, preset },
-        shown: policyFromLegacyPreset(preset),
-      },
+      method: 'policy.setPreset',
+      params: { rootId: folder.rootId, preset },
+      shown: policyFromLegacyPreset(preset),
       bound: { preset, networkPolicyId },
     });
     records.change(folder.rootId, { preset, policy: null });
@@ -239,8 +252,10 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
         const connection = requireConnection(link);
         const answer = object(
           await withPolicyChangeConfirmation(connection, folder, {
-            ...{ method: 'policy.setPreset', params: { rootId: folder.rootId, preset } },
-            ...{ bound: { preset, networkPolicyId: null }, shown: policyFromLegacyPreset(preset) },
+            method: 'policy.setPreset',
+            params: { rootId: folder.rootId, preset },
+            bound: { preset, networkPolicyId: null },
+            shown: policyFromLegacyPreset(preset),
           }),
         );
         records.change(folder.rootId, { preset, policy: sanitizePermissionPolicy(own(answer ?? {}, 'policy')) });

@@ -173,11 +173,17 @@ export function createTaskScopeHost(options: TaskScopeHostOptions) {
       const folder = records.hostRecord(rootId);
       const connection = requireConnection(link);
       const confirmation = await personConfirmation({
-        ...{ confirmer, connection, codes: CODES },
+        confirmer,
+        connection,
+        codes: CODES,
         prompt: {
-          ...{ kind: 'remember_batch', subject: folder?.label ?? rootId, deviceName: deviceName() },
+          kind: 'remember_batch',
+          subject: folder?.label ?? rootId,
+          deviceName: deviceName(),
           folder: folder?.displayPath || folder?.label || null,
-          ...{ network: null, evidence: [], changes: facts.rules.map(ruleText) },
+          network: null,
+          evidence: [],
+          changes: facts.rules.map(ruleText),
         },
         subject: { purpose: 'approval', subjectId: runId, binding: sha256(rememberBatchMaterial(facts)) },
         refused: code => log.info(`Remember batch for run ${runId} not confirmed (${code}).`),

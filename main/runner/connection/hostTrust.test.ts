@@ -104,8 +104,14 @@ test('a Runner that cannot show its key is no host’s Runner, and one from an e
   const greet = (answers: Record<string, () => unknown>, spawned: boolean, more = {}) => {
     const rpc = { request: async (method: string) => answers[method]?.() } as unknown as LocalRunnerRpcClient;
     return greetRunner(rpc, {
-      ...{ spawned, installMode: 'packaged' as const, spawnedInstanceId: hex, pairing, appVersion: '1' },
-      ...{ readToken: () => 'token', timeoutMs: 1, ...more },
+      spawned,
+      installMode: 'packaged' as const,
+      spawnedInstanceId: hex,
+      pairing,
+      appVersion: '1',
+      readToken: () => 'token',
+      timeoutMs: 1,
+      ...more,
     });
   };
   const challenged = (change: object) => ({ 'runner.challenge': () => ({ ...challenge, ...change }) });

@@ -33,12 +33,17 @@ export const createCoreBindings = (records: FolderRecords, control: ControlReque
         }
       }
       return {
-        ...{ bindingId, projectId, rootId, rootLabel, generation, storageLocation, revoked, generationMismatch },
-        ...{
-          local: record !== undefined,
-          fileCount: manifest?.fileCount ?? null,
-          totalBytes: manifest?.totalBytes ?? null,
-        },
+        bindingId,
+        projectId,
+        rootId,
+        rootLabel,
+        generation,
+        storageLocation,
+        revoked,
+        generationMismatch,
+        local: record !== undefined,
+        fileCount: manifest?.fileCount ?? null,
+        totalBytes: manifest?.totalBytes ?? null,
       };
     });
     if (hasChanged) records.emitBindings();

@@ -190,7 +190,9 @@ export function createFolderBinding(options: FolderBindingOptions) {
     const row = sanitizeRunnerBinding(own(object(answer) ?? {}, 'binding') ?? answer);
     if (!row) throw hostError('runner_binding_invalid');
     const folder = records.change(rootId, {
-      ...{ generation: row.generation, editStrategy: row.editStrategy, attached: false },
+      generation: row.generation,
+      editStrategy: row.editStrategy,
+      attached: false,
       label: row.label ?? basename(path),
       displayPath: records.displayPathOf(path),
     });

@@ -111,7 +111,10 @@ export function createFolderRegistration({ control, isDeskReady, timings, log }:
         }
         const digest = manifest?.digest;
         return {
-          ...{ state: 'registered', code: null, currentGeneration: null, binding },
+          state: 'registered',
+          code: null,
+          currentGeneration: null,
+          binding,
           attached: row.state === 'attached',
           manifest:
             manifest && digest ? { fileCount: manifest.fileCount, totalBytes: manifest.totalBytes, digest } : null,
@@ -136,7 +139,9 @@ export function createFolderRegistration({ control, isDeskReady, timings, log }:
       try {
         body = buildLocalWorkspaceBindingRegistration({
           ...folder,
-          ...{ rootLabel: folder.label, manifest, toolchainProfileId },
+          rootLabel: folder.label,
+          manifest,
+          toolchainProfileId,
           editStrategy: folder.editStrategy ?? 'direct',
           project: attachProjectId
             ? { mode: 'attach', projectId: attachProjectId }

@@ -93,7 +93,9 @@ test('a folder of which a newer Runner says something else stays bound', async (
   const records = createFolderRecords({
     store: { getBindings: () => kept, setBindings: bindings => (kept = [...bindings]) },
     link: { current: () => ({ rpc }) as unknown as RunnerConnection },
-    ...{ timings: { healthTimeoutMs: 1 }, ownerKey: () => null, emit() {} },
+    timings: { healthTimeoutMs: 1 },
+    ownerKey: () => null,
+    emit() {},
   });
   await records.refreshBindings();
   assert.deepEqual(kept, [{ rootId }]);

@@ -38,7 +38,10 @@ export function createRuntimeSpecIssuer(options: RuntimeSpecOptions): IssueRunti
     if (!workspaceBindingId || !record.attached) return { ...NOT_REGISTERED, preset };
     const nothing = { runtimeSpecId: null, permissionGrantId: null };
     const failed = (code: string, ids = nothing as Pick<FolderRuntimeSpec, 'runtimeSpecId' | 'permissionGrantId'>) => ({
-      ...{ state: 'failed' as const, ...ids, preset, code },
+      state: 'failed' as const,
+      ...ids,
+      preset,
+      code,
     });
     try {
       const params = { rootId, ...(!hasPolicies() && { preset }) };
@@ -55,7 +58,9 @@ export function createRuntimeSpecIssuer(options: RuntimeSpecOptions): IssueRunti
     let body: unknown;
     try {
       body = buildRuntimeSpecIssueRequest({
-        ...{ workspaceBindingId, bindingGeneration: generation, preset },
+        workspaceBindingId,
+        bindingGeneration: generation,
+        preset,
         toolchainProfileId:
           text()(own(ownSpec, 'toolchainProfileId')) ??
           record.toolchainProfileId ??

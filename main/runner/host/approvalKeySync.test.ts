@@ -42,7 +42,9 @@ async function setUp(t: TestContext) {
     plan: { state: 'none', reason: 'signed_out' } as RemoteApprovalKeyPlan,
   };
   const sync = createApprovalKeySync({
-    ...{ link: runner.link, timeoutMs: 5_000, log: recordingLog() },
+    link: runner.link,
+    timeoutMs: 5_000,
+    log: recordingLog(),
     source: { resolve: async () => held.plan },
     remoteSettings: async () => ({ ok: true, value: { allowRemoteControl: held.allowed } }),
   });
@@ -78,7 +80,9 @@ test('the Runner holds the current key of Core for as long as remote control is 
 
   held.plan = { state: 'none', reason: 'key_discontinuous' };
   assert.partialDeepStrictEqual(await sync.syncRemoteApprovalKey('recheck'), {
-    ...{ state: 'pinned', keyId: foreign.key.keyId, diagnostic: 'key_discontinuous' },
+    state: 'pinned',
+    keyId: foreign.key.keyId,
+    diagnostic: 'key_discontinuous',
   });
   // One after the other, each with its own word.
   pinned(foreign.key);
@@ -95,7 +99,8 @@ test('the Runner holds the current key of Core for as long as remote control is 
   assert.equal((await sync.syncRemoteApprovalKey('connected')).diagnostic, 'device_switch_off');
   set({ refuse: { 'remoteApproval.status': 'method_not_found' } });
   assert.partialDeepStrictEqual(await sync.syncRemoteApprovalKey('device_switch', true), {
-    ...{ state: 'unsupported', diagnostic: 'runner_without_remote_approval' },
+    state: 'unsupported',
+    diagnostic: 'runner_without_remote_approval',
   });
   set({ refuse: { 'remoteApproval.pinKey': 'method_not_found' } });
   assert.equal((await sync.syncRemoteApprovalKey('device_switch', true)).state, 'unsupported');

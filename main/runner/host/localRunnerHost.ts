@@ -345,8 +345,14 @@ export class LocalRunnerHost implements RunnerLink {
     const link = this.#connectTo(socketPath);
     const adoption = await tryAdopt(
       {
-        ...{ socketPath, install, oldRunner, connect: link.connect, timings: this.#timings, log: this.#log },
-        ...{ proof: this.#proof(install.mode), codeDigest: () => codeDigest(install) },
+        socketPath,
+        install,
+        oldRunner,
+        connect: link.connect,
+        timings: this.#timings,
+        log: this.#log,
+        proof: this.#proof(install.mode),
+        codeDigest: () => codeDigest(install),
       },
       signal,
     );
@@ -373,9 +379,17 @@ export class LocalRunnerHost implements RunnerLink {
     const link = this.#connectTo(paths.socketPath);
     const outcome = await spawnRunner(
       {
-        ...{ install, paths, coreUrl, env, extraEnv: this.#options.extraEnv() },
-        ...{ coreApprovalKey: this.#options.coreApprovalKey(install), proof: this.#proof(install.mode) },
-        ...{ connect: link.connect, timings: this.#timings, clock: this.#clock, log: this.#log },
+        install,
+        paths,
+        coreUrl,
+        env,
+        extraEnv: this.#options.extraEnv(),
+        coreApprovalKey: this.#options.coreApprovalKey(install),
+        proof: this.#proof(install.mode),
+        connect: link.connect,
+        timings: this.#timings,
+        clock: this.#clock,
+        log: this.#log,
         started: process => {
           this.#process = process;
           this.#adopted = null;
@@ -400,7 +414,10 @@ export class LocalRunnerHost implements RunnerLink {
   #proof(installMode: LocalRunnerInstall['mode']) {
     const { pairing, appVersion, readToken } = this.#options;
     return {
-      ...{ installMode, pairing, appVersion, timeoutMs: this.#timings.healthTimeoutMs },
+      installMode,
+      pairing,
+      appVersion,
+      timeoutMs: this.#timings.healthTimeoutMs,
       hostFeatures: this.#options.hostFeatures?.() ?? [],
       readToken: () => this.#paths && readToken(this.#paths.dataDir),
     };
@@ -443,7 +460,11 @@ export class LocalRunnerHost implements RunnerLink {
     this.#connection = connection;
     this.#nextRestartAt = null;
     this.#health = watchHealth({
-      ...{ connection, isCurrent, timings: this.#timings, log: this.#log, clock: this.#clock },
+      connection,
+      isCurrent,
+      timings: this.#timings,
+      log: this.#log,
+      clock: this.#clock,
       isAdopted: this.#adopted !== null,
       healthy: (answer, connectedForMs) => {
         if (connectedForMs >= this.#timings.stableAfterMs) this.#coldStartFailures = 0;
@@ -602,7 +623,10 @@ export class LocalRunnerHost implements RunnerLink {
     if (!this.#paths) return null;
     const { processCommand } = this.#options;
     return createOldRunner({
-      ...{ socketPath: this.#paths.socketPath, timings: this.#timings, log: this.#log, clock: this.#clock },
+      socketPath: this.#paths.socketPath,
+      timings: this.#timings,
+      log: this.#log,
+      clock: this.#clock,
       ...(processCommand && { processCommand }),
     });
   }

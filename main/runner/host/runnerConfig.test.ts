@@ -8,7 +8,11 @@ import type { RunnerMediaSettings } from '../install/spawnConfig.ts';
 import { createRunnerConfig } from './runnerConfig.ts';
 
 const noMedia: RunnerMediaSettings = {
-  ...{ bundledDir: null, enableTools: false, builtinSkillsDir: null, enableFfmpegSkill: false, enableAppScript: false },
+  bundledDir: null,
+  enableTools: false,
+  builtinSkillsDir: null,
+  enableFfmpegSkill: false,
+  enableAppScript: false,
 };
 
 function setUp(t: TestContext, stored?: unknown) {
@@ -23,7 +27,11 @@ function setUp(t: TestContext, stored?: unknown) {
     writeFileSync(file, typeof stored === 'string' ? stored : JSON.stringify(stored));
   }
   const config = createRunnerConfig({
-    ...{ link: { current: () => null }, dataDir, isUp: () => held.isUp, converterTimeoutMs: 1, log },
+    link: { current: () => null },
+    dataDir,
+    isUp: () => held.isUp,
+    converterTimeoutMs: 1,
+    log,
     media: () => held.media,
   });
   return {
@@ -47,7 +55,10 @@ test('a switch changes itself alone, and says when a running Runner has not read
   const { ok, value } = (await config.setMcpLocalChannel(true)) as { ok: true; value: object };
   assert.deepEqual([ok, value], [true, { localChannel: true, restartRequired: true }]);
   assert.deepEqual(written(), {
-    ...{ other: 1, network: { ...network, defaultOutbound: true }, last: 2, mcp: { localChannel: true } },
+    other: 1,
+    network: { ...network, defaultOutbound: true },
+    last: 2,
+    mcp: { localChannel: true },
   });
   assert.deepEqual(Object.keys(written()), ['other', 'network', 'last', 'mcp']);
   assert.ok(text().endsWith('}\n'));
@@ -108,7 +119,9 @@ test('before a start the Runner learns where its tools are, and what was written
   held.media = { ...noMedia, convertEngineDir: null, enableAppScript: true };
   config.applyRunnerMediaConfig();
   assert.deepEqual(written(), {
-    ...{ media: { tools: false }, fileTools: { convertEngineDir: '/opt/mine' }, appScript: { enabled: true } },
+    media: { tools: false },
+    fileTools: { convertEngineDir: '/opt/mine' },
+    appScript: { enabled: true },
   });
   const { mtimeNs } = statSync(file, { bigint: true });
   config.applyRunnerMediaConfig();

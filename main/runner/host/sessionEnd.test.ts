@@ -29,7 +29,9 @@ function desk(t: TestContext, ...codes: string[]) {
   let current: RunnerConnection | null = connection;
   const open = () =>
     createRunnerSessionEnd({
-      ...{ log, timings: { healthTimeoutMs: 10 }, store: createJsonFileHostStore(join(folder, 'host.json'), log) },
+      log,
+      timings: { healthTimeoutMs: 10 },
+      store: createJsonFileHostStore(join(folder, 'host.json'), log),
       link: { current: () => current },
     });
   return { open, log, asked, connection, disconnect: () => void (current = null) };

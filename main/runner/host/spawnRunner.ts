@@ -45,7 +45,10 @@ export type SpawnOutcome = { socket: SocketVerdict | null } & (
 export async function spawnRunner(options: SpawnOptions, signal: AbortSignal): Promise<SpawnOutcome> {
   const { install, paths, proof, log } = options;
   const refused = (detail: string, socket: SocketVerdict | null = null): SpawnOutcome => ({
-    ...{ kind: 'refused', lifecycle: 'stopped', detail, socket },
+    kind: 'refused',
+    lifecycle: 'stopped',
+    detail,
+    socket,
   });
   let env: Record<string, string>;
   try {

@@ -53,7 +53,12 @@ async function release(t: TestContext) {
     node: { arm64: { version: '24', sha256: await sha256File(node), size: 7 } },
   };
   const deps: InstallDeps = {
-    ...{ platform: 'darwin', isPackaged: true, resourcesPath, appPath: folder, execPath: '/app', arch: 'arm64' },
+    platform: 'darwin',
+    isPackaged: true,
+    resourcesPath,
+    appPath: folder,
+    execPath: '/app',
+    arch: 'arm64',
     env: { VESKBRELL_LOCAL_RUNNER_ENTRY: put(join(folder, 'other.mjs')) },
     readManifest: () => JSON.stringify(manifest),
   };
@@ -69,8 +74,14 @@ test('a release starts its Runner only as it was built', async t => {
   const found = await resolveLocalRunnerInstall(deps);
   assert.ok(found.ok);
   assert.deepEqual(found.install, {
-    ...{ mode: 'packaged', runnerDir, entry: join(runnerDir, 'bin/start.mjs'), version: '0.1.0', command: node },
-    ...{ baseArgs: [join(runnerDir, 'bin/start.mjs')], modeEnv: {}, hostProof: true },
+    mode: 'packaged',
+    runnerDir,
+    entry: join(runnerDir, 'bin/start.mjs'),
+    version: '0.1.0',
+    command: node,
+    baseArgs: [join(runnerDir, 'bin/start.mjs')],
+    modeEnv: {},
+    hostProof: true,
   });
   const changed = (runner: object) => ({
     readManifest: () => JSON.stringify({ ...manifest, runner: { ...manifest.runner, ...runner } }),
@@ -123,14 +134,21 @@ test('a development build takes the Runner that it is shown, and never one that 
   const node = put(join(folder, 'bin/node'), '', 0o755);
   const resolve = async (env: NodeJS.ProcessEnv) => {
     const found = await resolveLocalRunnerInstall({
-      ...{ platform: 'linux', isPackaged: false, resourcesPath: '', appPath: join(folder, 'app') },
-      ...{ execPath: '/app', home: folder, env },
+      platform: 'linux',
+      isPackaged: false,
+      resourcesPath: '',
+      appPath: join(folder, 'app'),
+      execPath: '/app',
+      home: folder,
+      env,
     });
     return found.ok ? found.install : found.code;
   };
   const expected = { runnerDir, entry: main, version: '0.2.0', hostProof: true, mode: 'dev', baseArgs: [main] };
   assert.deepEqual(await resolve({ VESKBRELL_LOCAL_RUNNER_DIR: runnerDir, PATH: `relative:${dirname(node)}` }), {
-    ...{ ...expected, command: node, modeEnv: {} },
+    ...expected,
+    command: node,
+    modeEnv: {},
   });
   const started = await resolve({
     VESKBRELL_LOCAL_RUNNER_ENTRY: put(join(runnerDir, 'src/start.ts')),

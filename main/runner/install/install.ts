@@ -100,8 +100,13 @@ async function packagedInstall(deps: InstallDeps): Promise<InstallResolution> {
   const { runnerDir, entry, version, node, hostKeyStdin } = verified;
   const install: LocalRunnerInstall = {
     mode: 'packaged',
-    ...{ runnerDir, entry, version, command: node },
-    ...{ baseArgs: [entry], modeEnv: {}, hostProof: hostKeyStdin },
+    runnerDir,
+    entry,
+    version,
+    command: node,
+    baseArgs: [entry],
+    modeEnv: {},
+    hostProof: hostKeyStdin,
   };
   return { ok: true, install };
 }

@@ -47,7 +47,9 @@ function relayTo(fetch: (address: string, init: CoreFetchInit) => Promise<{ stat
   const link = { connection: connection as RunnerConnection | null };
   const log = recordingLog();
   const relay = createCoreRelay({
-    ...{ log, coreUrl: 'http://core', timings: { healthTimeoutMs: 1_000 } },
+    log,
+    coreUrl: 'http://core',
+    timings: { healthTimeoutMs: 1_000 },
     link: { current: () => link.connection },
     credentialHeaders: () => ({ authorization: 'Bearer secret' }),
     async fetch(address, init) {
@@ -119,8 +121,12 @@ test('only what is put together here is signed, and only so often', () => {
     createRunnerSigning({ device: () => identity, credentials: () => credentials, transport });
   const bodyDigest = createHash('sha256').update('').digest('hex');
   const sound = () => ({
-    ...{ purpose: 'device_request_proof', method: 'get', path: `${RUNNER}/x`, bodyDigest },
-    ...{ nonce: 'n'.repeat(16), signedAtMs: String(Date.now()) },
+    purpose: 'device_request_proof',
+    method: 'get',
+    path: `${RUNNER}/x`,
+    bodyDigest,
+    nonce: 'n'.repeat(16),
+    signedAtMs: String(Date.now()),
   });
   const signing = open('host_relay');
   const sign = (changed: object) => signing['identity.sign']({ ...sound(), ...changed });

@@ -11,8 +11,13 @@ import { createHostRequests } from './hostRequests.ts';
 const rootId = `local_root_${'a'.repeat(32)}`;
 const bindingId = `workspace_binding_${'b'.repeat(32)}`;
 const folder: ReattachedFolder = {
-  ...{ ownerKey: 'me', ownerNodeId: 'node', storageLocation: 'device', workspaceBindingId: bindingId, generation: 2 },
-  ...{ projectId: 'project', coreRegistration: { state: 'registered', code: null, currentGeneration: null } },
+  ownerKey: 'me',
+  ownerNodeId: 'node',
+  storageLocation: 'device',
+  workspaceBindingId: bindingId,
+  generation: 2,
+  projectId: 'project',
+  coreRegistration: { state: 'registered', code: null, currentGeneration: null },
 };
 
 function setUp(change: Partial<ReattachedFolder> | null = {}) {
@@ -36,7 +41,12 @@ function setUp(change: Partial<ReattachedFolder> | null = {}) {
   } as unknown as RunnerConnection;
   const link = { current: (): RunnerConnection | null => connection };
   const requests = createHostRequests({
-    ...{ link, log, healthTimeoutMs: 1, ownerKey: () => 'me', deviceNodeId: () => 'node', now: () => held.now },
+    link,
+    log,
+    healthTimeoutMs: 1,
+    ownerKey: () => 'me',
+    deviceNodeId: () => 'node',
+    now: () => held.now,
     isStopping: () => held.stopping,
     emit: (_channel, payload) => emitted.push(payload),
     records: {
@@ -131,12 +141,10 @@ test('the assistant types into a terminal only where the person let it, and sees
   const log = recordingLog();
   const typed: unknown[] = [];
   const sessions = Array.from({ length: 60 }, (_, at) => ({
-    ...{
-      sessionId: `s${at}`,
-      projectId: `workspace_project_${String(at % 2).repeat(32)}`,
-      startedAt: '',
-      rootPath: '/home',
-    },
+    sessionId: `s${at}`,
+    projectId: `workspace_project_${String(at % 2).repeat(32)}`,
+    startedAt: '',
+    rootPath: '/home',
     ...(at === 59 && { exited: { code: 1 } }),
   }));
   const [first, second] = [sessions[0]!.projectId, sessions[1]!.projectId];
@@ -152,7 +160,9 @@ test('the assistant types into a terminal only where the person let it, and sees
     },
   };
   const host = new AppControlHost({
-    ...{ terminal: () => terminal, log, logTail: async () => assert.fail('not asked') },
+    terminal: () => terminal,
+    log,
+    logTail: async () => assert.fail('not asked'),
     async authorizeTerminal(projectId) {
       if (projectId !== first) throw hostError('terminal_project_unbound');
     },

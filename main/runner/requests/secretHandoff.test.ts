@@ -33,7 +33,9 @@ function setUp(card: object, capabilities = CHANNELS) {
   const settled: string[] = [];
   const opened: string[] = [];
   const handoff = createSecretHandoff({
-    ...{ log, link: { current: () => (held.connected ? connection : null) }, pickFile: async () => held.picked },
+    log,
+    link: { current: () => (held.connected ? connection : null) },
+    pickFile: async () => held.picked,
     openExternal: async url => opened.push(url),
     cards: {
       find: id => (id === approvalId ? ({ approvalId, ...card } as LocalApprovalRequest) : null),
@@ -97,7 +99,9 @@ test('a VPN becomes a service only for a connection that was approved within the
   const held = { now: 10 * hour };
   const noted: unknown[] = [];
   const gate = createVpnStartGate({
-    ...{ log: recordingLog(), now: () => held.now, noteDaemon: daemon => noted.push(daemon) },
+    log: recordingLog(),
+    now: () => held.now,
+    noteDaemon: daemon => noted.push(daemon),
     vpnDaemon: { available: () => true, start: async () => ({ loaded: true }) },
   });
   const approvalId = (at: number) => `runner_approval_${String(at).padStart(32, '0')}`;
@@ -105,18 +109,16 @@ test('a VPN becomes a service only for a connection that was approved within the
     requestId: 'r1',
     kind: 'vpn.openvpn.start',
     args: {
-      ...{
-        operationId: 'a'.repeat(64),
-        approvalId: approvalId(at),
-        label: `com.veskbrell.vpn.openvpn.${'b'.repeat(16)}`,
-      },
-      ...{ program: '/usr/sbin/openvpn', configPath: '/home/me/office.conf', managementPasswordFile: '/tmp/p' },
-      ...{
-        programSha256: 'c'.repeat(64),
-        configSha256: 'd'.repeat(64),
-        managementPort: 5_000,
-        programArguments: ['--x'],
-      },
+      operationId: 'a'.repeat(64),
+      approvalId: approvalId(at),
+      label: `com.veskbrell.vpn.openvpn.${'b'.repeat(16)}`,
+      program: '/usr/sbin/openvpn',
+      configPath: '/home/me/office.conf',
+      managementPasswordFile: '/tmp/p',
+      programSha256: 'c'.repeat(64),
+      configSha256: 'd'.repeat(64),
+      managementPort: 5_000,
+      programArguments: ['--x'],
     },
   });
   const start = async (params: unknown) => {

@@ -56,7 +56,10 @@ export function createAgentAccessLog({ link, records, userRequest, timings }: Ag
       const chat = chatOf(sanitizeLocalAgentRun(answer) ?? {}) ?? chatOf(run);
       const parentRunId = chat?.parentRunId;
       runs.push({
-        ...{ runId, rootId, folder: folderOf(run)?.label ?? null, updatedAt },
+        runId,
+        rootId,
+        folder: folderOf(run)?.label ?? null,
+        updatedAt,
         ...chat,
         calls: parentRunId ? calls.map(one => ({ parentRunId, ...one })) : calls,
       });

@@ -97,7 +97,12 @@ export function createPreviewOpener(options: OpenPreviewOptions) {
         for (const [oldest] of links.slice(0, Math.max(0, links.length - MAX_LINKS + 1))) targets.delete(oldest);
         const previewId = `preview_link_${randomBytes(16).toString('hex')}`;
         const target: LocalPreviewTarget = {
-          ...{ url, port, runId: null, rootId: null, kind: 'dev_server', link: true },
+          url,
+          port,
+          runId: null,
+          rootId: null,
+          kind: 'dev_server',
+          link: true,
           ...(!loopback && { web: true }),
         };
         targets.set(previewId, target);

@@ -107,9 +107,13 @@ export function createPreviews({ link, records, runFolders, timings, closeIfShow
     const served = { previewId: preview.previewId, runId: null, kind: preview.kind, port: preview.port };
     targets.set(preview.previewId, { url: url.href, port: preview.port, runId: null, rootId, kind: preview.kind });
     return {
-      ...{ ...served, retain: LOCAL_PREVIEW_RETAIN[0], startedAt: null, rootId },
+      ...served,
+      retain: LOCAL_PREVIEW_RETAIN[0],
+      startedAt: null,
+      rootId,
       projectId: records.isStrictlyOwn(record) ? record.projectId : null,
-      ...{ reused: preview.reused, entry: preview.entry },
+      reused: preview.reused,
+      entry: preview.entry,
       ...(preview.ready && { ready: preview.ready }),
     };
   }

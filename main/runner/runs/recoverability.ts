@@ -73,7 +73,10 @@ export function createRecoverability(options: RecoverabilityOptions) {
     requireConnection(link).rpc.request(method, params, timeoutMs === undefined ? {} : { timeoutMs });
   const hint = (rootId: string, runId: string | null, recoverability: RecoverabilityHint) =>
     emit(LOCAL_RUNNER_EVENT_CHANNELS.changes, {
-      ...{ rootId, runId, source: 'run', recoverability },
+      rootId,
+      runId,
+      source: 'run',
+      recoverability,
     } satisfies LocalRunnerChangesHint);
   const hintOf = (id: string, runId: string | null, recoverability: RecoverabilityHint) => {
     const rootId = objectRoots.get(id);

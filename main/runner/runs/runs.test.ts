@@ -20,7 +20,8 @@ async function deskWithRun(t: TestContext, script: string, files: Record<string,
   const { workspaceBindingId, projectId } = binding;
   const { deviceId } = desk.device.held.identity;
   const task = desk.device.core.deviceTasks.handOut({
-    ...{ deviceId, capability: AGENT_RUN_CAPABILITY },
+    deviceId,
+    capability: AGENT_RUN_CAPABILITY,
     arguments: { runId: RUN, workspaceBindingId, goal: 'Try it', argv: ['sh', '-c', script] },
   });
   await desk.device.core.deviceTasks.settled(task.taskId);
@@ -197,8 +198,13 @@ test('pictures of a run are kept by the Runner, shown and cleared', async t => {
   const { handlers, services } = desk;
   const data = Buffer.from('picture').toString('base64');
   const picture = {
-    ...{ runId: RUN, source: 'desktop_control', mimeType: 'image/png', data },
-    ...{ width: 4, height: 3, maskApplied: true },
+    runId: RUN,
+    source: 'desktop_control',
+    mimeType: 'image/png',
+    data,
+    width: 4,
+    height: 3,
+    maskApplied: true,
   };
   assert.deepEqual(await services.putEvidence({ ...picture, maskApplied: undefined }), {
     ok: false,
@@ -223,7 +229,8 @@ test('output reaches the window in batches, and only for its owner', async () =>
   const sent: LocalProcessOutputEvent[] = [];
   let owner: string | null = 'a';
   const output = createProcessOutput({
-    ...{ clock, ownerKey: () => owner },
+    clock,
+    ownerKey: () => owner,
     emit: (_channel, payload) => void sent.push(payload as LocalProcessOutputEvent),
   });
   const { batchMs, batchChunks, authorizedRuns } = LOCAL_RUN_PANEL_LIMITS;

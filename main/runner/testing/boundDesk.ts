@@ -56,10 +56,18 @@ export async function boundDesk(
     },
   });
   const services: RunnerServices = openRunnerServices({
-    ...{ link: runner.link, intake: runner.intake, timings, log, confirmer, home, userData: join(home, 'app-data') },
+    link: runner.link,
+    intake: runner.intake,
+    timings,
+    log,
+    confirmer,
+    home,
+    userData: join(home, 'app-data'),
     store: createJsonFileHostStore(join(home, 'host.json'), log),
     settings: () => ({
-      ...{ defaultPreset: 'project_work', defaultDataPolicy: 'local_project_cloud_model', agentDispatch: true },
+      defaultPreset: 'project_work',
+      defaultDataPolicy: 'local_project_cloud_model',
+      agentDispatch: true,
     }),
     allowsStrongIsolation: () => true,
     unavailable: () => null,
@@ -69,7 +77,8 @@ export async function boundDesk(
     coreUrl: device.core.gatewayUrl,
     signedHeaders: device.actions.signedHeaders,
     device: () => device.held.identity,
-    ...{ transport: 'host_relay', appVersion: '1.1.1' },
+    transport: 'host_relay',
+    appVersion: '1.1.1',
     ownerKey: () => owner.key,
     identity: () => ({
       ownerKey: owner.key,
@@ -91,7 +100,9 @@ export async function boundDesk(
       return person.outcome;
     },
     pickFolder: async () => person.picks,
-    ...{ pickFile: async () => null, openExternal: async () => {}, isStopping: () => false },
+    pickFile: async () => null,
+    openExternal: async () => {},
+    isStopping: () => false,
     logTail: async () => ({ entries: [], truncated: false, bytes: 2 }),
     showItemInFolder() {},
     openPath: async () => '',
@@ -105,7 +116,16 @@ export async function boundDesk(
   const { handlers } = services;
 
   return {
-    ...{ runner, device, services, handlers, log, told, boxes, person, owner, home },
+    runner,
+    device,
+    services,
+    handlers,
+    log,
+    told,
+    boxes,
+    person,
+    owner,
+    home,
     ask: (method: string, params: object = {}) => runner.connection.rpc.request(method, params),
     /** The payload of the first event, past or to come, that fits. */
     until<Payload>(channel: string, fits: (payload: Payload) => boolean = () => true): Promise<Payload> {
@@ -136,7 +156,10 @@ export async function boundDesk(
     /** Runs a command of the shell there, as the assistant would. */
     run: (rootId: string, script: string) =>
       runner.connection.rpc.request('process.run', {
-        ...{ argv: ['sh', '-c', script], purpose: 'user_run', rootId, writable: true },
+        argv: ['sh', '-c', script],
+        purpose: 'user_run',
+        rootId,
+        writable: true,
       }) as Promise<{ runId: string }>,
   };
 }

@@ -69,12 +69,20 @@ export async function startTestRunner(
     if (!rpc) await new Promise(wait => setTimeout(wait, 20));
   }
   const greeting = await greetRunner(rpc, {
-    ...{ spawned: true, installMode: 'dev', spawnedInstanceId, pairing, appVersion: '1.1.1' },
-    ...{ readToken: () => null, timeoutMs: TIMEOUT_MS },
+    spawned: true,
+    installMode: 'dev',
+    spawnedInstanceId,
+    pairing,
+    appVersion: '1.1.1',
+    readToken: () => null,
+    timeoutMs: TIMEOUT_MS,
   });
   if (!greeting.ok) throw new Error(`The Runner refused: ${greeting.detail}`);
   const connection: RunnerConnection = {
-    ...{ rpc, hello: greeting.hello, unsupported: new Set<string>(), connectedAt: Date.now() },
+    rpc,
+    hello: greeting.hello,
+    unsupported: new Set<string>(),
+    connectedAt: Date.now(),
   };
   current = connection;
   await rpc.request('identity.attachSigner', { deviceId: 'device_test' });

@@ -13,10 +13,16 @@ const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 
 function request(changed: Partial<VpnDaemonStartArgs> = {}): VpnDaemonStartArgs {
   const args = {
-    ...{ operationId: 'a'.repeat(64), approvalId: `runner_approval_${'b'.repeat(32)}`, label },
-    ...{ program: '/usr/local/sbin/openvpn', programSha256: sha256('program') },
-    ...{ configPath: "/Users/me/it's & mine.OVPN", configSha256: sha256('profile') },
-    ...{ managementPort: 7_505, managementPasswordFile: `/Users/me/runner/vpn/${label}.pw`, ...changed },
+    operationId: 'a'.repeat(64),
+    approvalId: `runner_approval_${'b'.repeat(32)}`,
+    label,
+    program: '/usr/local/sbin/openvpn',
+    programSha256: sha256('program'),
+    configPath: "/Users/me/it's & mine.OVPN",
+    configSha256: sha256('profile'),
+    managementPort: 7_505,
+    managementPasswordFile: `/Users/me/runner/vpn/${label}.pw`,
+    ...changed,
   };
   return { ...args, programArguments: changed.programArguments ?? expectedVpnDaemonArguments(args) };
 }
@@ -32,7 +38,8 @@ function setUp(answer = { code: 0 as number | null, stdout: 'VESK_VPN:loaded\n' 
     readFileSync: (path: string) => Buffer.from(path.endsWith('openvpn') ? 'program' : 'profile'),
   } as unknown as NonNullable<VpnDaemonHostOptions['files']>;
   const host = createVpnDaemonHost({
-    ...{ files, platform: 'darwin' },
+    files,
+    platform: 'darwin',
     administrator: {
       async runAdministratorScript(script) {
         asked.push(script);

@@ -87,7 +87,10 @@ test("a feature's client sends only its own routes, and only for somebody", asyn
   const { sent, fetchJson } = core();
   const client = (token: string) =>
     createFeatureClient({
-      ...{ fetchJson, userToken: () => token, baseUrl: 'https://b.test', signInCode: 'feature_auth_required' },
+      fetchJson,
+      userToken: () => token,
+      baseUrl: 'https://b.test',
+      signInCode: 'feature_auth_required',
       isPath: path => path.startsWith('/api/feature'),
     });
   const codeOf = async (answer: Promise<JsonAnswer>) => {

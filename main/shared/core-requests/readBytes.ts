@@ -99,7 +99,8 @@ export async function readBytes(core: CoreReads, asked: BytesAsked): Promise<Byt
     }
     const max = asked.maxOf?.(mimeType) ?? asked.max;
     const bytes = await boundedBody(answer, {
-      ...{ max, nextPiece: workInTurns() },
+      max,
+      nextPiece: workInTurns(),
       ...(asked.digest && { digest: asked.digest }),
     });
     return { state: 'read', status, mimeType, headers, bytes };

@@ -12,7 +12,8 @@ test('each notification has a click and an answer of its own', async () => {
   const system = { isSupported: true, refuses: false };
   const log = recordingLog();
   const notifications = createNotifications({
-    ...{ clock, log },
+    clock,
+    log,
     supported: () => system.isSupported,
     create({ title }) {
       if (system.refuses) throw new Error('refused');

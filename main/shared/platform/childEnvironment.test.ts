@@ -56,8 +56,15 @@ test('each purpose has its own path, fixed values and extras', () => {
       'desktop-command',
       {},
       {
-        ...{ ...user, LANG: 'en_US.UTF-8', SHELL: '/bin/sh', TERM: 'dumb', PAGER: 'cat', GIT_PAGER: 'cat' },
-        ...{ GIT_TERMINAL_PROMPT: '0', LESS: 'FRX', NO_COLOR: '1' },
+        ...user,
+        LANG: 'en_US.UTF-8',
+        SHELL: '/bin/sh',
+        TERM: 'dumb',
+        PAGER: 'cat',
+        GIT_PAGER: 'cat',
+        GIT_TERMINAL_PROMPT: '0',
+        LESS: 'FRX',
+        NO_COLOR: '1',
       },
     ],
     [

@@ -36,8 +36,16 @@ test('one approved command runs once, and what it says of secrets is masked', as
   const { stdout, ...rest } = await result('op-1');
   assert.equal(stdout, 'password: [redacted]\n');
   assert.deepEqual(rest, {
-    ...{ ok: true, exitCode: 3, signal: null, stderr: 'more\n', stdoutBytes: 18, stderrBytes: 5 },
-    ...{ cancelled: false, timedOut: false, administrator: true, executionMode: 'unsandboxed_one_shot_granted' },
+    ok: true,
+    exitCode: 3,
+    signal: null,
+    stderr: 'more\n',
+    stdoutBytes: 18,
+    stderrBytes: 5,
+    cancelled: false,
+    timedOut: false,
+    administrator: true,
+    executionMode: 'unsandboxed_one_shot_granted',
   });
   assert.equal(prompts.length, 1);
   assert.ok(prompts[0]?.includes('hunter2'), 'the person sees the command');

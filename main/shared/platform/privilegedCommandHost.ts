@@ -37,8 +37,13 @@ const readStart = record({
 
 const readRefusal = record({ ok: is(false) });
 const readDone = record({
-  ...{ ok: is(true), stdout: text(undefined, 0), stderr: text(undefined, 0) },
-  ...{ stdoutBytes: count, stderrBytes: count, cancelled: bool, timedOut: bool },
+  ok: is(true),
+  stdout: text(undefined, 0),
+  stderr: text(undefined, 0),
+  stdoutBytes: count,
+  stderrBytes: count,
+  cancelled: bool,
+  timedOut: bool,
 });
 
 export interface PrivilegedCommandHostOptions {
@@ -110,8 +115,13 @@ export class PrivilegedCommandHost {
         : `VeskBrell: authenticate to run the command that you just approved as an administrator, once:\n${shown}`,
     );
     const operation: Operation = {
-      ...{ asked: request, child, directory, cancelPath },
-      ...{ cancelled: false, result: null, finishedAt: null },
+      asked: request,
+      child,
+      directory,
+      cancelPath,
+      cancelled: false,
+      result: null,
+      finishedAt: null,
     };
     this.#operations.set(operationId, operation);
     this.#forgetOldest();

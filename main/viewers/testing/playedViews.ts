@@ -51,7 +51,9 @@ export function playedViews() {
         openView(preferences, rules) {
           const styles = new Map<string, string>();
           const played: PlayedView = {
-            ...{ rules, preferences, styles },
+            rules,
+            preferences,
+            styles,
             address: '',
             isInWindow: false,
             isLive: true,
@@ -82,7 +84,11 @@ export function playedViews() {
   const ask = async (address: string, init?: RequestInit) =>
     (await held.handler?.(new Request(address, init))) ?? new Response(null, { status: 599 });
   return {
-    ...{ platform, views, held, log, ask },
+    platform,
+    views,
+    held,
+    log,
+    ask,
     /** The page that was opened last loads as a browser would load it: answers where its content lies. */
     async load(): Promise<string> {
       const page = await ask(views.at(-1)!.address);

@@ -11,7 +11,10 @@ function daysFrom(first: string, tokens: readonly (number | null)[]): Days {
   return tokens.map((value, at) => ({
     date: new Date(Date.parse(first) + at * 86_400_000).toISOString().slice(0, 10),
     tokens: {
-      ...{ input: unknown, output: unknown, reasoning: unknown, cacheRead: unknown },
+      input: unknown,
+      output: unknown,
+      reasoning: unknown,
+      cacheRead: unknown,
       total: { known: value !== null, value },
     },
   }));

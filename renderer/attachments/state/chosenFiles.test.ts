@@ -10,11 +10,15 @@ import { createChosenFiles } from './chosenFiles.ts';
 const MB = 1024 * 1024;
 const limits = {
   ...LEGACY_ASSISTANT_ATTACHMENT_LIMITS,
-  ...{ source: 'core' as const, upload: { ttlSeconds: 86_400 } },
+  source: 'core' as const,
+  upload: { ttlSeconds: 86_400 },
   video: { maxBytes: MB, mimeTypes: ['video/mp4' as const], partBytes: 33_554_432 as const },
 };
 const stored = (name: string): AttachmentUploadOutcome => ({
-  ...{ success: true, uploadId: 'u', deduplicated: false, completedAt: 1 },
+  success: true,
+  uploadId: 'u',
+  deduplicated: false,
+  completedAt: 1,
   attachmentRef: { attachmentId: `id-${name}`, contentHash: 'hash' },
   attachment: { attachmentId: `id-${name}`, contentHash: 'hash', fileName: name, mimeType: '', byteLength: 1 },
 });

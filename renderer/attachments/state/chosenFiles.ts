@@ -209,8 +209,12 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     const base = { id, name, type: typeOf(mimeType), mimeType, size, assistantAttachmentKind: kind };
     if (stored) {
       return {
-        ...{ ...base, attachmentId: stored.attachmentId, contentHash: stored.contentHash, transport: 'upload' },
-        ...{ uploadCompletedAt: stored.completedAt, uploadTtlSeconds: stored.ttlSeconds },
+        ...base,
+        attachmentId: stored.attachmentId,
+        contentHash: stored.contentHash,
+        transport: 'upload',
+        uploadCompletedAt: stored.completedAt,
+        uploadTtlSeconds: stored.ttlSeconds,
         uploadConversationId: stored.conversationId,
       };
     }

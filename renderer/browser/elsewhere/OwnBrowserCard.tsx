@@ -17,7 +17,11 @@ import { OWN_BROWSER } from './kinds.ts';
 
 const LOOK_EVERY_MS = 3_000;
 const FAMILIES: Partial<Record<BrowserExtensionHost['browser'], string>> = {
-  ...{ chrome: 'Chrome', edge: 'Edge', brave: 'Brave', firefox: 'Firefox', safari: 'Safari' },
+  chrome: 'Chrome',
+  edge: 'Edge',
+  brave: 'Brave',
+  firefox: 'Firefox',
+  safari: 'Safari',
 };
 
 function aboutOf(host: BrowserExtensionHost, isSelected: boolean, t: Spoken<typeof elsewhereWords>) {

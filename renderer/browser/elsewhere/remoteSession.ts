@@ -32,8 +32,14 @@ export const remoteSessionOf = (
   { sessionId, plane, tabs, activeTabId, closeReason }: BrowserSession,
   before: RemoteSession | null = null,
 ): RemoteSession => ({
-  ...{ sessionId, plane, tabs, activeTabId, end: closeReason },
-  ...{ frames: new Map(), cursor: null, notice: null },
+  sessionId,
+  plane,
+  tabs,
+  activeTabId,
+  end: closeReason,
+  frames: new Map(),
+  cursor: null,
+  notice: null,
   downloads: before?.sessionId === sessionId ? before.downloads : [],
 });
 

@@ -74,6 +74,8 @@ export function SaveTool() {
 }
 
 const shownTool = ({ artifactId, artifactVersionId, title, fileName, byteLength }: UiComponentExport) => ({
-  ...{ artifactId, artifactVersionId, title },
+  artifactId,
+  artifactVersionId,
+  title,
   files: [{ filePath: fileName, mimeType: 'text/html', byteLength }],
 });

@@ -22,9 +22,23 @@ const rejected = (seq: number, componentId: string) => ({
 });
 const draft = (componentId: string, afterParagraph: number) =>
   readLiveDraft({
-    ...{ componentId, runId: 'r', messageId: 'm', ordinal: 1, attemptGeneration: 1, source: 'chat_answer' },
-    ...{ tier: 'spec', component: 'chart', title: null, afterParagraph, textOffset: 0, afterSeq: 0, deltaSeq: 0 },
-    ...{ columns: null, rows: [], items: [], groups: [] },
+    componentId,
+    runId: 'r',
+    messageId: 'm',
+    ordinal: 1,
+    attemptGeneration: 1,
+    source: 'chat_answer',
+    tier: 'spec',
+    component: 'chart',
+    title: null,
+    afterParagraph,
+    textOffset: 0,
+    afterSeq: 0,
+    deltaSeq: 0,
+    columns: null,
+    rows: [],
+    items: [],
+    groups: [],
   })!;
 
 const shown = (sources: object) =>

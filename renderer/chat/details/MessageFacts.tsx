@@ -53,7 +53,7 @@ export function MessageFacts({ chatId, message }: Omit<MessageDetailsProps, 'onR
           </div>
         ))}
       </dl>
-      {steps.length > 0 && <CopySteps {...{ chatId, message, steps }} />}
+      {steps.length > 0 && <CopySteps chatId={chatId} message={message} steps={steps} />}
     </>
   );
 }

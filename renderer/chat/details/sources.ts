@@ -16,7 +16,10 @@ export interface Source {
 
 const cited = (runId: string, events: Events): Source[] =>
   (summarizeAssistantRunResearch(runId, events)?.synthesize?.citations ?? []).map(({ url, title, quote }, at) => ({
-    ...{ number: at + 1, href: url, title: title || null, quote: quote || null },
+    number: at + 1,
+    href: url,
+    title: title || null,
+    quote: quote || null,
   }));
 
 function searched(events: Events): Source[] {
@@ -25,7 +28,10 @@ function searched(events: Events): Source[] {
   // Each search counts from 1 again.
   const isOneSearch = new Set(pages.map(({ index }) => index)).size === pages.length;
   return pages.map(({ index, url, title }, at) => ({
-    ...{ number: isOneSearch ? index : at + 1, href: url, title, quote: null },
+    number: isOneSearch ? index : at + 1,
+    href: url,
+    title,
+    quote: null,
   }));
 }
 

@@ -12,22 +12,37 @@ const AT = '2026-01-01T10:00:00.000Z';
 type Run = EventPayloads['runtime:run']['run'];
 
 const run = (more: Partial<Run> = {}): Run => ({
-  ...{ runId: 'r', conversationId: 'c', clientMessageId: 'q', assistantMessageId: 'a', status: 'executing' },
-  ...{
-    createdAt: AT,
-    updatedAt: AT,
-    lastSnapshotSeq: 0,
-    lastSnapshotStatus: null,
-    lastSnapshotTerminalEventType: null,
-  },
-  ...{ lastSnapshotTerminalEventAt: null, lastContiguousSeq: 0, reconnectAfterSeq: 0, replayNeededAfterSeq: null },
-  ...{ pending: true, terminalEventType: null, terminalEventAt: null, events: [] },
+  runId: 'r',
+  conversationId: 'c',
+  clientMessageId: 'q',
+  assistantMessageId: 'a',
+  status: 'executing',
+  createdAt: AT,
+  updatedAt: AT,
+  lastSnapshotSeq: 0,
+  lastSnapshotStatus: null,
+  lastSnapshotTerminalEventType: null,
+  lastSnapshotTerminalEventAt: null,
+  lastContiguousSeq: 0,
+  reconnectAfterSeq: 0,
+  replayNeededAfterSeq: null,
+  pending: true,
+  terminalEventType: null,
+  terminalEventAt: null,
+  events: [],
   ...more,
 });
 const message = (messageId: string, more: object = {}) =>
   ({
-    ...{ messageId, id: messageId, sessionId: 'c', role: 'user', content: messageId, runId: 'r', status: 'complete' },
-    ...{ createdAt: AT, timestamp: Date.parse(AT) },
+    messageId,
+    id: messageId,
+    sessionId: 'c',
+    role: 'user',
+    content: messageId,
+    runId: 'r',
+    status: 'complete',
+    createdAt: AT,
+    timestamp: Date.parse(AT),
     ...more,
   }) as unknown as WindowMessage;
 const question = message('q', { conversationSeq: 1 });
@@ -90,7 +105,9 @@ test('what a stopped answer had written is read again after a restart', async ()
     'run:textSegmentsRead': () => ({
       success: true,
       payload: {
-        ...{ ok: true, runId: 'r', terminal: true },
+        ok: true,
+        runId: 'r',
+        terminal: true,
         segments: [{ segmentSeq: 1, kind: 'answer', afterSeq: 1, startedAt: AT, endedAt: null, content: 'Half an' }],
       },
     }),
@@ -102,7 +119,11 @@ test('what a stopped answer had written is read again after a restart', async ()
 
 test('what a run is at is asked for after a restart, and while its subtasks go on behind the reply', async () => {
   const line = (state: string, rev: number) => ({
-    ...{ runId: 'r', state, rev, text: { zh: state, en: state }, fallbackText: state },
+    runId: 'r',
+    state,
+    rev,
+    text: { zh: state, en: state },
+    fallbackText: state,
   });
   const lines = [line('running', 0), line('running', 1), line('delivered_background', 2), line('completed', 3)];
   const { clock, chats, tellRun, fake } = await opened({

@@ -12,8 +12,12 @@ import { createRunAsks } from './runAsks.ts';
 const runId = 'run-1';
 const path = runRoutes.browserPlane.path({ runId });
 const payload = {
-  ...{ stepId: 'run.browser_plane', phase: 'agent', status: 'completed', safeCode: 'run_browser_plane' },
-  ...{ plane: 'cloud', reasonCode: 'login_needs_desktop' },
+  stepId: 'run.browser_plane',
+  phase: 'agent',
+  status: 'completed',
+  safeCode: 'run_browser_plane',
+  plane: 'cloud',
+  reasonCode: 'login_needs_desktop',
   bindingCard: {
     kind: ASSISTANT_RUN_BROWSER_BINDING_CARD_KIND,
     options: ASSISTANT_RUN_BROWSER_PLANE_CHOICES,

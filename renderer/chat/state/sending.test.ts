@@ -21,7 +21,11 @@ function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[]) {
   const removed: string[] = [];
   let ids = 0;
   const sending = createSending({
-    ...{ api: fake.api, chats, drafts, clock, makeId: () => `m${++ids}` },
+    api: fake.api,
+    chats,
+    drafts,
+    clock,
+    makeId: () => `m${++ids}`,
     conversations: {
       create: async () => madeUpConversation('made'),
       touch() {},

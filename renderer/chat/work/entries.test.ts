@@ -193,10 +193,19 @@ test('the line of an incident stands for the steps that it counts, as it ended',
   const { live } = await played('/task');
   const [first] = live.run!.events;
   const incident = (seq: number, state: string, en: string) => ({
-    ...{ ...first!, eventId: `incident-${seq}`, seq, type: 'run_progress_step' },
+    ...first!,
+    eventId: `incident-${seq}`,
+    seq,
+    type: 'run_progress_step',
     payload: {
-      ...{ stepId: 'run.incident', incidentId: 'i', stepKey: 'execute.2', state, latest: 'reflected', count: seq },
-      ...{ counts: { stepFailed: 1, stalled: 0, reflected: 1 }, sourceEventId: 'e' },
+      stepId: 'run.incident',
+      incidentId: 'i',
+      stepKey: 'execute.2',
+      state,
+      latest: 'reflected',
+      count: seq,
+      counts: { stepFailed: 1, stalled: 0, reflected: 1 },
+      sourceEventId: 'e',
       localizedTitle: { en, zh: en },
     },
   });
@@ -318,10 +327,16 @@ test('an attachment of which only a part was read says so', async () => {
   const toolCallId = String(run.events.find(({ payload }) => payload['toolCallId'])?.payload['toolCallId']);
   const attachmentId = `assistant_attachment_${'a'.repeat(32)}`;
   const read = (attachmentRead: object) => ({
-    ...{ ...run.events.at(-1)!, type: 'run_progress_step', seq: 90 },
+    ...run.events.at(-1)!,
+    type: 'run_progress_step',
+    seq: 90,
     payload: {
-      ...{ stepId: 'tool.document.attachment_read', phase: 'tool', status: 'completed', toolCallId },
-      ...{ target: { kind: 'attachment', label: 'Lease.pdf' }, attachmentRead: { attachmentId, ...attachmentRead } },
+      stepId: 'tool.document.attachment_read',
+      phase: 'tool',
+      status: 'completed',
+      toolCallId,
+      target: { kind: 'attachment', label: 'Lease.pdf' },
+      attachmentRead: { attachmentId, ...attachmentRead },
     },
   });
   const line = (attachmentRead: object) =>
@@ -368,7 +383,7 @@ test('what a run thought is there also when Core keeps only what it was about, a
   const thinkingSummaries = [{ ...block, chars: 15, truncated: false, redacted: false, durationMs: 900 }] as never;
   const later = { ...live, asides: [], run: { ...live.run!, events: [], thinkingSummaries } };
   assert.deepEqual(workEntries(later, '', speech).map(told), ['Thought | Which tools fit | done']);
-  const aside = { ...{ segmentSeq: 1, kind: 'thinking', afterSeq: 0, text: 'Hm', summary: null } } as never;
+  const aside = { segmentSeq: 1, kind: 'thinking', afterSeq: 0, text: 'Hm', summary: null } as never;
   const both = workEntries({ ...later, asides: [aside] }, '', speech);
   assert.equal(both.length, 1);
 });
@@ -432,7 +447,9 @@ test('a step that goes on where its last round ended says which part this is', a
   const started = live.run!.events.find(({ payload }) => payload['stepId'] === 'agent.step.started')!;
   const step = started.payload['step'] as { attempt?: number };
   const told = (seq: number, attempt: number, more: object) => ({
-    ...{ ...started, eventId: `part-${seq}`, seq },
+    ...started,
+    eventId: `part-${seq}`,
+    seq,
     payload: { ...started.payload, order: 900 + seq, step: { ...step, attempt }, ...more },
   });
   const ended = { stepId: 'agent.step.failed', status: 'failed', failureCode: 'agent_task_step_continued' };

@@ -37,8 +37,12 @@ const TOOL_STATUSES = {
 
 /** What the assistant did not do in its browser, although its call came to an end. */
 const BROWSER_STATUSES: Partial<Record<AssistantRunBrowserActionFact['outcome'], RunTimelineStatus>> = {
-  ...{ refused: 'failed', failed: 'failed', unavailable: 'failed' },
-  ...{ declined: 'cancelled', sensitive_field: 'cancelled', user_takeover: 'cancelled' },
+  refused: 'failed',
+  failed: 'failed',
+  unavailable: 'failed',
+  declined: 'cancelled',
+  sensitive_field: 'cancelled',
+  user_takeover: 'cancelled',
 };
 const LEFT_TO_PERSON: readonly unknown[] = ['sensitive_field', 'user_takeover'];
 

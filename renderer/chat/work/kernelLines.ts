@@ -89,8 +89,11 @@ function detailsOf(call: AssistantRunKernelToolCall, speech: Speech): LineDetail
 }
 
 const TODO_MARKS: Readonly<Record<AssistantRunKernelTodo['items'][number]['status'], string>> = {
-  ...{ pending: '○', in_progress: '▶', completed: '✓' },
-  ...{ cancelled: '⊘', blocked: '✗' },
+  pending: '○',
+  in_progress: '▶',
+  completed: '✓',
+  cancelled: '⊘',
+  blocked: '✗',
 };
 
 /** The kernel writes its list anew each time: the newest one is shown, where it was last written. */
@@ -113,7 +116,8 @@ function pauseEntries({ pause }: AssistantRunKernelReadPlane, reply: string, { t
     ...(pages.length > 0
       ? [
           workEntry({
-            ...{ ...last, key: 'kernel.pages' },
+            ...last,
+            key: 'kernel.pages',
             view: { type: 'line', icon: 'web', title: t.onlyYouPass(pages.length), details: pages },
           }),
         ]
@@ -121,7 +125,9 @@ function pauseEntries({ pause }: AssistantRunKernelReadPlane, reply: string, { t
     ...(requestTooLarge
       ? [
           workEntry({
-            ...{ ...last, key: 'kernel.size', status: 'failed' },
+            ...last,
+            key: 'kernel.size',
+            status: 'failed',
             view: { type: 'line', icon: 'note', title: t.requestTooLarge, details: [] },
           }),
         ]
@@ -129,7 +135,8 @@ function pauseEntries({ pause }: AssistantRunKernelReadPlane, reply: string, { t
     ...(plan
       ? [
           workEntry({
-            ...{ ...last, key: 'kernel.plan' },
+            ...last,
+            key: 'kernel.plan',
             view: { type: 'line', icon: 'task', title: plan.summary, details: plan.steps.flatMap(textDetail) },
           }),
         ]

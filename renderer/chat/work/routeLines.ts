@@ -232,14 +232,18 @@ function projectUpdateEntries(events: Events, { t, language }: Speech): WorkEntr
     };
     const isOffered = bindingId && (can.retry || can.move || can.undo);
     const view: Line = {
-      ...{ type: 'line', icon: 'file', title: localizedTitle?.[language] ?? t.projectUpdate },
+      type: 'line',
+      icon: 'file',
+      title: localizedTitle?.[language] ?? t.projectUpdate,
       about: localizedDetail?.[language] ?? publicDetail,
       details: [
         ...files.map(({ path }) => ({ type: 'file' as const, path, added: null, removed: null })),
         ...(isOffered
           ? [
               {
-                ...{ type: 'projectUpdate' as const, version, can },
+                type: 'projectUpdate' as const,
+                version,
+                can,
                 update: { bindingId, projectUpdateCommandId: commandId ?? null },
               },
             ]

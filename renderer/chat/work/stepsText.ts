@@ -26,7 +26,9 @@ function rowOf({ parentKey, status, view }: WorkEntry, t: ChatWords): RunTimelin
   if (view.type === 'said') return { depth, status, title: view.text };
   const output = view.details.flatMap(one => (one.type === 'code' ? [one.text] : [])).join('\n');
   return {
-    ...{ depth, status, title: view.title },
+    depth,
+    status,
+    title: view.title,
     ...(view.about && { detail: view.about }),
     ...(output && { command: { outputTail: output } }),
     files: view.details.flatMap(one => (one.type === 'file' ? [{ path: one.path, change: change(one) }] : [])),

@@ -83,7 +83,9 @@ export function taskEntries(runId: string, events: Events, isOver: boolean, spee
       startedAtMs,
       endedAtMs: durationMs === null ? null : startedAtMs + durationMs,
       view: {
-        ...{ type: 'line', icon: 'task', title },
+        type: 'line',
+        icon: 'task',
+        title,
         about: continuedStretch === undefined ? undefined : t.goesOn(continuedStretch),
         details: textDetail((failureDetail ?? deviceStepText(failureCode))?.[language]),
       },

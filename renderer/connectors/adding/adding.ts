@@ -59,7 +59,9 @@ export async function showNew(serverId: string, from: string): Promise<void> {
 async function addConnector(typed: TypedConnector): Promise<{ serverId: string } | Refusal> {
   const serverId = serverIdFor(typed.name);
   const body = buildKernelMcpConfigCreate({
-    ...{ serverId, displayName: typed.name.trim(), scope: { kind: 'user' } },
+    serverId,
+    displayName: typed.name.trim(),
+    scope: { kind: 'user' },
     server: serverOf(typed, thisComputer()),
   });
   if (!body) return { success: false, code: 'config_invalid' };

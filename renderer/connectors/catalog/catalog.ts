@@ -81,7 +81,10 @@ function joined(
     return { serverId, name: nameOf(displayName, serverId), entry, server };
   });
   const others = [...rest.values()].map(server => ({
-    ...{ serverId: server.serverId, name: nameOf(server.displayName, server.serverId), entry: null, server },
+    serverId: server.serverId,
+    name: nameOf(server.displayName, server.serverId),
+    entry: null,
+    server,
   }));
   return [...known, ...others];
 }

@@ -71,7 +71,8 @@ function firstChoice(draft: KernelMcpImportCandidate, hasKeychain: boolean): Cho
   const executionSite = 'default';
   const [first = 'core'] = storesFor(siteOf(draft, { executionSite }), hasKeychain);
   return {
-    ...{ scope: { kind: 'user' }, executionSite },
+    scope: { kind: 'user' },
+    executionSite,
     credentials: Object.fromEntries(draft.credentials.map(({ candidateId }) => [candidateId, first])),
   };
 }
@@ -86,7 +87,8 @@ function Candidates({ found, onImported }: CandidatesProps) {
   const { candidates, sources, unreadable } = found;
   const taking = useAction(async () => {
     const selections = Object.entries(choices).map(([draftId, choice]) => ({
-      ...{ draftId, ...choice },
+      draftId,
+      ...choice,
       replace: candidates.some(one => one.draftId === draftId && one.existing !== null),
     }));
     return takeOver(found, selections);

@@ -70,8 +70,11 @@ export async function takeOver(
   const keys = result.imported.flatMap(({ draftId, endpointId, credentialTasks }) => {
     const draft = draftOf(draftId);
     const origin = draft && {
-      ...{ format: draft.source.format, label: draft.source.label, serverName: draft.name },
-      ...{ claudeScope: draft.claudeScope, bindingId: draft.bindingId },
+      format: draft.source.format,
+      label: draft.source.label,
+      serverName: draft.name,
+      claudeScope: draft.claudeScope,
+      bindingId: draft.bindingId,
     };
     return credentialTasks.map(task => ({ name: nameOf(draftId), endpointId, task, origin }));
   });

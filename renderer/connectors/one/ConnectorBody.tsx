@@ -236,7 +236,9 @@ function End({ entry, name }: { entry: McpConfigListEntryV1; name: string }) {
     const isWanted =
       rest.length > 0 &&
       (await api.dialog.confirmChoice({
-        ...{ message: t.keysLeft(name), detail: t.keysLeftAbout, confirmLabel: common.retry },
+        message: t.keysLeft(name),
+        detail: t.keysLeftAbout,
+        confirmLabel: common.retry,
       }));
     if (isWanted) await forgetKeys(rest);
   }
@@ -246,7 +248,10 @@ function End({ entry, name }: { entry: McpConfigListEntryV1; name: string }) {
     setAsking(true);
     const detail = staysThere ? t.removeAboutThere : t.removeAbout;
     const isWanted = await api.dialog.confirmChoice({
-      ...{ message: t.removeAsk(name), detail, confirmLabel: t.remove, destructive: true },
+      message: t.removeAsk(name),
+      detail,
+      confirmLabel: t.remove,
+      destructive: true,
     });
     setAsking(false);
     if (isWanted) await removing.run();

@@ -302,7 +302,8 @@ function Effect({ tool, chosen, onChosen }: EffectProps) {
   const { sideEffectClass, title, name } = tool;
   if (sideEffectClass) return <EffectMark of={sideEffectClass} />;
   const options = MCP_SIDE_EFFECT_CLASSES.filter(one => !one.endsWith('_write')).map(value => ({
-    ...{ value, label: effects[value] },
+    value,
+    label: effects[value],
   }));
   return <Select label={t.kindOf(title ?? onOneLine(name))} value={chosen} options={options} onValue={onChosen} />;
 }

@@ -91,7 +91,10 @@ function Remove({ skill }: { skill: KernelSkillEntry }) {
   const removing = useAction(() => removeSkill(name));
   async function remove() {
     const isWanted = await api.dialog.confirmChoice({
-      ...{ message: t.removeAsk(titleOf(name)), detail: t.removeAbout, confirmLabel: t.remove, destructive: true },
+      message: t.removeAsk(titleOf(name)),
+      detail: t.removeAbout,
+      confirmLabel: t.remove,
+      destructive: true,
     });
     if (isWanted && (await removing.run())) dropView('skill', keyOf(skill));
   }

@@ -108,7 +108,9 @@ function Editor({ of, skill, first }: EditorProps) {
   const t = useWords(skillsWords);
   const [draft, setDraft] = useDraft(of);
   const written: Draft = draft ?? {
-    ...{ title: skill ? titleOf(skill.record.name) : '', ...first, digest: skill?.record.digest ?? null },
+    title: skill ? titleOf(skill.record.name) : '',
+    ...first,
+    digest: skill?.record.digest ?? null,
   };
   const { title, digest } = written;
   const write = (change: Partial<Draft>) => setDraft({ ...written, ...change });
@@ -134,7 +136,9 @@ function Editor({ of, skill, first }: EditorProps) {
 
   const saving = useAction(async (): Promise<{ success: true } | Refusal> => {
     const request = buildKernelSkillWriteRequest({
-      ...{ scope: folder ? 'project' : 'user', name, skillMarkdown: markdown },
+      scope: folder ? 'project' : 'user',
+      name,
+      skillMarkdown: markdown,
       ...(folder && { bindingId: folder }),
       ...(place?.kind === 'bound' && { projectDir: place.directory.includes('.claude/') ? 'claude' : 'agents' }),
       ...(digest !== null && { expectedDigest: digest }),
@@ -273,7 +277,7 @@ function ImportFolder({ of }: { of: unknown }) {
         type="file"
         hidden
         multiple
-        {...{ webkitdirectory: '' }}
+        webkitdirectory={''}
         onChange={event => {
           const files = [...(event.target.files ?? [])];
           event.target.value = '';

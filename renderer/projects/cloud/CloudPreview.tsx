@@ -92,7 +92,8 @@ export function CloudPreview({ projectId }: { projectId: string }) {
                 <div className="CloudPreview-page">
                   <WorkspacePreview
                     key={revision}
-                    {...{ projectId, runtimeBindingId }}
+                    projectId={projectId}
+                    runtimeBindingId={runtimeBindingId}
                     grant={() => projectClient.createProxyGrant(runtime!)}
                   />
                 </div>

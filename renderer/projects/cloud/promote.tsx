@@ -91,7 +91,11 @@ export function askForProject(chat: string): void {
   const label = conversations.get().list?.find(one => one.id === chat)?.label ?? '';
   if (!wishes.get()[chat]) wish(chat, { title: label });
   asks.put({
-    ...{ id, chat, since: Date.now(), question: cloudWords.promote, about: cloudWords.promoteAbout },
+    id,
+    chat,
+    since: Date.now(),
+    question: cloudWords.promote,
+    about: cloudWords.promoteAbout,
     Fields: Name,
     choices: [
       { verb: cloudWords.create, kind: 'primary', run: () => promote(chat) },

@@ -26,7 +26,9 @@ test('a plan that was made anew is not applied in place of the one that was show
     return {
       command: { ...ids, ...context, domain: 'assistant', generation: 1, fence: 1, latestEventSeq: 0 },
       plan: { ...ids, planDigest: digit.repeat(64), confirmationChallenge: DIGEST, operations: [] },
-      ...{ receipt: null, actionReceipts: [], events: [] },
+      receipt: null,
+      actionReceipts: [],
+      events: [],
     };
   };
   answers['core:commandBusRequest'] = path => {

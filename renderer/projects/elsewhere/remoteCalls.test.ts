@@ -36,7 +36,9 @@ test('a call to another computer is made once, then asked after until it has an 
 
   answers.push({ result: { ok: false, code: 'app_target_not_owned', message: 'Not yours.' } } as never);
   assert.deepEqual(await callNode(relay, stop, clock), {
-    ...{ success: false, code: 'app_target_not_owned', error: 'Not yours.' },
+    success: false,
+    code: 'app_target_not_owned',
+    error: 'Not yours.',
   });
   assert.ok('code' in (await callNode(relay, { ...stop, tool: 'shell.run' }, clock)));
   assert.equal(asked.length, 4);

@@ -22,7 +22,8 @@ const AGAIN_MS = 1_000;
 /** Somebody may have to allow it on that computer. */
 const GIVE_UP_MS = 10 * 60_000;
 const refusal = (code: string | null, error?: string): Refusal => ({
-  ...{ success: false, code: code ?? 'remote_call_failed' },
+  success: false,
+  code: code ?? 'remote_call_failed',
   ...(error && { error }),
 });
 

@@ -44,7 +44,9 @@ export const useDraft = (source: ProjectSource, path: string) =>
   useTypedValue<Draft>(source.id, `edit ${path}`, readDraft, null);
 
 export const draftOf = ({ revision, content }: Pick<LocalFileContent, 'revision' | 'content'>): Draft => ({
-  ...{ revision, before: content, written: content },
+  revision,
+  before: content,
+  written: content,
 });
 
 interface EditTextProps {

@@ -209,7 +209,8 @@ function File({ source, path, line, onDeleted }: FileProps) {
   };
   const [draft, setDraft] = useDraft(source, path);
   // What was written stays, whatever has become of the file.
-  if (draft && (source.planEdit || source.write)) return <EditText {...{ source, path, draft }} onDraft={setDraft} />;
+  if (draft && (source.planEdit || source.write))
+    return <EditText source={source} path={path} draft={draft} onDraft={setDraft} />;
   const problem = problems[file.refusal?.code ?? ''];
   if (problem) return <Nothing>{problem}</Nothing>;
   return (

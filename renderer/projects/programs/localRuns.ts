@@ -57,8 +57,12 @@ export function createLocalRuns({ api: { localRunner }, chats, now, asks }: Loca
       return null;
     };
     asks.put({
-      ...{ id: brokenId(runId), chat, since: Date.now(), isWhole: true },
-      ...{ question: programWords.broken, about: programWords.brokenAbout },
+      id: brokenId(runId),
+      chat,
+      since: Date.now(),
+      isWhole: true,
+      question: programWords.broken,
+      about: programWords.brokenAbout,
       choices: [
         ...(isGone ? [{ verb: programWords.startRunner, kind: 'primary' as const, run: start }] : []),
         { verb: commonWords.close, run: close },
@@ -73,7 +77,9 @@ export function createLocalRuns({ api: { localRunner }, chats, now, asks }: Loca
     if (chat === null || !isAtWork || isGone) return;
     shown.set(run.runId, chat);
     now.put({
-      ...{ id: nowId(run.runId), chat, view: ['output', { runId: run.runId }] },
+      id: nowId(run.runId),
+      chat,
+      view: ['output', { runId: run.runId }],
       words:
         run.state === 'paused'
           ? devicePauseText(run.pauseReason ?? '')

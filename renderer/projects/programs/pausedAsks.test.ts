@@ -32,7 +32,9 @@ function setUp(pauseReason: string) {
     return settle();
   };
   createPausedAsks({
-    ...{ api: fake.api, Fields: () => null, say: text => textIn(text, 'en') },
+    api: fake.api,
+    Fields: () => null,
+    say: text => textIn(text, 'en'),
     runs: { ...store, load: async () => {} },
     chats: { chatOf: async () => 'c', onLearned: () => () => {} },
     asks: { put: one => shown.set(one.id, one), drop: id => shown.delete(id) },

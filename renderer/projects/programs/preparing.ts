@@ -29,7 +29,9 @@ export function followPreparing({ api: { localRunner }, chats, now }: PreparingO
     if (chat === null || !open.has(id)) return;
     const command = cancel === 'command' && commandId !== null ? [commandId] : [];
     now.put({
-      ...{ id, chat, words: programWords.preparing },
+      id,
+      chat,
+      words: programWords.preparing,
       ...(done !== null && total !== null && total > 0 && { progress: [done, total] as const }),
       ...(cancel && { stop: () => void ask(localRunner.cancelPreparing(runId, ...command)) }),
     });

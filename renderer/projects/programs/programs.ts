@@ -11,7 +11,10 @@ import { followPreparing } from './preparing.ts';
 
 export const localRuns = createLocalRuns({ api, chats, asks, now: ongoingWork });
 export const pausedAsks = createPausedAsks({
-  ...{ api, chats, asks, runs: localRuns },
+  api,
+  chats,
+  asks,
+  runs: localRuns,
   say: text => textIn(text, settings.get().language),
   Fields: lazy(async () => ({ default: (await import('./AnswerField.tsx')).AnswerField })),
 });

@@ -30,7 +30,9 @@ test('a folder is made of the paths of its files', () => {
 
 test('each state tells what it changed, and what waits', () => {
   const entry = (relativePath: string, digit: string) => ({
-    ...{ relativePath, fileId: hex('workspace_file'), fileVersionId: hex('workspace_file_version', digit) },
+    relativePath,
+    fileId: hex('workspace_file'),
+    fileVersionId: hex('workspace_file_version', digit),
     contentDigest: digit.repeat(64),
   });
   const state = (ordinal: number, changesetId: string | null, ...entries: object[]) => {

@@ -55,9 +55,14 @@ export function changesOf(
   const told = states.map((state, at): RunChangesWithFacts => {
     const [before, after] = [entriesOf(states[at - 1]), entriesOf(state)];
     const file = (path: string, change: 'added' | 'modified' | 'deleted') => ({
-      ...{ changeId: null, path, previousPath: null, change, state: 'unknown' as const },
+      changeId: null,
+      path,
+      previousPath: null,
+      change,
+      state: 'unknown' as const,
       beforeRevision: before.get(path)?.contentDigest ?? null,
-      ...{ afterRevision: after.get(path)?.contentDigest ?? null, currentRevision: null },
+      afterRevision: after.get(path)?.contentDigest ?? null,
+      currentRevision: null,
     });
     const changed = [...after.values()].flatMap(({ relativePath, contentDigest }) => {
       const earlier = before.get(relativePath);
@@ -68,10 +73,13 @@ export function changesOf(
     const isFromFolder = changed.some(({ path }) => imported.has(after.get(path)?.fileVersionId ?? ''));
     const { changesetId } = state as { changesetId?: string | null };
     return {
-      ...{ runId: state.checkpointId, startedAt: null, finishedAt: state.createdAt ?? null },
+      runId: state.checkpointId,
+      startedAt: null,
+      finishedAt: state.createdAt ?? null,
       title: titles.get(changesetId ?? '') ?? (isFromFolder ? t.fromFolder : t.changed),
       files: [...changed, ...gone],
-      ...{ unsandboxedCommands: [], notes: [] },
+      unsandboxedCommands: [],
+      notes: [],
     };
   });
   return told.reverse().slice(0, SHOWN_STATES);

@@ -35,7 +35,10 @@ test('the files of another computer are read through Core, and written only as t
   assert.ok('content' in read && read.content === 'hi!');
   assert.deepEqual(await source.read('b.bin', 'utf8'), { success: false, code: 'file_binary' });
   assert.deepEqual(await source.viewed('a.txt'), {
-    ...{ kind: 'inline', base64: 'aGkh', label: 'a.txt', declared: null },
+    kind: 'inline',
+    base64: 'aGkh',
+    label: 'a.txt',
+    declared: null,
   });
   let told = 0;
   source.onChanged(() => told++);

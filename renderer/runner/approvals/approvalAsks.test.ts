@@ -13,8 +13,14 @@ import { createRunChats } from './runChats.ts';
 const id = (digit: string) => `runner_approval_${digit.repeat(32)}`;
 const rule = { effect: 'allow', match: { kind: 'command', pattern: 'npm *' } } as const;
 const question = (more: Partial<LocalApprovalRequest> = {}): LocalApprovalRequest => ({
-  ...{ approvalId: id('1'), kind: 'command', rootId: 'r', runId: 'run1', subject: 'npm test' },
-  ...{ entryDigest: null, suggestedRule: null, effectiveNetwork: null },
+  approvalId: id('1'),
+  kind: 'command',
+  rootId: 'r',
+  runId: 'run1',
+  subject: 'npm test',
+  entryDigest: null,
+  suggestedRule: null,
+  effectiveNetwork: null,
   ...more,
 });
 

@@ -23,7 +23,10 @@ const later = (Facts: typeof ApprovalFacts) => (props: { ask: Ask }) => (
 const language = () => settings.get().language;
 export const chats = createRunChats(api);
 export const approvals = createApprovalAsks({
-  ...{ api, chats, asks, clock: systemClock },
+  api,
+  chats,
+  asks,
+  clock: systemClock,
   say: text => textIn(text, language()),
   Fields: later(ApprovalFacts),
 });

@@ -101,7 +101,11 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
     if (isRefusal(deletions) && isRefusal(proposals) && isRefusal(batches)) return null;
     return [
       ...listed(deletions).map(({ batchId: id, runId, createdAt, count, paths }) => ({
-        ...{ id, runId, createdAt, question: heldWords.deletions(count), about: heldWords.deletionsAbout },
+        id,
+        runId,
+        createdAt,
+        question: heldWords.deletions(count),
+        about: heldWords.deletionsAbout,
         choices: [
           choice(
             rootId,
@@ -119,7 +123,11 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
         read: async () => paths.join('\n'),
       })),
       ...listed(proposals).map(({ proposalId: id, runId, createdAt, path }) => ({
-        ...{ id, runId, createdAt, question: heldWords.proposal(path), about: heldWords.proposalAbout },
+        id,
+        runId,
+        createdAt,
+        question: heldWords.proposal(path),
+        about: heldWords.proposalAbout,
         choices: [
           choice(rootId, heldWords.apply, () => localRunner.applyProposal(id), 'primary'),
           choice(rootId, heldWords.leave, () => localRunner.discardProposal(id)),
@@ -133,7 +141,9 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
       ...listed(batches)
         .filter(({ state, origin }) => state === 'pending' && origin !== 'agent')
         .map(({ batchId: id, runId, createdAt, operations, origin, summary }) => ({
-          ...{ id, runId, createdAt },
+          id,
+          runId,
+          createdAt,
           ...(origin === 'isolated_copy'
             ? { question: heldWords.copy(operations), about: heldWords.copyAbout }
             : { question: heldWords.list(operations), about: summary ?? heldWords.copyAbout }),

@@ -29,7 +29,9 @@ export function createSandboxAsks({ api: { localRunner }, chats, asks }: Sandbox
       const chat = await chats.chatOf(request);
       if (!waiting.has(id)) continue;
       asks.put({
-        ...{ id, chat, since: Date.parse(request.requestedAt ?? '') || 0 },
+        id,
+        chat,
+        since: Date.parse(request.requestedAt ?? '') || 0,
         question: sandboxWords.question,
         about: sandboxWords.about(request.command),
         choices: [

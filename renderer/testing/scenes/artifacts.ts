@@ -10,12 +10,22 @@ const version = { artifactId: 'a', artifactVersionId: 'v' };
 const file = (filePath: string, byteLength: number) => ({ filePath, mimeType: 'text/html', byteLength });
 const artifact = (language: Language) => ({
   ...version,
-  ...{ title: TITLES[language], artifactKind: 'web_page', versionNumber: 2, fileCount: 3 },
+  title: TITLES[language],
+  artifactKind: 'web_page',
+  versionNumber: 2,
+  fileCount: 3,
   files: [file('index.html', 12_400), file('img/harbour-in-the-morning.jpg', 1_840_000), file('style.css', 3_100)],
 });
 const result = (at: number, more: Partial<SavedResult> = {}): SavedResult => ({
-  ...{ id: `r${at}`, artifactId: 'a', artifactVersionId: `v${at}`, kind: 'library', fileName: `Report ${at}.html` },
-  ...{ displayPath: `~/Documents/VeskBrell Artifacts/Documents/Report ${at}.html`, savedAt: 0, isThere: true, ...more },
+  id: `r${at}`,
+  artifactId: 'a',
+  artifactVersionId: `v${at}`,
+  kind: 'library',
+  fileName: `Report ${at}.html`,
+  displayPath: `~/Documents/VeskBrell Artifacts/Documents/Report ${at}.html`,
+  savedAt: 0,
+  isThere: true,
+  ...more,
 });
 const saved = result(0, {
   artifactVersionId: 'v',
@@ -31,16 +41,28 @@ const tell = (command: Partial<NativeArtifactCommand>): Step => ({
 });
 
 const olderShown: DesktopPreviewState = {
-  ...{ status: 'open', code: null, message: null, reason: null, mode: 'artifact', ...version },
-  ...{ deliveredArtifactVersionId: 'older', projectId: null, runtimeBindingId: null, workspaceGrantId: null },
-  ...{ runId: null, draftId: null, rendererOrigin: null, source: null },
+  status: 'open',
+  code: null,
+  message: null,
+  reason: null,
+  mode: 'artifact',
+  ...version,
+  deliveredArtifactVersionId: 'older',
+  projectId: null,
+  runtimeBindingId: null,
+  workspaceGrantId: null,
+  runId: null,
+  draftId: null,
+  rendererOrigin: null,
+  source: null,
 };
 
 const answers =
   (results: SavedResult[] = []) =>
   (language: Language): FakeAnswers => ({
     ...playedChats({
-      ...{ language, history: [TITLES[language], language === 'zh' ? '网站做好了。' : 'The site is ready.'] },
+      language,
+      history: [TITLES[language], language === 'zh' ? '网站做好了。' : 'The site is ready.'],
       messages: { 1: { assistantArtifact: artifact(language) } },
     }),
     'artifactNative:savedResults': () => ({ success: true, value: results }),

@@ -21,10 +21,24 @@ const icon = (...pixel: number[]) => ({
 });
 
 const tab = (tabId: string, url: string, title: string, more: Partial<InAppBrowserTabState> = {}) => ({
-  ...{ tabId, url, title, host: url && new URL(url).hostname, loading: false, progress: 1 },
-  ...{ canGoBack: false, canGoForward: false, security: url ? ('https' as const) : ('blank' as const) },
-  ...{ blockedCode: null, errorCode: null, httpStatus: 200, groupId: null, openedBy: 'user' as const },
-  ...{ controlled: null, discarded: false, notices: [], favicon: null },
+  tabId,
+  url,
+  title,
+  host: url && new URL(url).hostname,
+  loading: false,
+  progress: 1,
+  canGoBack: false,
+  canGoForward: false,
+  security: url ? ('https' as const) : ('blank' as const),
+  blockedCode: null,
+  errorCode: null,
+  httpStatus: 200,
+  groupId: null,
+  openedBy: 'user' as const,
+  controlled: null,
+  discarded: false,
+  notices: [],
+  favicon: null,
   ...more,
 });
 type Tab = ReturnType<typeof tab>;
@@ -42,8 +56,14 @@ const ferry = (language: Language, more: Partial<InAppBrowserTabState> = {}): Ta
   );
 
 const group = (language: Language, more: Partial<InAppBrowserGroupState> = {}): InAppBrowserGroupState => ({
-  ...{ groupId, conversationId: CHAT, name: language === 'zh' ? '周末去海边' : 'Trip to the sea' },
-  ...{ color: 'cyan', collapsed: false, taskState: 'active', conversationDeleted: false, ...more },
+  groupId,
+  conversationId: CHAT,
+  name: language === 'zh' ? '周末去海边' : 'Trip to the sea',
+  color: 'cyan',
+  collapsed: false,
+  taskState: 'active',
+  conversationDeleted: false,
+  ...more,
 });
 
 const beside = {
@@ -61,8 +81,12 @@ const browsing = (
   kept: beside,
   answers: language => ({
     'inAppBrowser:snapshot': () => ({
-      ...{ revision: 1, tabs: tabs(language), activeTabId: 't1', groups: groups(language) },
-      ...{ settings: { ...DEFAULT_IN_APP_BROWSER_SETTINGS }, partitionMode: 'persistent' },
+      revision: 1,
+      tabs: tabs(language),
+      activeTabId: 't1',
+      groups: groups(language),
+      settings: { ...DEFAULT_IN_APP_BROWSER_SETTINGS },
+      partitionMode: 'persistent',
     }),
     'inAppBrowser:setObscured': () => true,
     'inAppBrowser:setBounds': () => true,
@@ -79,7 +103,11 @@ const noticed = (...notices: Omit<InAppBrowserNotice, 'id'>[]): Scene =>
   ]);
 
 const mark = (more: Partial<InAppBrowserControlMark>): InAppBrowserControlMark => ({
-  ...{ conversationId: CHAT, runId: null, label: null, since: 0, ...more },
+  conversationId: CHAT,
+  runId: null,
+  label: null,
+  since: 0,
+  ...more,
 });
 const held = (more: (language: Language) => Partial<InAppBrowserControlMark>): Scene =>
   browsing(
@@ -99,7 +127,9 @@ export const browserScenes: Readonly<Record<string, Scene>> = {
     { kind: 'popup_blocked', url: 'https://ads.example.net/win?price=1000000' } as never,
   ),
   'browser-download': noticed({
-    ...{ kind: 'download_blocked', url: 'https://ferry.example.com/t.pdf', filename: 'timetable-2026.pdf' },
+    kind: 'download_blocked',
+    url: 'https://ferry.example.com/t.pdf',
+    filename: 'timetable-2026.pdf',
     totalBytes: 2_345_678,
   } as never),
   'browser-blocked': browsing(language => [

@@ -12,8 +12,14 @@ const id = (prefix: string) => `${prefix}_${'a'.repeat(32)}`;
 const [hostId, sessionId] = [id('browser_host'), id('browser_session')];
 
 const host = {
-  ...{ hostId, kind: 'browser_extension', label: 'Chrome on the laptop', browser: 'chrome', state: 'online' },
-  ...{ extensionVersion: '1.12.3', lastSeenAt: at, createdAt: at },
+  hostId,
+  kind: 'browser_extension',
+  label: 'Chrome on the laptop',
+  browser: 'chrome',
+  state: 'online',
+  extensionVersion: '1.12.3',
+  lastSeenAt: at,
+  createdAt: at,
   capabilities: { sitePermission: 'per_site', tools: [], screenshot: true, frames: true, tabGrants: true },
   activity: { runId: 'run', takenOver: false, awaitingConfirmation: false, url: null, title: 'City Museum' },
 };
@@ -30,29 +36,70 @@ const hosts = [
   },
 ];
 const grant = {
-  ...{ grantId: id('browser_grant'), hostId, conversationId: CHAT, tabRef: 't12', windowId: 1, site: 'museum.example' },
-  ...{ origins: ['https://museum.example'], state: 'active', pauseReason: null, revokeReason: null, controlEpoch: 1 },
-  ...{ documentEpoch: 1, url: null, title: null, createdAt: at, lastActionAt: at, revokedAt: null },
+  grantId: id('browser_grant'),
+  hostId,
+  conversationId: CHAT,
+  tabRef: 't12',
+  windowId: 1,
+  site: 'museum.example',
+  origins: ['https://museum.example'],
+  state: 'active',
+  pauseReason: null,
+  revokeReason: null,
+  controlEpoch: 1,
+  documentEpoch: 1,
+  url: null,
+  title: null,
+  createdAt: at,
+  lastActionAt: at,
+  revokedAt: null,
 };
 const picture = { mimeType: 'image/webp', data: SITE_PICTURE, width: 960, height: 600, url: null };
 
 const tab = (tabId: string, order: number, more: object = {}) => ({
-  ...{ tabId, order, active: order === 0, loading: false, canGoBack: true, canGoForward: false, title: 'Tickets' },
-  ...{ url: 'https://museum.example/tickets', security: 'secure', blockedCode: null, group: null, openedBy: 'vesk' },
-  ...{ controlledBy: { runId: 'run', takenOver: false, label: 'Looks for the opening hours', waiting: null }, ...more },
+  tabId,
+  order,
+  active: order === 0,
+  loading: false,
+  canGoBack: true,
+  canGoForward: false,
+  title: 'Tickets',
+  url: 'https://museum.example/tickets',
+  security: 'secure',
+  blockedCode: null,
+  group: null,
+  openedBy: 'vesk',
+  controlledBy: { runId: 'run', takenOver: false, label: 'Looks for the opening hours', waiting: null },
+  ...more,
 });
 const session = {
-  ...{ type: 'browser_session', sessionId, plane: 'cloud', state: 'active', groupKey: null, conversationId: CHAT },
-  ...{ nodeId: null, tabs: [tab('a', 0), tab('b', 1, { title: 'City Museum' })], activeTabId: 'a' },
-  ...{ viewport: { width: 960, height: 600 }, cookiePolicy: 'session', urlPolicyTier: 'vesk_driven', audio: false },
-  ...{ createdAt: at, lastActivityAt: at, idleReclaimAt: null, closedAt: null, closeReason: null },
+  type: 'browser_session',
+  sessionId,
+  plane: 'cloud',
+  state: 'active',
+  groupKey: null,
+  conversationId: CHAT,
+  nodeId: null,
+  tabs: [tab('a', 0), tab('b', 1, { title: 'City Museum' })],
+  activeTabId: 'a',
+  viewport: { width: 960, height: 600 },
+  cookiePolicy: 'session',
+  urlPolicyTier: 'vesk_driven',
+  audio: false,
+  createdAt: at,
+  lastActivityAt: at,
+  idleReclaimAt: null,
+  closedAt: null,
+  closeReason: null,
   limits: { maxFps: 8, idleReclaimSeconds: 600, tabsPerSession: 8 },
 };
 
 const answersOf: Readonly<Record<string, object>> = {
   [browserExtensionRoutes.hosts.path()]: { hosts, selectedHostId: hostId },
   [browserExtensionRoutes.pairing.path()]: {
-    ...{ code: 'KM4T-9ZQP', expiresAt: '2999-01-01T12:00:00Z', coreOrigin: 'https://core.veskbrell.example' },
+    code: 'KM4T-9ZQP',
+    expiresAt: '2999-01-01T12:00:00Z',
+    coreOrigin: 'https://core.veskbrell.example',
   },
   [browserExtensionRoutes.frame.path({ browserHostId: hostId })]: {
     frame: { ...picture, title: 'City Museum', capturedAt: at },
@@ -85,8 +132,16 @@ const tell = (news: BrowserElsewhereNews): Step => ({ emit: ['browserElsewhere:e
 const frame = tell({
   kind: 'frame',
   event: {
-    ...{ sessionId, tabId: 'a', seq: 1, format: 'webp', data: FORM_PICTURE, width: 960, height: 600 },
-    ...{ viewportWidth: 960, viewportHeight: 600, at },
+    sessionId,
+    tabId: 'a',
+    seq: 1,
+    format: 'webp',
+    data: FORM_PICTURE,
+    width: 960,
+    height: 600,
+    viewportWidth: 960,
+    viewportHeight: 600,
+    at,
   },
 });
 
@@ -94,7 +149,14 @@ const download = (fileName: string, last: string) =>
   tell({
     kind: 'notice',
     event: {
-      ...{ sessionId, noticeId: null, kind: 'download', tabId: 'a', code: null, fileName, bytes: 40_000, at },
+      sessionId,
+      noticeId: null,
+      kind: 'download',
+      tabId: 'a',
+      code: null,
+      fileName,
+      bytes: 40_000,
+      at,
       fileId: id('browser_file').replace(/a$/, last),
     },
   });

@@ -97,7 +97,13 @@ const MANY = Array.from({ length: 2_000 }, (_, at) =>
 );
 
 const file = (name: string, size: number, more: object = {}) => ({
-  ...{ id: name, name, size, mimeType: 'application/pdf', kind: 'user_file_attachment', isVideo: false, ...more },
+  id: name,
+  name,
+  size,
+  mimeType: 'application/pdf',
+  kind: 'user_file_attachment',
+  isVideo: false,
+  ...more,
 });
 const stored = { attachmentId: 'a', contentHash: 'b', conversationId: 'c0', completedAt: 0, ttlSeconds: 0 };
 const offers = { folder: { id: 'f', name: 'Offers', of: 24 }, stored };
@@ -124,35 +130,52 @@ const LOCAL: FakeAnswers = {
   'documentAttachment:dataHandling': () => ({
     success: true,
     dataHandling: {
-      ...{
-        conversationId: 'c0',
-        dataPolicyId: 'strict_local',
-        policySource: 'bound_folder',
-        confirmationsRequired: [],
-      },
-      ...{ attachmentParsing: 'device', contentToCloudModel: 'no', noticeKey: 'strict_local', notice: null },
+      conversationId: 'c0',
+      dataPolicyId: 'strict_local',
+      policySource: 'bound_folder',
+      confirmationsRequired: [],
+      attachmentParsing: 'device',
+      contentToCloudModel: 'no',
+      noticeKey: 'strict_local',
+      notice: null,
     },
   }),
   'deviceLocal:availability': () => ({
-    ...{ available: false, strictLocal: true, core: 'on', runner: 'unavailable', deviceRegistered: true },
+    available: false,
+    strictLocal: true,
+    core: 'on',
+    runner: 'unavailable',
+    deviceRegistered: true,
   }),
   'deviceLocal:list': () =>
     ['Lease.pdf', 'Costs of the last three years, with all receipts.xlsx'].map(displayName => ({
-      ...{ key: displayName, displayName, format: 'pdf', byteLength: 84_000, expiresAt: '2999-01-01T00:00:00Z' },
+      key: displayName,
+      displayName,
+      format: 'pdf',
+      byteLength: 84_000,
+      expiresAt: '2999-01-01T00:00:00Z',
     })),
   'deviceLocal:query': () => ({ success: true, text: LEASE, facts: {} }),
 };
 
 const PLACE = '/home/lena/Garden';
 const entry = (name: string, children?: ProjectTreeEntry[]): ProjectTreeEntry => ({
-  ...{ name, relativePath: name, size: 2_400, modified: 0, type: children ? 'directory' : 'file' },
+  name,
+  relativePath: name,
+  size: 2_400,
+  modified: 0,
+  type: children ? 'directory' : 'file',
   ...(children && { children }),
 });
 const IN_PROJECT: FakeAnswers = {
   'attachment:limits': () => ({ success: true, source: 'legacy', limits: LEGACY_ASSISTANT_ATTACHMENT_LIMITS }),
   'attachment:chooseFolder': () => ({ success: true, name: 'Garden', path: PLACE, entryCount: 3 }),
   'attachment:folderManifest': () => ({
-    ...{ success: true, folderName: 'Garden', skipped: [], truncated: false, deviceProject: true },
+    success: true,
+    folderName: 'Garden',
+    skipped: [],
+    truncated: false,
+    deviceProject: true,
     entries: ['a', 'b', 'c'].map(relativePath => ({ relativePath, size: 1, mimeType: '' })),
   }),
   'attachment:projectTree': () => ({

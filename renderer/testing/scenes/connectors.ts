@@ -27,33 +27,42 @@ const MADE: readonly Made[] = [
 ];
 
 const configs = MADE.map(({ id: serverId, name, site = cloud, off, keys }, number) => ({
-  ...{ endpointId: id('mcp_runtime', number), layer: 'veskbrell', lifecycle: off ? 'disabled' : 'active' },
+  endpointId: id('mcp_runtime', number),
+  layer: 'veskbrell',
+  lifecycle: off ? 'disabled' : 'active',
   config: {
-    ...{ v: 1, serverId, displayName: name, scope: { kind: 'user' }, transport: 'streamable_http' },
-    ...{ executionSite: site, origin: null, protocolRange: range, configDigest: digest, unsupportedFields: [] },
+    v: 1,
+    serverId,
+    displayName: name,
+    scope: { kind: 'user' },
+    transport: 'streamable_http',
+    executionSite: site,
+    origin: null,
+    protocolRange: range,
+    configDigest: digest,
+    unsupportedFields: [],
     url: `https://${serverId}.example/mcp`,
   },
   credentials: keys
     ? [{ ref: 'cred:core:key', target: { kind: 'header', name: 'X-Api-Key' }, store: 'core', configured: false }]
     : [],
-  ...{
-    sourceState: 'none',
-    skippedCredentials: [],
-    priority: {},
-    importedFromNodeId: null,
-    createdAt: at,
-    updatedAt: at,
-  },
+  sourceState: 'none',
+  skippedCredentials: [],
+  priority: {},
+  importedFromNodeId: null,
+  createdAt: at,
+  updatedAt: at,
 }));
 const servers = MADE.map(({ id: serverId, name, site = cloud, tools, status = 'ready' }) => ({
-  ...{
-    serverId,
-    displayName: name,
-    transport: 'streamable_http',
-    url: `https://${serverId}.example/mcp`,
-    launch: null,
-  },
-  ...{ executionSite: site, site: site === here ? 'device' : 'cloud', protocolRange: range, unsupportedFields: [] },
+  serverId,
+  displayName: name,
+  transport: 'streamable_http',
+  url: `https://${serverId}.example/mcp`,
+  launch: null,
+  executionSite: site,
+  site: site === here ? 'device' : 'cloud',
+  protocolRange: range,
+  unsupportedFields: [],
   state: { serverId, status, detail: {}, updatedAt: at },
   grant: tools
     ? { grantId: 'g', tools: Array.from({ length: tools }, (_, tool) => `tool_${tool}`), sideEffects: ['read'] }
@@ -69,7 +78,10 @@ const CARD = [
   ['Something that nobody can classify', null, null],
 ] as const;
 const tools = CARD.map(([title, description, sideEffectClass], number) => ({
-  ...{ name: `tool_${number}`, title, description, sideEffectClass },
+  name: `tool_${number}`,
+  title,
+  description,
+  sideEffectClass,
   descriptionFlags: sideEffectClass === null ? ['hidden_text'] : [],
 }));
 
@@ -79,7 +91,10 @@ const kernel = (path: string) => {
   if (path.endsWith('/trust-card')) return told({ state: 'pending', proposal: { confirmationId: 'c', tools } });
   if (path.includes('/registry/servers')) {
     const list = ['Trains', 'Recipes', 'Night sky'].map((title, number) => ({
-      ...{ name: `example.coast/${number}`, title, description: `${title} of the coast`, version: '1.0.0' },
+      name: `example.coast/${number}`,
+      title,
+      description: `${title} of the coast`,
+      version: '1.0.0',
       installSupport: number === 2 ? 'unsupported:oci' : 'remote_url',
     }));
     return told({ servers: list, nextCursor: '3' });
@@ -93,27 +108,36 @@ const skill = (name: string, more: { root?: string; missing?: string[]; off?: bo
   const isThere = root === 'project_agents';
   return {
     record: {
-      ...{
-        v: 1,
-        name,
-        description: 'Does it as you like it',
-        digest,
-        origin: root === 'builtin' ? root : 'user',
-        root,
-      },
-      ...{ path: `${root}/${name}`, deviceId: null, license: null, compatibility: null, shadowedBy: null },
-      ...{ requires: { bins: missing, python: [], node: [] }, unsupportedFields: [], allowedToolsHint: [] },
+      v: 1,
+      name,
+      description: 'Does it as you like it',
+      digest,
+      origin: root === 'builtin' ? root : 'user',
+      root,
+      path: `${root}/${name}`,
+      deviceId: null,
+      license: null,
+      compatibility: null,
+      shadowedBy: null,
+      requires: { bins: missing, python: [], node: [] },
+      unsupportedFields: [],
+      allowedToolsHint: [],
       validation: { result: 'valid', issues: [] },
     },
     states: missing.length > 0 ? ['installed', 'deps_not_ready'] : ['installed'],
     readiness:
       missing.length > 0
         ? {
-            ...{ v: 1, skill: {}, deviceId: null, state: 'missing_deps', checkedAt: at },
+            v: 1,
+            skill: {},
+            deviceId: null,
+            state: 'missing_deps',
+            checkedAt: at,
             missing: missing.map(one => ({ kind: 'bin', name: one })),
           }
         : null,
-    ...{ enabled: !off, editable: root !== 'builtin' },
+    enabled: !off,
+    editable: root !== 'builtin',
     location: isThere ? { kind: 'device', deviceId: id('device_node', 1) } : { kind: 'core' },
   };
 };
@@ -133,15 +157,18 @@ const answers = (): FakeAnswers => ({
 });
 const host = 'login.bookkeeping.example';
 const start = {
-  ...{
-    v: 1,
-    flowId: id('mcp_oauth_flow', 1),
-    authorizationUrl: `https://${host}/in`,
-    expiresAt: '2099-01-01T00:00:00Z',
-  },
+  v: 1,
+  flowId: id('mcp_oauth_flow', 1),
+  authorizationUrl: `https://${host}/in`,
+  expiresAt: '2099-01-01T00:00:00Z',
   display: {
-    ...{ authorizationHost: host, issuer: `https://${host}`, issuerHost: host, mcpServerHost: 'bookkeeping.example' },
-    ...{ scopes: ['invoices.read', 'invoices.write'], newScopes: [], registration: 'dcr' },
+    authorizationHost: host,
+    issuer: `https://${host}`,
+    issuerHost: host,
+    mcpServerHost: 'bookkeeping.example',
+    scopes: ['invoices.read', 'invoices.write'],
+    newScopes: [],
+    registration: 'dcr',
     tokenGoesTo: 'bookkeeping.example',
   },
 };
@@ -151,15 +178,26 @@ const signedIn = (statuses: readonly ('active' | 'needs_reauth')[], phase?: 'aut
   'localRunner:deviceMcpOAuthStatus': () => ({
     ok: true,
     value: {
-      ...{ available: true, core: 'ok', unreadable: false },
+      available: true,
+      core: 'ok',
+      unreadable: false,
       states: statuses.map((status, number) => ({
-        ...{ serverId: 'club-archive', issuer: 'https://members.club.example', status, scopesGranted: [] },
-        ...{ credentialRef: `cred:keychain:mcp.club-archive.oauth.0123abcd.${number + 1}`, accessExpiresAt: null },
+        serverId: 'club-archive',
+        issuer: 'https://members.club.example',
+        status,
+        scopesGranted: [],
+        credentialRef: `cred:keychain:mcp.club-archive.oauth.0123abcd.${number + 1}`,
+        accessExpiresAt: null,
       })),
       flows: phase
         ? [
             {
-              ...{ serverId: 'club-archive', phase, reason: 'first', startedAt: at, expiresAt: at, finishedAt: null },
+              serverId: 'club-archive',
+              phase,
+              reason: 'first',
+              startedAt: at,
+              expiresAt: at,
+              finishedAt: null,
               code: phase === 'failed' ? 'oauth_denied' : null,
             },
           ]
@@ -205,9 +243,12 @@ export const connectorScenes: Readonly<Record<string, Scene>> = {
       'kernelMcp:request': (path: string) =>
         (path.endsWith('/oauth/start')
           ? {
-              ...{ success: false, status: 409, error: 'A registration is needed.' },
+              success: false,
+              status: 409,
+              error: 'A registration is needed.',
               payload: {
-                ...{ ok: false, error: { code: 'oauth_registration_unavailable' } },
+                ok: false,
+                error: { code: 'oauth_registration_unavailable' },
                 detail: { redirectUri: 'https://core.veskbrell.example/connector-sign-in' },
               },
             }

@@ -42,7 +42,11 @@ const WAIT = { reason: 'user_action', since: '2026-12-30T10:00:00.000Z', localiz
 const running = { sessionId: 'c1', runId: 'r1', messageId: '', requestId: '', run: { status: 'executing' } };
 
 const newVersion = (phase: 'downloaded' | 'downloading' | 'error') => ({
-  ...{ channel: 'stable', currentVersion: '1.1.1', phase, version: '1.2.0', percent: 43 },
+  channel: 'stable',
+  currentVersion: '1.1.1',
+  phase,
+  version: '1.2.0',
+  percent: 43,
   ...(phase === 'error' && { error: 'update_download_failed' }),
 });
 
@@ -97,8 +101,15 @@ const places = (): FakeAnswers => ({
     ok: true,
     items: [
       {
-        ...{ queueId: 'sq_1', conversationId, nodeId: STUDIO, state: 'queued', userText: 'Sort the new photos, too' },
-        ...{ attachments: [], clientMessageId: null, originSurface: 'ios', createdAt: null },
+        queueId: 'sq_1',
+        conversationId,
+        nodeId: STUDIO,
+        state: 'queued',
+        userText: 'Sort the new photos, too',
+        attachments: [],
+        clientMessageId: null,
+        originSurface: 'ios',
+        createdAt: null,
       },
     ],
   }),

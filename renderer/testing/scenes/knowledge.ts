@@ -18,14 +18,23 @@ function answers(language: Language): FakeAnswers {
   const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
   const club = say('The club meets every second Thursday.', '俱乐部每两周的周四聚会。');
   const memories = [club, say('Letters: short, and no “hereby”.', '信要写得简短。')].map((content, n) => ({
-    ...{ id: uuid(n), content, kind: n === 0 ? 'project' : 'preference', status: 'active', revision: 1 },
+    id: uuid(n),
+    content,
+    kind: n === 0 ? 'project' : 'preference',
+    status: 'active',
+    revision: 1,
   }));
   const waiting = { ...memories[0], id: uuid(9), content: say('You sleep well on trains.', '你在火车上睡得很好。') };
   const agent = { revision: 1, unread: 0 };
   const agents = [
     { ...agent, id: OWN, name: 'Vesk', isDefault: true },
     {
-      ...{ ...agent, id: GARDENER, name: say('Gardener', '园丁'), accent: 'teal', conversationId: 'c3', unread: 2 },
+      ...agent,
+      id: GARDENER,
+      name: say('Gardener', '园丁'),
+      accent: 'teal',
+      conversationId: 'c3',
+      unread: 2,
       title: say('Beds, seeds and the greenhouse', '苗床、种子和温室'),
     },
   ];
@@ -36,8 +45,11 @@ function answers(language: Language): FakeAnswers {
     'space.decisions': {
       decisions: [
         {
-          ...{ id: 'd1', question: say('Order 40 seed potatoes for €18?', '花 18 欧元订 40 个种薯？'), revision: 1 },
-          ...{ risk: say('They can’t be sent back.', '不能退货。'), takesText: true },
+          id: 'd1',
+          question: say('Order 40 seed potatoes for €18?', '花 18 欧元订 40 个种薯？'),
+          revision: 1,
+          risk: say('They can’t be sent back.', '不能退货。'),
+          takesText: true,
           actions: [
             { action: 'accept', label: say('Order', '订购') },
             { action: 'reject', label: say('Don’t', '不用') },
@@ -48,7 +60,9 @@ function answers(language: Language): FakeAnswers {
     'contacts.list': {
       contacts: [
         {
-          ...{ id: `vesk_contact_${hex}`, revision: 1, createdAt: at },
+          id: `vesk_contact_${hex}`,
+          revision: 1,
+          createdAt: at,
           text: say('Frost tonight: cover the tomatoes.', '今晚有霜冻：请盖好番茄。'),
         },
       ],
@@ -71,14 +85,19 @@ function answers(language: Language): FakeAnswers {
       revision: 1,
       templates: [
         {
-          ...{ id: 't1', origin: 'system', title: say('What to sow now', '现在种什么') },
+          id: 't1',
+          origin: 'system',
+          title: say('What to sow now', '现在种什么'),
           prompt: say('What can I sow this week?', '这周可以播种什么？'),
         },
       ],
     },
   };
   const node = (n: number, kind: string, label: string) => ({
-    ...{ nodeId: `kg_node_${String(n).padStart(32, '0')}`, kind, ref: `x${n}`, label },
+    nodeId: `kg_node_${String(n).padStart(32, '0')}`,
+    kind,
+    ref: `x${n}`,
+    label,
   });
   const nodes = [
     node(0, 'knowledge_source', say('The club', '俱乐部')),
@@ -108,21 +127,32 @@ function answers(language: Language): FakeAnswers {
   };
   const task: ToldPersonalTask = {
     binding: {
-      ...{ schema: 'personal-task-v1', id: `personal_task_${hex}`, agentId: OWN, contextId: `context_${hex}` },
-      ...{ conversationId: 'c2', projectId: null, goalDigest: hex + hex, disposition: 'tracking', revision: 1 },
-      ...{ runLinks: [{ assistantRunId: 'r1' }], createdAt: at, updatedAt: at },
+      schema: 'personal-task-v1',
+      id: `personal_task_${hex}`,
+      agentId: OWN,
+      contextId: `context_${hex}`,
+      conversationId: 'c2',
+      projectId: null,
+      goalDigest: hex + hex,
+      disposition: 'tracking',
+      revision: 1,
+      runLinks: [{ assistantRunId: 'r1' }],
+      createdAt: at,
+      updatedAt: at,
     },
     goalText: say('Find a venue for sixty people', '找一个能容纳六十人的场地'),
     status: 'executing',
   };
   const profile = {
-    ...{
-      schema: 'personal-assistant-v1' as const,
-      id: OWN,
-      contextId: `context_${hex}`,
-      product: 'veskbrell' as const,
-    },
-    ...{ name: 'Vesk', lifecycle: 'enabled' as const, revision: 1, createdAt: at, updatedAt: at },
+    schema: 'personal-assistant-v1' as const,
+    id: OWN,
+    contextId: `context_${hex}`,
+    product: 'veskbrell' as const,
+    name: 'Vesk',
+    lifecycle: 'enabled' as const,
+    revision: 1,
+    createdAt: at,
+    updatedAt: at,
   };
   const kinds = Object.fromEntries(KNOWLEDGE_SOURCE_KINDS.map(kind => [kind, kind !== 'url']));
   return {
@@ -163,7 +193,9 @@ const place = (id: string, of: string | null, pane?: readonly [kind: string, ref
   }),
 });
 const scene = (kept: Scene['kept'], steps: Scene['steps'] = []): Scene => ({
-  ...{ isSignedIn: true, answers, steps },
+  isSignedIn: true,
+  answers,
+  steps,
   ...(kept && { kept }),
 });
 

@@ -13,43 +13,80 @@ import { madeUpFolder } from './runner.ts';
 const club = madeUpFolder(1, '~/Sites/sailing-club');
 const run = (runId: string, state: string) =>
   ({
-    ...{ runId, rootId: club.rootId, state, goal: 'Build the site and tell me when it is done' },
-    ...{ pauseReason: null, terminalCode: null, startedAt: null, updatedAt: 0, steps: [], reflections: [] },
-    ...{ reflectionBudget: null, clarification: null, screenshots: [], checks: null, processView: null },
+    runId,
+    rootId: club.rootId,
+    state,
+    goal: 'Build the site and tell me when it is done',
+    pauseReason: null,
+    terminalCode: null,
+    startedAt: null,
+    updatedAt: 0,
+    steps: [],
+    reflections: [],
+    reflectionBudget: null,
+    clarification: null,
+    screenshots: [],
+    checks: null,
+    processView: null,
   }) as LocalAgentRun;
 const STEP = { attempt: 1, state: 'succeeded', failureCode: null };
 /** It waits for an answer, and tells how it came to that. */
 const asking = {
-  ...{ ...run('r1', 'paused'), pauseReason: 'clarification_required' },
+  ...run('r1', 'paused'),
+  pauseReason: 'clarification_required',
   steps: [
     { ...STEP, stepKey: 'plan.1', title: 'Look at the pages' },
     { ...STEP, stepKey: 'execute.1', title: 'Build the site', state: 'failed', failureCode: 'step_checks_unmet' },
   ],
   reflections: [
     {
-      ...{ stepKey: 'execute.1', attempt: 1, trigger: 'checks_unmet', decision: 'ask_user', seq: 1, newSteps: [] },
-      ...{ reasonCode: 'needs_information', failureCode: null, reason: 'Two pages have opening hours that differ.' },
-      ...{ question: null, expectedAnswer: 'choice' as const, choices: [], answered: false },
+      stepKey: 'execute.1',
+      attempt: 1,
+      trigger: 'checks_unmet',
+      decision: 'ask_user',
+      seq: 1,
+      newSteps: [],
+      reasonCode: 'needs_information',
+      failureCode: null,
+      reason: 'Two pages have opening hours that differ.',
+      question: null,
+      expectedAnswer: 'choice' as const,
+      choices: [],
+      answered: false,
     },
   ],
   clarification: {
-    ...{ stepKey: 'execute.1', questionDigest: null, expectedAnswer: 'choice' as const },
+    stepKey: 'execute.1',
+    questionDigest: null,
+    expectedAnswer: 'choice' as const,
     question: 'Which opening hours are right: those of the first page, or those under Contact?',
     choices: ['First page', 'Contact'],
   },
   checks: {
-    ...{ equivalences: [], patchConflicts: [], attempts: [] },
+    equivalences: [],
+    patchConflicts: [],
+    attempts: [],
     commandLines: [{ toolCallId: 'c', line: 'npm run build' }],
   },
 } as LocalAgentRun;
 const PROCESS = `runner_process_${'1'.repeat(32)}`;
 const program = {
-  ...{ processId: PROCESS, commandId: 'c1', state: 'running' as const, exitCode: null, signal: null, truncated: false },
-  ...{ stdout: 'Reading 14 pages\nWriting index.html\n', stderr: 'about.html: the picture is missing\n' },
+  processId: PROCESS,
+  commandId: 'c1',
+  state: 'running' as const,
+  exitCode: null,
+  signal: null,
+  truncated: false,
+  stdout: 'Reading 14 pages\nWriting index.html\n',
+  stderr: 'about.html: the picture is missing\n',
 };
 const entry = (path: string, size: number | null) => ({
-  ...{ path, name: path, size, type: size === null ? ('directory' as const) : ('file' as const) },
-  ...{ modifiedAt: null, ignored: path === 'dist' },
+  path,
+  name: path,
+  size,
+  type: size === null ? ('directory' as const) : ('file' as const),
+  modifiedAt: null,
+  ignored: path === 'dist',
 });
 const CODE = "const hours = { monday: '10–18' };\n// Closed in winter\nexport default hours;\n";
 
@@ -76,20 +113,27 @@ const inCloud = (language: Language): ProjectSummary[] => {
   const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
   return [
     {
-      ...{ ...facts, id: PROJECT, label: say('The garden', '花园') },
+      ...facts,
+      id: PROJECT,
+      label: say('The garden', '花园'),
       localFolder: { ...folder, rootLabel: 'garden', localChangesPending: true },
     },
     { ...facts, id: PROJECT.replace('1', '2'), label: say('Moving to Lisbon', '搬去里斯本') },
     { ...facts, id: PROJECT.replace('1', '3'), label: say('Recipes', '菜谱'), localFolder: elsewhere },
     {
-      ...{ ...facts, id: ELSEWHERE, label: say('Club site', '俱乐部网站') },
+      ...facts,
+      id: ELSEWHERE,
+      label: say('Club site', '俱乐部网站'),
       localFolder: { ...elsewhere, storageLocation: 'device', deviceNodeId: NODE },
     },
   ];
 };
 const hydrate = (language: Language) => {
   const changeset = {
-    ...{ projectId: core.projectId, changesetId: 'c', lifecycle: 'awaiting_confirmation', commandId: 'command' },
+    projectId: core.projectId,
+    changesetId: 'c',
+    lifecycle: 'awaiting_confirmation',
+    commandId: 'command',
     title: language === 'zh' ? '春天的计划' : 'Plan the spring',
   };
   const project = core.project({ binding: core.LOCAL_FOLDER });
@@ -142,14 +186,12 @@ const answers =
     'localRunner:filesRead': () => ({
       ok: true,
       value: {
-        ...{
-          path: 'hours.js',
-          size: new TextEncoder().encode(CODE).length,
-          revision: '',
-          content: CODE,
-          encoding: 'utf8',
-          truncated: false,
-        },
+        path: 'hours.js',
+        size: new TextEncoder().encode(CODE).length,
+        revision: '',
+        content: CODE,
+        encoding: 'utf8',
+        truncated: false,
         mediaType: 'text/plain',
       },
     }),
@@ -201,7 +243,10 @@ export const projectScenes: Readonly<Record<string, Scene>> = {
       'localRunner:getAgentRun': () => ({
         ok: true,
         value: {
-          ...{ ...asking, state: 'failed', terminalCode: 'agent_task_step_failed', pauseReason: null },
+          ...asking,
+          state: 'failed',
+          terminalCode: 'agent_task_step_failed',
+          pauseReason: null,
           leaseHold: { reason: 'held', since: new Date().toISOString(), heldSince: new Date().toISOString() },
           screenshots: [{ toolCallId: 's', captured: false, reason: 'page_unreachable' }],
           nextActions: [{ kind: 'run_in_terminal', command: 'npm run build', cwd: '' }],

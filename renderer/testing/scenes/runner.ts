@@ -6,8 +6,14 @@ import { madeUpList } from './frame.ts';
 const approvalId = `runner_approval_${'1'.repeat(32)}`;
 const rootId = `runner_root_${'2'.repeat(32)}`;
 const base: LocalApprovalRequest = {
-  ...{ approvalId, kind: 'command', rootId, runId: 'run_1', subject: 'npm install --save-exact marked@16.1.2' },
-  ...{ entryDigest: null, suggestedRule: null, effectiveNetwork: null },
+  approvalId,
+  kind: 'command',
+  rootId,
+  runId: 'run_1',
+  subject: 'npm install --save-exact marked@16.1.2',
+  entryDigest: null,
+  suggestedRule: null,
+  effectiveNetwork: null,
 };
 
 const approval = (request: Partial<LocalApprovalRequest>, steps: Step[] = [], review: unknown = null): Scene => ({
@@ -24,29 +30,57 @@ const approval = (request: Partial<LocalApprovalRequest>, steps: Step[] = [], re
 });
 
 export const madeUpFolder = (at: number, displayPath: string, more: object = {}) => ({
-  ...{ rootId: `${rootId}${at}`, displayPath, label: displayPath, projectId: `p${at}`, attached: true },
-  ...{ coreRegistration: { state: 'registered', code: null }, policy: policyFromLocalPreset('project_work') },
+  rootId: `${rootId}${at}`,
+  displayPath,
+  label: displayPath,
+  projectId: `p${at}`,
+  attached: true,
+  coreRegistration: { state: 'registered', code: null },
+  policy: policyFromLocalPreset('project_work'),
   dataPolicy: 'local_project_cloud_model',
   ...more,
 });
 const hosts = {
-  ...{ scope: 'workspace_write', approval: 'every_step', network: 'allowlist', allowlist: ['api.example.com'] },
-  ...{ presetId: 'custom', rules: [{ effect: 'allow', match: { kind: 'command', pattern: 'npm test' } }] },
+  scope: 'workspace_write',
+  approval: 'every_step',
+  network: 'allowlist',
+  allowlist: ['api.example.com'],
+  presetId: 'custom',
+  rules: [{ effect: 'allow', match: { kind: 'command', pattern: 'npm test' } }],
 };
 const TOO_BROAD = {
-  ...{ kind: 'rule_too_broad', reason: 'any_command' },
+  kind: 'rule_too_broad',
+  reason: 'any_command',
   rule: { effect: 'allow', match: { kind: 'command', pattern: '*' } },
 };
 const RETIRED = { ...hosts, approval: 'never_ask', rules: [TOO_BROAD.rule] };
 const appCall = (tool: string, target: string | null, outcome: string, resultCode: string | null = null) => ({
-  ...{ toolCallId: tool, tool, target, outcome, resultCode, at: Date.now() - 300_000 },
+  toolCallId: tool,
+  tool,
+  target,
+  outcome,
+  resultCode,
+  at: Date.now() - 300_000,
 });
 const AT_CORE = {
-  ...{ bindingId: 'b', projectId: '', rootId: `${rootId}1`, rootLabel: 'sailing-club', storageLocation: 'device' },
-  ...{ generation: 1, revoked: false, local: false, generationMismatch: false, fileCount: 214, totalBytes: 3_400_000 },
+  bindingId: 'b',
+  projectId: '',
+  rootId: `${rootId}1`,
+  rootLabel: 'sailing-club',
+  storageLocation: 'device',
+  generation: 1,
+  revoked: false,
+  local: false,
+  generationMismatch: false,
+  fileCount: 214,
+  totalBytes: 3_400_000,
 };
 const kept = (runId: string, count: number, hours: number) => ({
-  ...{ runId, count, bytes: count * 210_000, refs: [], items: [] },
+  runId,
+  count,
+  bytes: count * 210_000,
+  refs: [],
+  items: [],
   latestAt: new Date(Date.now() - hours * 3_600_000).toISOString(),
 });
 const folders = (list: object[], steps: Step[] = []): Scene => ({
@@ -72,13 +106,11 @@ const BEFORE = 'nav {\n  display: flex;\n  gap: 24px;\n}\n';
 const AFTER = 'nav {\n  display: flex;\n  flex-wrap: wrap;\n  gap: 12px;\n}\n';
 const CONFLICT = { path: 'styles/nav.css', currentRevision: null, runOutputRevision: null };
 const changes = (runId: string, title: string) => ({
-  ...{
-    runId,
-    title,
-    startedAt: null,
-    finishedAt: null,
-    unsandboxedCommands: [{ commandId: 'c', command: 'make deploy' }],
-  },
+  runId,
+  title,
+  startedAt: null,
+  finishedAt: null,
+  unsandboxedCommands: [{ commandId: 'c', command: 'make deploy' }],
   notes: [
     { kind: 'write_denied', paths: ['dist'], count: 1 },
     { kind: 'outside_area', paths: [], count: 1 },
@@ -106,10 +138,17 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
     [{ click: '.Ask-actions .Button' }],
   ),
   'approval-batch': approval({ kind: 'file_batch', subject: 'Sort the pictures by year' }, [], {
-    ...{ kind: 'runner_approval', action: 'file_batch', object: null, destination: null, recoverable: 'recoverable' },
-    ...{ recoverableNote: null, binding: { bindingDigest: 'a'.repeat(64) } },
+    kind: 'runner_approval',
+    action: 'file_batch',
+    object: null,
+    destination: null,
+    recoverable: 'recoverable',
+    recoverableNote: null,
+    binding: { bindingDigest: 'a'.repeat(64) },
     fullParams: {
-      ...{ batchId: `file_batch_${'1'.repeat(32)}`, listDigest: 'a'.repeat(64), bindingDigest: 'b'.repeat(64) },
+      batchId: `file_batch_${'1'.repeat(32)}`,
+      listDigest: 'a'.repeat(64),
+      bindingDigest: 'b'.repeat(64),
       operations: [
         ...[1, 2, 3].map(at => ({ op: 'rename', path: `IMG_${at}.jpg`, to: `2025/${at}.jpg`, keepsOriginal: false })),
         { op: 'delete', path: 'old.zip' },
@@ -121,8 +160,15 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
     kind: 'ssh_credential',
     subject: 'Upload the site',
     ssh: {
-      ...{ host: 'club.example', port: 2222, username: 'lena', hostKeySha256: `SHA256:${'aB3'.repeat(14)}x` },
-      ...{ secretKind: 'password', prompt: null, echo: false, targetSource: null, credentialSource: null },
+      host: 'club.example',
+      port: 2222,
+      username: 'lena',
+      hostKeySha256: `SHA256:${'aB3'.repeat(14)}x`,
+      secretKind: 'password',
+      prompt: null,
+      echo: false,
+      targetSource: null,
+      credentialSource: null,
     },
   }),
   changes: {
@@ -140,7 +186,7 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
       'localRunner:listChanges': () => ({ ok: true, value: [changes('r1', 'Make the menu fit on phones')] }) as never,
       'localRunner:fileDiff': () => ({
         ok: true,
-        value: { ...{ path: '', current: null, binary: false, truncated: false }, before: BEFORE, after: AFTER },
+        value: { path: '', current: null, binary: false, truncated: false, before: BEFORE, after: AFTER },
       }),
       'localRunner:revert': () => ({
         ok: true,
@@ -181,7 +227,11 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
           value: {
             runs: [
               {
-                ...{ runId: 'r', rootId: null, folder: '~/Sites/sailing-club', conversationId: 'c0', updatedAt: 0 },
+                runId: 'r',
+                rootId: null,
+                folder: '~/Sites/sailing-club',
+                conversationId: 'c0',
+                updatedAt: 0,
                 calls: [
                   appCall('app.terminal.send', 'sessionId=4', 'failed', 'app_permission_denied'),
                   appCall(

@@ -108,8 +108,12 @@ export function madeUpBilling(): AccountBilling {
     plan: { planId: 'pro', name: 'Pro' },
     quota: {
       window: {
-        ...{ hours: 5, limit: 1_000, used: 312, remaining: 688 },
-        ...{ startedAt: ago(2 * HOUR), resetAt: ago(-3 * HOUR) },
+        hours: 5,
+        limit: 1_000,
+        used: 312,
+        remaining: 688,
+        startedAt: ago(2 * HOUR),
+        resetAt: ago(-3 * HOUR),
       },
       week: { limit: 5_000, used: 4_620, remaining: 380, startsAt: ago(4 * DAY), resetAt: ago(-3 * DAY) },
       planRemaining: 380,
@@ -155,8 +159,10 @@ const nothingToBuy = (): AccountBilling => {
     packs: { ...billing.packs, checkoutAvailable: false, checkoutUnavailableReason: reason },
     subscriptions: {
       ...billing.subscriptions,
-      ...{ checkoutAvailable: false, checkoutUnavailableReason: reason },
-      ...{ portalAvailable: false, portalUnavailableReason: reason },
+      checkoutAvailable: false,
+      checkoutUnavailableReason: reason,
+      portalAvailable: false,
+      portalUnavailableReason: reason,
     },
     recentSettlements: [],
     reconciliation: { pending: 0, unverifiable: 0, entries: [] },
@@ -164,16 +170,30 @@ const nothingToBuy = (): AccountBilling => {
 };
 
 const usageRow = (limit: number | null, used: number, remaining: number | null) => ({
-  ...{ label: '额度', resetLabel: '重置' },
-  ...{ limit, used, remaining },
+  label: '额度',
+  resetLabel: '重置',
+  limit,
+  used,
+  remaining,
 });
 const madeUpUsage: TokenUsageSummary = {
-  ...{ ok: true, unit: 'tokens', source: 'cloud', updatedAt: ago(0), tier: 'pro' },
-  ...{ balance: 1_250, totalPurchased: 2_000, totalUsed: 48_310 },
+  ok: true,
+  unit: 'tokens',
+  source: 'cloud',
+  updatedAt: ago(0),
+  tier: 'pro',
+  balance: 1_250,
+  totalPurchased: 2_000,
+  totalUsed: 48_310,
   activity: ['Assistant', 'Picture: a harbour at dawn', 'Research', '', 'Assistant', 'Assistant'].map(
     (description, at) => ({
-      ...{ id: `credit_${at}`, type: 'usage', metadata: {}, description },
-      ...{ amount: -3 * (at + 1) ** 2, balanceAfter: 1_250 + 4 * at ** 2, createdAt: ago(at * 9 * HOUR) },
+      id: `credit_${at}`,
+      type: 'usage',
+      metadata: {},
+      description,
+      amount: -3 * (at + 1) ** 2,
+      balanceAfter: 1_250 + 4 * at ** 2,
+      createdAt: ago(at * 9 * HOUR),
     }),
   ),
   plan: usageRow(null, 48_310, null),
@@ -183,7 +203,9 @@ const madeUpUsage: TokenUsageSummary = {
 };
 
 const option = (modelId: string, displayLabel: string, source: 'core' | 'user' = 'core') => ({
-  ...{ modelId, displayLabel, source },
+  modelId,
+  displayLabel,
+  source,
   ...(source === 'core' && {
     effortTiers: ['standard' as const, 'thinking' as const, 'deep' as const],
     defaultEffortTier: 'standard' as const,
@@ -202,7 +224,8 @@ const state = (at: number, state: string, latencyMs: number | null) => ({
 const session = (at: number, deviceModel: string | null, productForm: string, lastSeen: number) => ({
   sessionId: `psess_${String(at).repeat(32)}`,
   current: at === 0,
-  ...{ deviceModel, productForm },
+  deviceModel,
+  productForm,
   createdAt: ago(90 * DAY),
   lastSeenAt: ago(lastSeen),
 });
@@ -213,8 +236,15 @@ const users = [
   ['', 'a.very.long.address.of.somebody@subdomain.example.com', 'free', 'disabled'],
   ['Bo Lin', 'bo@example.com', 'personal', 'active'],
 ].map(([name, email, plan, status], at) => ({
-  ...{ id: `user_${at}`, name, email, plan, status, role: 'user', createdAt: ago(at * 40 * DAY) },
-  ...{ sessions: at, devices: 1 },
+  id: `user_${at}`,
+  name,
+  email,
+  plan,
+  status,
+  role: 'user',
+  createdAt: ago(at * 40 * DAY),
+  sessions: at,
+  devices: 1,
 }));
 
 const runner = (
@@ -223,9 +253,13 @@ const runner = (
   more: Partial<LocalRunnerStatus> = {},
 ) => ({
   'localRunner:getStatus': () => ({
-    ...{ featureEnabled: true, lifecycle, detail, runnerVersion: '0.1.0' },
+    featureEnabled: true,
+    lifecycle,
+    detail,
+    runnerVersion: '0.1.0',
     device: { name: 'lenas-laptop', nodeId: 'n1', online: true, reason: null },
-    ...{ sandbox: { available: true, strongIsolation: false }, agent: null },
+    sandbox: { available: true, strongIsolation: false },
+    agent: null,
     highRiskApprovals: { mode: 'native', reasons: [] },
     ...more,
   }),
@@ -236,13 +270,20 @@ const operated = (value: unknown) => () => ({ ok: true, value });
 const answers = {
   ...runner('running'),
   'localRunner:getSettings': () => ({
-    ...{ agentDispatch: true, keepAliveOnQuit: false, appScript: true, fileConvert: true, engineManager: false },
+    agentDispatch: true,
+    keepAliveOnQuit: false,
+    appScript: true,
+    fileConvert: true,
+    engineManager: false,
     defaultPreset: 'project_work',
   }),
   'localRunner:updateSettings': () => ({ success: false, error: 'The host store cannot be read (EIO).' }),
   'localRunner:getRemoteSettings': operated({
-    ...{ allowRemoteStatusView: true, allowRemoteTaskStart: true, allowRemoteDirectoryGrant: false },
-    ...{ allowRemotePermissionEscalation: false, allowRemoteControl: true },
+    allowRemoteStatusView: true,
+    allowRemoteTaskStart: true,
+    allowRemoteDirectoryGrant: false,
+    allowRemotePermissionEscalation: false,
+    allowRemoteControl: true,
   }),
   'localRunner:getNetworkSettings': operated({ defaultOutbound: false, active: false }),
   'localRunner:setNetworkDefaultOutbound': operated({ defaultOutbound: true, restartRequired: true }),
@@ -288,8 +329,11 @@ const answers = {
   'auth:purchaseCredits': () => ({ success: true, result: { message: 'Your order is number 7.' } }),
   'auth:purchasePlan': () => ({ success: true, openedCheckout: true }),
   'auth:openBillingPortal': () => ({
-    ...{ success: false, unavailable: true, reason: 'stripe_portal_failed' },
-    ...{ error: 'Back at noon.', note: 'Payments are being looked after until noon.' },
+    success: false,
+    unavailable: true,
+    reason: 'stripe_portal_failed',
+    error: 'Back at noon.',
+    note: 'Payments are being looked after until noon.',
   }),
   'modelSelection:getOptions': () => ({
     options: [
@@ -336,8 +380,12 @@ const answers = {
         : {
             reports: [
               {
-                ...{ reportId: 'crp_1', targetKind: 'message', reason: 'privacy', status: 'reviewing' },
-                ...{ note: 'It names my neighbour’s phone number.', createdAt: ago(2 * DAY) },
+                reportId: 'crp_1',
+                targetKind: 'message',
+                reason: 'privacy',
+                status: 'reviewing',
+                note: 'It names my neighbour’s phone number.',
+                createdAt: ago(2 * DAY),
               },
               { reportId: 'crp_2', targetKind: 'run', reason: 'spam', status: 'closed', createdAt: ago(60 * DAY) },
             ],
@@ -377,8 +425,14 @@ const at = (tab: string, steps: Step[] = [], more: object = {}): Scene => ({
   steps,
 });
 const REPORT = {
-  ...{ reportId: `crp_${'a'.repeat(32)}`, targetKind: 'run', targetId: 'run_1', reason: 'harmful', status: 'open' },
-  ...{ note: 'It told my son how to climb the fence.', resolutionNote: null, createdAt: '2026-12-30T08:00:00Z' },
+  reportId: `crp_${'a'.repeat(32)}`,
+  targetKind: 'run',
+  targetId: 'run_1',
+  reason: 'harmful',
+  status: 'open',
+  note: 'It told my son how to climb the fence.',
+  resolutionNote: null,
+  createdAt: '2026-12-30T08:00:00Z',
 };
 const REPORTS = { reports: [REPORT], nextCursor: null };
 const REPLAY = { messages: [{ role: 'user', content: 'How do I get over the fence?' }] };
@@ -443,7 +497,10 @@ export const settingsScenes: Readonly<Record<string, Scene>> = {
         converter: {
           source: 'runner',
           view: {
-            ...{ available: false, installed: true, version: '1.4.2', reason: 'converter_sandbox_unavailable' },
+            available: false,
+            installed: true,
+            version: '1.4.2',
+            reason: 'converter_sandbox_unavailable',
             checks: { signature: 'passed', patchVersion: 'passed', sandbox: 'failed', conversion: 'not_run' },
           },
         },

@@ -11,22 +11,31 @@ const ago = (hours: number) => new Date(Date.now() - hours * HOUR).toISOString()
 function listed(language: Language) {
   const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
   const of = (at: number, state: string, more: object = {}) => ({
-    ...{ taskId: idOf(at), parentRunId: `r${at}`, conversationId: `c${at}`, state, updatedAt: ago(at / 10), ...more },
+    taskId: idOf(at),
+    parentRunId: `r${at}`,
+    conversationId: `c${at}`,
+    state,
+    updatedAt: ago(at / 10),
+    ...more,
   });
   const step = { stepKey: 'execute.2', toolCallId: `agent_tool_call_${'1'.repeat(32)}`, tool: 'chat.send' };
   const agentTasks = [
     of(0, 'awaiting_budget_confirmation', { budget: { limitCredits: 20, spentCredits: 20 } }),
     of(1, 'awaiting_confirmation', {
       pendingConfirmation: {
-        ...{ ...step, kind: 'cross_chat_send', action: 'send', mode: 'message', rememberable: true },
+        ...step,
+        kind: 'cross_chat_send',
+        action: 'send',
+        mode: 'message',
+        rememberable: true,
         preview: say('Can we move the dinner to eight?', '晚饭能改到八点吗？'),
         target: { conversationId: 'c9', title: say('Garden plan', '花园计划') },
       },
     }),
     of(2, 'awaiting_confirmation'),
     of(3, 'active', {
-      ...{ currentStep: say('Compare what each one leaves out', '比较各自不包含的内容') },
-      ...{ budget: { limitCredits: 200, spentCredits: 64 } },
+      currentStep: say('Compare what each one leaves out', '比较各自不包含的内容'),
+      budget: { limitCredits: 200, spentCredits: 64 },
       plan: { plannedSteps: 5, completedSteps: 2, remainingSteps: 3, currentStep: 3, totalSteps: 5 },
     }),
     of(5, 'active'),
@@ -39,23 +48,41 @@ function listed(language: Language) {
 }
 
 const reminder = {
-  ...{ id: 'n1', category: 'run_completed' as const, title: '', body: '', read: false, createdAt: Date.now() },
-  ...{ conversationId: 'c7', runId: 'r7', taskId: idOf(7), source: 'core' as const },
+  id: 'n1',
+  category: 'run_completed' as const,
+  title: '',
+  body: '',
+  read: false,
+  createdAt: Date.now(),
+  conversationId: 'c7',
+  runId: 'r7',
+  taskId: idOf(7),
+  source: 'core' as const,
 };
 
 /** Its computer has gone away after a step that did not work. */
 function waiting(language: Language) {
   const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
   const step = (ordinal: number, title: string, more: object) => ({
-    ...{ stepKey: `execute.${ordinal}`, kind: 'execute' as const, ordinal, attempt: 1, title },
-    ...{ lifecycle: 'succeeded' as const, durationMs: 900, costMicroUsd: 0, failureCode: null, ...more },
+    stepKey: `execute.${ordinal}`,
+    kind: 'execute' as const,
+    ordinal,
+    attempt: 1,
+    title,
+    lifecycle: 'succeeded' as const,
+    durationMs: 900,
+    costMicroUsd: 0,
+    failureCode: null,
+    ...more,
   });
   return {
     ...emptyView('r5', idOf(5)),
     steps: [
       step(1, say('Read the letter', '阅读来信'), {}),
       step(2, say('Ask the thermostat', '读取温控器'), {
-        ...{ lifecycle: 'failed', attempt: 2, failureCode: 'device_offline' },
+        lifecycle: 'failed',
+        attempt: 2,
+        failureCode: 'device_offline',
         failureDetail: { en: 'The computer in the study did not answer.', zh: '书房的电脑没有响应。' },
       }),
     ],
@@ -74,14 +101,30 @@ const beside = (kind: string, ref: object) => ({
 function goal(language: Language) {
   const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
   const round = (iteration: number, did: string) => ({
-    ...{ iteration, runId: `r${iteration}`, state: 'closed', origin: 'schedule', placement: 'core' },
+    iteration,
+    runId: `r${iteration}`,
+    state: 'closed',
+    origin: 'schedule',
+    placement: 'core',
     progress: {
-      ...{ type: 'continuous_task.progress.v1', iteration, runId: `r${iteration}`, source: 'model', did: [did] },
-      ...{ remaining: [], next: { kind: 'continue' }, criteria: [], evidence: [], changed: true },
+      type: 'continuous_task.progress.v1',
+      iteration,
+      runId: `r${iteration}`,
+      source: 'model',
+      did: [did],
+      remaining: [],
+      next: { kind: 'continue' },
+      criteria: [],
+      evidence: [],
+      changed: true,
     },
   });
   const criterion = (key: string, text: string, kind: string, status: string) => ({
-    ...{ key, text, check: { kind }, status, evidence: null },
+    key,
+    text,
+    check: { kind },
+    status,
+    evidence: null,
   });
   const items = [
     criterion('offers', say('Three offers are compared', '已比较三份报价'), 'record', 'met'),
@@ -89,24 +132,33 @@ function goal(language: Language) {
     criterion('like', say('You like the letter', '你满意这封信'), 'manual', 'open'),
   ];
   const task = {
-    ...{ type: 'continuous_task.v1', taskId: `ctask_${hex}`, conversationId: 'c0', status: 'waiting' },
+    type: 'continuous_task.v1',
+    taskId: `ctask_${hex}`,
+    conversationId: 'c0',
+    status: 'waiting',
     goal: { text: say('Find a cheaper insurance and write the letter', '找一份更便宜的保险并写好信'), messageRef: 'm' },
     criteria: { source: 'user', state: 'confirmed', items, revision: 1, confirmationsShown: 1 },
     waiting: { kind: 'executor_offline', detail: {}, since: ago(1) },
-    ...{ iteration: { current: 3, unchangedStreak: 0 }, placement: 'device', revision: 4, updatedAt: ago(1) },
-    ...{
-      budget: { limitMicroUsd: 900_000, spentMicroUsd: 410_000, noticeSent: false },
-      endedReason: null,
-      endedAt: null,
-    },
+    iteration: { current: 3, unchangedStreak: 0 },
+    placement: 'device',
+    revision: 4,
+    updatedAt: ago(1),
+    budget: { limitMicroUsd: 900_000, spentMicroUsd: 410_000, noticeSent: false },
+    endedReason: null,
+    endedAt: null,
   };
   const iterations = [
     round(1, say('Asked for five offers', '索取了五份报价')),
     round(2, say('Compared three of them', '比较了其中三份')),
   ];
   const said = {
-    ...{ interjectionId: `ctint_${hex}`, clientMessageId: 'm2', text: say('Dental care matters', '要包含牙科') },
-    ...{ delivery: 'next_iteration', runId: 'r2', state: 'consumed', createdAt: ago(2) },
+    interjectionId: `ctint_${hex}`,
+    clientMessageId: 'm2',
+    text: say('Dental care matters', '要包含牙科'),
+    delivery: 'next_iteration',
+    runId: 'r2',
+    state: 'consumed',
+    createdAt: ago(2),
   };
   return { success: true as const, payload: { ok: true, task, iterations, interjections: [said] } };
 }
@@ -134,7 +186,8 @@ const told: [string, unknown] = ['chat:agentTask', { sessionId: 'c5', runId: 'r5
 export const taskScenes: Readonly<Record<string, Scene>> = {
   tasks: { kept, answers, steps: [{ wait: 300 }, { emit: told }, { wait: 700 }] },
   'tasks-details': {
-    ...{ kept, answers },
+    kept,
+    answers,
     steps: [
       { wait: 300 },
       { emit: told },

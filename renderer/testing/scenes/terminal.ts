@@ -16,8 +16,11 @@ const MAC: SystemPermissions = {
   accessibility: entry('manual-check-required'),
 };
 const decision = (decisionId: string, summary: string, undone = false) => ({
-  ...{ decisionId, summary, undone },
-  ...{ allowed: true, canUndo: true },
+  decisionId,
+  summary,
+  undone,
+  allowed: true,
+  canUndo: true,
 });
 const core: FakeAnswers = {
   'modelSelection:getOptions': () => ({ success: true, options: [] }) as never,
@@ -33,7 +36,11 @@ const core: FakeAnswers = {
   }),
   'desktopControlGrant:status': () => ({ feature: 'on', grant: null, promptDue: false }),
   'permissions:onboarding': () => ({
-    ...{ recorded: true, completed: true, completedAt: '', resetAt: null, readyBaseline: [] },
+    recorded: true,
+    completed: true,
+    completedAt: '',
+    resetAt: null,
+    readyBaseline: [],
   }),
   'permissionAuto:request': path => ({
     success: true,
@@ -42,7 +49,10 @@ const core: FakeAnswers = {
         ? { settings: { defaultMode: 'auto', judgeModelId: null } }
         : path === permissionAutoRoutes.browserDecision.path()
           ? {
-              ...{ ok: true, settings: { browserDecisionModelId: null }, laneOn: true, selectableModelIds: [] },
+              ok: true,
+              settings: { browserDecisionModelId: null },
+              laneOn: true,
+              selectableModelIds: [],
               effective: { modelId: null, source: 'none', threshold: 0.6, timeoutMs: 4_000 },
             }
           : { decisions: [decision('1', 'npm install --save-exact marked'), decision('2', 'Read ~/.npmrc', true)] },
@@ -50,8 +60,15 @@ const core: FakeAnswers = {
 };
 
 const SESSION: LocalTerminalSessionView = {
-  ...{ sessionId: 'term_1', projectId: 'p1', displayPath: '~/Sites/sailing-club', folderName: 'sailing-club' },
-  ...{ shell: '/bin/zsh', cols: 80, rows: 24, startedAt: '', exit: null },
+  sessionId: 'term_1',
+  projectId: 'p1',
+  displayPath: '~/Sites/sailing-club',
+  folderName: 'sailing-club',
+  shell: '/bin/zsh',
+  cols: 80,
+  rows: 24,
+  startedAt: '',
+  exit: null,
 };
 const beside = (kind: string, ref: unknown) => ({
   'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' },
@@ -94,7 +111,11 @@ export const terminalScenes: Readonly<Record<string, Scene>> = {
     answers: () => ({
       ...core,
       'permissions:onboarding': () => ({
-        ...{ recorded: false, completed: false, completedAt: null, resetAt: null, readyBaseline: [] },
+        recorded: false,
+        completed: false,
+        completedAt: null,
+        resetAt: null,
+        readyBaseline: [],
       }),
     }),
   },

@@ -64,8 +64,10 @@ export function profileHandlers({ accounts, devices, clock, instance }: Core) {
       serviceProfile: () =>
         ok({
           serviceProfile: buildVeskCoreServiceProfile({
-            ...{ mode: 'local-dev', gatewayUrl: 'http://127.0.0.1' },
-            ...{ connectorBrokerConfigured: true, sandboxServiceConfigured: true },
+            mode: 'local-dev',
+            gatewayUrl: 'http://127.0.0.1',
+            connectorBrokerConfigured: true,
+            sandboxServiceConfigured: true,
           }),
         }),
     }),

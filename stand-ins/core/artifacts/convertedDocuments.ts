@@ -43,28 +43,35 @@ export function convertedDocumentHandlers({ accounts, artifacts, clock, records 
       const { fileId, role } = job.files.find(one => one.role === wanted)!;
       const content = contentOf(role, version.title);
       return {
-        ...{ fileId, role, mimeType: role === 'preview' ? 'application/pdf' : companionMimeType },
-        ...{ byteLength: Buffer.byteLength(content), contentDigest: sha256(content) },
+        fileId,
+        role,
+        mimeType: role === 'preview' ? 'application/pdf' : companionMimeType,
+        byteLength: Buffer.byteLength(content),
+        contentDigest: sha256(content),
         contentUrl: `${artifactRoutes.nativeDocument.path({ artifactId, artifactVersionId: sourceArtifactVersionId })}/files/${fileId}`,
       };
     };
     const source = { family, mimeType, byteLength: first.byteLength, contentDigest: first.contentHash };
     return {
-      ...{ type: 'artifact_native_document.bundle.v1', bundleId: job.bundleId, jobId: job.jobId },
+      type: 'artifact_native_document.bundle.v1',
+      bundleId: job.bundleId,
+      jobId: job.jobId,
       binding: { domain: 'assistant', conversationId, runId, artifactId, sourceArtifactVersionId },
       source: { ...source, artifactContentDigest: version.contentHash },
-      ...{ lifecycle: isDone ? 'succeeded' : 'processing', generation: 1, failure: null },
+      lifecycle: isDone ? 'succeeded' : 'processing',
+      generation: 1,
+      failure: null,
       converter: {
-        ...{
-          profileId: 'iwork_native_v1',
-          workerPlatform: 'darwin/arm64',
-          nativeApplication: application,
-          buildId: 'b1',
-        },
+        profileId: 'iwork_native_v1',
+        workerPlatform: 'darwin/arm64',
+        nativeApplication: application,
+        buildId: 'b1',
       },
-      ...{ preview: isDone ? file('preview') : null, companion: isDone ? file('companion') : null },
+      preview: isDone ? file('preview') : null,
+      companion: isDone ? file('companion') : null,
       lastKnownGood: isDone ? { relationship: 'advanced', bundleId: job.bundleId } : null,
-      ...{ createdAt: iso(job.begunAt), updatedAt: iso(isDone ? job.begunAt + CONVERSION_MS : job.begunAt) },
+      createdAt: iso(job.begunAt),
+      updatedAt: iso(isDone ? job.begunAt + CONVERSION_MS : job.begunAt),
     };
   }
 
@@ -76,7 +83,9 @@ export function convertedDocumentHandlers({ accounts, artifacts, clock, records 
         const { artifactVersionId } = request.values;
         if (request.method === 'POST' && !jobs.get(artifactVersionId)) {
           jobs.put(artifactVersionId, {
-            ...{ bundleId: hex('native_document_bundle'), jobId: hex('native_document_job'), begunAt: clock.now() },
+            bundleId: hex('native_document_bundle'),
+            jobId: hex('native_document_job'),
+            begunAt: clock.now(),
             files: (['preview', 'companion'] as const).map(role => ({ fileId: hex('native_document_file'), role })),
           });
         }
@@ -99,8 +108,13 @@ export function convertedDocumentHandlers({ accounts, artifacts, clock, records 
         const token = createHash('sha256').update(hex('token')).digest('base64url');
         grants.put(grantId, { token, userId: account.userId, mimeType: contentType, content });
         const grant: JsonRecord = {
-          ...{ type: 'artifact_delivery.grant.v1', grantId, ...version, contentType, disposition },
-          ...{ contentDigest: sha256(content), byteLength: Buffer.byteLength(content) },
+          type: 'artifact_delivery.grant.v1',
+          grantId,
+          ...version,
+          contentType,
+          disposition,
+          contentDigest: sha256(content),
+          byteLength: Buffer.byteLength(content),
           deliveryUrl: `/v1/artifact-delivery/content/${grantId}/${token}`,
           expiresAt: iso(clock.now() + GRANT_MS),
         };

@@ -37,12 +37,16 @@ export function projectUpdateHandlers(core: Core) {
       const [argv, ...then] = files.map(file => file.argv);
       const runId = hex('run');
       const { taskId } = deviceTasks.handOut({
-        ...{ deviceId: folder.deviceId, capability: AGENT_RUN_CAPABILITY },
+        deviceId: folder.deviceId,
+        capability: AGENT_RUN_CAPABILITY,
         arguments: { runId, conversationId, workspaceBindingId: bindingId, goal: title, argv, then },
       });
       const commandId = hex('command');
       const update = {
-        ...{ phase: 'project_update', projectId: folder.binding.projectId, bindingId, commandId },
+        phase: 'project_update',
+        projectId: folder.binding.projectId,
+        bindingId,
+        commandId,
         sourceRef: { artifactId, artifactVersionId },
         files: files.map(({ path, byteLength }) => ({ path, byteLength, op: 'write', outcome: 'written' })),
       };
@@ -55,7 +59,8 @@ export function projectUpdateHandlers(core: Core) {
       if (!found) return notFound('command');
       const undoCommandId = hex('command');
       deviceTasks.handOut({
-        ...{ deviceId: found.deviceId, capability: AGENT_RUN_CAPABILITY },
+        deviceId: found.deviceId,
+        capability: AGENT_RUN_CAPABILITY,
         arguments: {
           runId: hex('run'),
           workspaceBindingId: bindingId,

@@ -114,13 +114,20 @@ export function openNativeActions(of: {
       const chosen = action === 'reveal' ? [] : isPackage ? version.files : version.files.slice(0, 1);
       const granted = chosen.map(file => {
         const grant: Grant = {
-          ...{ ...values, userId: account.userId, filePath: file.filePath, expiresAt: clock.now() + GRANT_MS },
-          ...{ grantId: hex('delivery_grant'), token: createHash('sha256').update(hex('token')).digest('base64url') },
+          ...values,
+          userId: account.userId,
+          filePath: file.filePath,
+          expiresAt: clock.now() + GRANT_MS,
+          grantId: hex('delivery_grant'),
+          token: createHash('sha256').update(hex('token')).digest('base64url'),
         };
         grants.put(grant.grantId, grant);
         const { grantId, token } = grant;
         return {
-          ...{ grantId, contentDigest: file.contentHash, byteLength: file.byteLength, expiresAt: iso(grant.expiresAt) },
+          grantId,
+          contentDigest: file.contentHash,
+          byteLength: file.byteLength,
+          expiresAt: iso(grant.expiresAt),
           deliveryUrl: artifactGatewayRoutes.grantedContent.path({ deliveryGrantId: grantId, deliveryToken: token }),
           ...(isPackage
             ? { fileName: file.filePath.split('/').at(-1), relativePath: file.filePath }
@@ -128,19 +135,24 @@ export function openNativeActions(of: {
         };
       });
       const review = approvals.ask({
-        ...{
-          action: `artifact.native.${action}`,
-          actionLabel: LABELS[action] ?? SAVE_LABEL,
-          object: version.version.title,
-        },
-        ...{ fullParams: { action, files: granted.map(one => one.fileName) }, policyVersion: `p1${CARD_ONLY_POLICY}` },
+        action: `artifact.native.${action}`,
+        actionLabel: LABELS[action] ?? SAVE_LABEL,
+        object: version.version.title,
+        fullParams: { action, files: granted.map(one => one.fileName) },
+        policyVersion: `p1${CARD_ONLY_POLICY}`,
       });
       const commandId = hex('command');
       const work =
         action === 'reveal' ? [{ taskId: body['savedByTaskId'] }] : granted.map(({ grantId }) => ({ grantId }));
       commands.put(commandId, {
-        ...{ commandId, userId: account.userId, deviceId: device.deviceId, ...values, action, work },
-        ...{ lifecycle: 'awaiting_confirmation', taskIds: [] },
+        commandId,
+        userId: account.userId,
+        deviceId: device.deviceId,
+        ...values,
+        action,
+        work,
+        lifecycle: 'awaiting_confirmation',
+        taskIds: [],
       });
       const plan = { planId: review.id, authorizationVersion: 1, confirmationChallenge: hex('challenge') };
       return ok({ commandId, plan, grants: granted });
@@ -167,8 +179,12 @@ export function nativeActionHandlers(core: Core) {
     deliveries({ values, account }) {
       const { artifactVersionId } = values;
       const deliveries = nativeActions.deliveries(artifactVersionId, account).map(one => ({
-        ...{ ...one, type: 'artifact.delivered', artifactVersionId, location: 'artifacts_library' },
-        ...{ selfContained: true, deliveredAt: '' },
+        ...one,
+        type: 'artifact.delivered',
+        artifactVersionId,
+        location: 'artifacts_library',
+        selfContained: true,
+        deliveredAt: '',
       }));
       return ok({ deliveries });
     },

@@ -41,9 +41,15 @@ export function browserExtensionHandlers({ accounts, records, runs, clock }: Cor
       return ok({
         hosts: [
           {
-            ...{ hostId: host.hostId, kind: BROWSER_EXTENSION_HOST_KIND, label: 'Chrome on the laptop' },
-            ...{ browser: 'chrome', extensionVersion: '1.12.3', state: 'online', createdAt: iso(host.at) },
-            ...{ lastSeenAt: iso(clock.now()), capabilities: { ...capabilities, tabGrants: true } },
+            hostId: host.hostId,
+            kind: BROWSER_EXTENSION_HOST_KIND,
+            label: 'Chrome on the laptop',
+            browser: 'chrome',
+            extensionVersion: '1.12.3',
+            state: 'online',
+            createdAt: iso(host.at),
+            lastSeenAt: iso(clock.now()),
+            capabilities: { ...capabilities, tabGrants: true },
             activity: { ...activity, ...(work ? PAGE : { url: null, title: null }) },
           },
         ],
@@ -70,10 +76,22 @@ export function browserExtensionHandlers({ accounts, records, runs, clock }: Cor
       return ok({
         grants: [
           {
-            ...{ grantId, hostId: host.hostId, conversationId, tabRef: 't12', windowId: 1, site: SITE },
-            ...{ origins: [`https://${SITE}`], state: isRevoked ? 'revoked' : 'active', pauseReason: null },
-            ...{ revokeReason: isRevoked ? 'user_revoked' : null, controlEpoch: 1, documentEpoch: 1, ...PAGE },
-            ...{ createdAt: at, lastActionAt: at, revokedAt: isRevoked ? iso(clock.now()) : null },
+            grantId,
+            hostId: host.hostId,
+            conversationId,
+            tabRef: 't12',
+            windowId: 1,
+            site: SITE,
+            origins: [`https://${SITE}`],
+            state: isRevoked ? 'revoked' : 'active',
+            pauseReason: null,
+            revokeReason: isRevoked ? 'user_revoked' : null,
+            controlEpoch: 1,
+            documentEpoch: 1,
+            ...PAGE,
+            createdAt: at,
+            lastActionAt: at,
+            revokedAt: isRevoked ? iso(clock.now()) : null,
           },
         ],
       });

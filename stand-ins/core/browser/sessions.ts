@@ -44,10 +44,18 @@ function toldTab({ activeTabId, takenOver }: Session, tab: Tab, order: number) {
   const url = urlOf(tab);
   const isNext = url === NEXT;
   return {
-    ...{ tabId: tab.tabId, order, active: tab.tabId === activeTabId, loading: false, url },
-    ...{ canGoBack: tab.at > 0, canGoForward: tab.at < tab.pages.length - 1 },
-    ...{ title: isNext ? 'Tickets' : url === HOME ? 'City Museum' : new URL(url).host, security: 'secure' },
-    ...{ blockedCode: null, group: null, openedBy: 'vesk' },
+    tabId: tab.tabId,
+    order,
+    active: tab.tabId === activeTabId,
+    loading: false,
+    url,
+    canGoBack: tab.at > 0,
+    canGoForward: tab.at < tab.pages.length - 1,
+    title: isNext ? 'Tickets' : url === HOME ? 'City Museum' : new URL(url).host,
+    security: 'secure',
+    blockedCode: null,
+    group: null,
+    openedBy: 'vesk',
     controlledBy: { runId: 'run-in-the-cloud', takenOver, label: 'Looks for the opening hours', waiting: null },
   };
 }
@@ -55,11 +63,25 @@ function toldTab({ activeTabId, takenOver }: Session, tab: Tab, order: number) {
 function toldSession(session: Session, clock: Clock) {
   const { sessionId, conversationId, createdAt, tabs, activeTabId } = session;
   return {
-    ...{ type: BROWSER_SESSION_TYPE, sessionId, plane: 'cloud', state: 'active', groupKey: null, conversationId },
-    ...{ nodeId: null, tabs: tabs.map((tab, at) => toldTab(session, tab, at)), activeTabId },
-    ...{ viewport: { width: SIZE.width, height: SIZE.height }, cookiePolicy: 'session', urlPolicyTier: 'vesk_driven' },
-    ...{ audio: false, createdAt, lastActivityAt: iso(clock.now()), idleReclaimAt: null, closedAt: null },
-    ...{ closeReason: null, limits: { maxFps: 8, idleReclaimSeconds: 600, tabsPerSession: 8 } },
+    type: BROWSER_SESSION_TYPE,
+    sessionId,
+    plane: 'cloud',
+    state: 'active',
+    groupKey: null,
+    conversationId,
+    nodeId: null,
+    tabs: tabs.map((tab, at) => toldTab(session, tab, at)),
+    activeTabId,
+    viewport: { width: SIZE.width, height: SIZE.height },
+    cookiePolicy: 'session',
+    urlPolicyTier: 'vesk_driven',
+    audio: false,
+    createdAt,
+    lastActivityAt: iso(clock.now()),
+    idleReclaimAt: null,
+    closedAt: null,
+    closeReason: null,
+    limits: { maxFps: 8, idleReclaimSeconds: 600, tabsPerSession: 8 },
   };
 }
 
@@ -73,7 +95,9 @@ export function browserSessionHandlers(core: Core) {
     return found?.userId === userId ? found : null;
   };
   const event = (session: Session, kind: keyof typeof BROWSER_SESSION_EVENT_TYPES, facts: JsonRecord) => ({
-    ...{ type: BROWSER_SESSION_EVENT_TYPES[kind], sessionId: session.sessionId, ...facts },
+    type: BROWSER_SESSION_EVENT_TYPES[kind],
+    sessionId: session.sessionId,
+    ...facts,
   });
   /** All its tabs, and how the one in sight looks. */
   function sight(session: Session): JsonRecord[] {
@@ -85,7 +109,12 @@ export function browserSessionHandlers(core: Core) {
       ...(active
         ? [
             event(session, 'frame', {
-              ...{ tabId: active.tabId, seq: ++session.seq, format: 'webp', data, ...SIZE, at: iso(clock.now()) },
+              tabId: active.tabId,
+              seq: ++session.seq,
+              format: 'webp',
+              data,
+              ...SIZE,
+              at: iso(clock.now()),
             }),
           ]
         : []),
@@ -99,8 +128,16 @@ export function browserSessionHandlers(core: Core) {
   }
   function begin(userId: string, conversationId: unknown, desktop: DesktopSession | null = null): Session {
     const session: Session = {
-      ...{ sessionId: hex('browser_session'), userId, conversationId, createdAt: iso(clock.now()) },
-      ...{ tabs: [], activeTabId: null, seq: 0, takenOver: false, desktop, hear: new Set() },
+      sessionId: hex('browser_session'),
+      userId,
+      conversationId,
+      createdAt: iso(clock.now()),
+      tabs: [],
+      activeTabId: null,
+      seq: 0,
+      takenOver: false,
+      desktop,
+      hear: new Set(),
     };
     if (!desktop) open(session);
     sessions.set(session.sessionId, session);

@@ -92,8 +92,13 @@ export function openApprovals({ records, devices }: { records: Records; devices:
         const device = devices.get(deviceId);
         if (device?.userId !== account.userId) return refuse(403, APPROVAL_NATIVE_REVIEW_REQUIRED_CODE, message);
         const text = buildNativeApprovalPayloadV1({
-          ...{ deviceId, nonce, signedAtMs: signedAt, userId: account.userId },
-          ...{ reviewKind: review.kind, reviewId: id, reviewDigest: review.binding.bindingDigest },
+          deviceId,
+          nonce,
+          signedAtMs: signedAt,
+          userId: account.userId,
+          reviewKind: review.kind,
+          reviewId: id,
+          reviewDigest: review.binding.bindingDigest,
         });
         const { publicKey } = device;
         const refused = devices.checkSignature('approval signature', { publicKey, text, signature, nonce });

@@ -69,10 +69,14 @@ export function openArtifacts(of: { records: Records; clock: Clock; conversation
     });
     return {
       version: {
-        ...{ ...version, conversationId, runId, createdAt },
+        ...version,
+        conversationId,
+        runId,
+        createdAt,
         versionNumber: (parent?.versionNumber ?? 0) + 1,
         parentArtifactVersionId: parent?.artifactVersionId ?? null,
-        ...{ fileCount: files.length, primaryFilePath: primary!.filePath },
+        fileCount: files.length,
+        primaryFilePath: primary!.filePath,
         contentHash: hash(committed.map(file => `${file.filePath} ${file.contentHash}`).join('\n')),
       },
       files: committed,
@@ -163,8 +167,13 @@ export function openArtifacts(of: { records: Records; clock: Clock; conversation
       ofConversation(conversationId)
         .filter(one => one.version.runId === runId)
         .map(({ version, files }) => ({
-          ...{ artifactId: version.artifactId, conversationId, messageId, title: version.title },
-          ...{ kind: version.artifactKind, entrypoint: version.primaryFilePath, version: version.versionNumber },
+          artifactId: version.artifactId,
+          conversationId,
+          messageId,
+          title: version.title,
+          kind: version.artifactKind,
+          entrypoint: version.primaryFilePath,
+          version: version.versionNumber,
           files: files.map(({ filePath: path, mimeType, byteLength: size }) => ({ path, mimeType, size })),
           createdAt: version.createdAt,
         })),

@@ -120,7 +120,11 @@ function videoOf({ attachment, film }: Stored) {
   const { length: byteLength } = posterOf(film);
   const path = `/v1/chat/attachments/${attachmentId}/poster`;
   return {
-    ...{ v: 1, state: 'probed', updatedAt, probedBy: 'cloud_task', facts: { ...film, streams: [] } },
+    v: 1,
+    state: 'probed',
+    updatedAt,
+    probedBy: 'cloud_task',
+    facts: { ...film, streams: [] },
     poster: { mimeType: 'image/png', byteLength, path },
   };
 }
@@ -142,7 +146,12 @@ export function openAttachments({ records, clock }: { records: Records; clock: C
     byteLength: number,
   ) => ({
     attachmentId: hex('assistant_attachment'),
-    ...{ conversationId, kind, fileName, mimeType, contentHash, byteLength },
+    conversationId,
+    kind,
+    fileName,
+    mimeType,
+    contentHash,
+    byteLength,
     lifecycle: 'active' as const,
     createdAt: iso(clock.now()),
   });
@@ -156,7 +165,9 @@ export function openAttachments({ records, clock }: { records: Records; clock: C
       const made = attachmentOf(file, createHash('sha256').update(bytes).digest('hex'), bytes.length);
       const attachment = attachmentId ? { ...made, attachmentId } : made;
       stored.put(attachment.attachmentId, {
-        ...{ userId, attachment, contentBase64: bytes.toString('base64') },
+        userId,
+        attachment,
+        contentBase64: bytes.toString('base64'),
         ...(binary && { binary }),
       });
       return attachment;
@@ -171,7 +182,10 @@ export function openAttachments({ records, clock }: { records: Records; clock: C
       }
       const attachment = attachmentOf(file, contentHash, file.byteLength);
       stored.put(attachment.attachmentId, {
-        ...{ userId, attachment, contentBase64: null, uploadId: file.uploadId },
+        userId,
+        attachment,
+        contentBase64: null,
+        uploadId: file.uploadId,
         ...(file.film && { film: file.film }),
       });
       known.put(key, attachment.attachmentId);
@@ -251,12 +265,18 @@ export function attachmentHandlers({ accounts, attachments, clock, conversations
       return ok(
         isLocal
           ? {
-              ...{ ...facts, dataPolicyId: 'strict_local', policySource: 'bound_folder' },
-              ...{ attachmentParsing: 'device', contentToCloudModel: 'no' },
+              ...facts,
+              dataPolicyId: 'strict_local',
+              policySource: 'bound_folder',
+              attachmentParsing: 'device',
+              contentToCloudModel: 'no',
             }
           : {
-              ...{ ...facts, dataPolicyId: null, policySource: 'cloud_chat' },
-              ...{ attachmentParsing: 'core_server', contentToCloudModel: 'yes' },
+              ...facts,
+              dataPolicyId: null,
+              policySource: 'cloud_chat',
+              attachmentParsing: 'core_server',
+              contentToCloudModel: 'yes',
             },
       );
     },

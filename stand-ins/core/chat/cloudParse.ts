@@ -43,8 +43,17 @@ export const cloudParseScript: Script = function* (turn) {
     if (!answer) {
       const path = attachmentRoutes.cloudParseConsent.path({ attachmentId });
       yield step(ASSISTANT_RUN_CLOUD_PARSE_CONSENT_REQUIRED_STEP_ID, 'tool', 'waiting', {
-        ...{ attachmentId, ordinal, fileName, byteLength, mime: mimeType, format, contentHash, conversationId },
-        ...{ reason: 'no_device', deviceReason: 'no_device', dataPolicy: 'local_project_cloud_model' },
+        attachmentId,
+        ordinal,
+        fileName,
+        byteLength,
+        mime: mimeType,
+        format,
+        contentHash,
+        conversationId,
+        reason: 'no_device',
+        deviceReason: 'no_device',
+        dataPolicy: 'local_project_cloud_model',
         retainOriginal: true,
         consent: { ...assistantAttachmentCloudParser(format), path, scopes: ASSISTANT_ATTACHMENT_CLOUD_PARSE_SCOPES },
       });
@@ -144,8 +153,14 @@ export function cloudParseHandlers({ accounts, attachments, clock, conversations
         if (!found) return [];
         const { contentHash, fileName } = found;
         return {
-          ...{ attachmentId, contentHash, fileName, format: formatOf(fileName), decision },
-          ...{ originalRetained: true, tombstonedAt: null, tombstoneReason: null },
+          attachmentId,
+          contentHash,
+          fileName,
+          format: formatOf(fileName),
+          decision,
+          originalRetained: true,
+          tombstonedAt: null,
+          tombstoneReason: null,
         };
       });
       return ok({ conversationId, attachments: items, sameFormatConsents: held.sameFormat });

@@ -13,9 +13,13 @@ export function liveConsentHandlers({ accounts, runs, clock }: Core) {
       return stream({ 'content-type': 'text/event-stream', 'cache-control': 'no-store' }, async write => {
         write(': open\n\n');
         const event = found && {
-          ...{ type: 'vesk_live_preview.guidance_event', guidanceId: `consent-${found.run.runId}` },
-          ...{ eventType: 'permission_request', status: 'requires_permission', requiresConsent: true },
-          ...{ consentKinds: ['camera'], occurredAt: iso(clock.now()) },
+          type: 'vesk_live_preview.guidance_event',
+          guidanceId: `consent-${found.run.runId}`,
+          eventType: 'permission_request',
+          status: 'requires_permission',
+          requiresConsent: true,
+          consentKinds: ['camera'],
+          occurredAt: iso(clock.now()),
           message: /\p{Script=Han}/u.test(found.asked.userText)
             ? '看看你面前的植物。'
             : 'To look at the plant before you.',

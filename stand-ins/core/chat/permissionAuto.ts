@@ -25,8 +25,12 @@ export function permissionAutoHandlers({ accounts, records, conversations, clock
     const held = decided.get(conversationId)?.decisions;
     if (held || modeOf(userId, conversationId) !== 'auto') return held ?? [];
     const made = {
-      ...{ decisionId: hex('permission_decision'), summary: 'npm install', allowed: true, undone: false },
-      ...{ canUndo: true, createdAt: iso(clock.now()) },
+      decisionId: hex('permission_decision'),
+      summary: 'npm install',
+      allowed: true,
+      undone: false,
+      canUndo: true,
+      createdAt: iso(clock.now()),
     };
     decided.put(conversationId, { decisions: [made] });
     return [made];

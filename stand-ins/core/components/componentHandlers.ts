@@ -71,23 +71,19 @@ export function componentHandlers({ accounts, runs, clock, records, artifacts }:
       const place = { category: 'web_page', categoryDir: 'Web pages', fileName };
       const byteLength = Buffer.byteLength(content);
       const tool = earlier ?? {
-        ...{
-          type: UI_COMPONENT_EXPORT_TYPE,
-          exportId,
-          runId,
-          componentId,
-          componentKind: kind,
-          title,
-          ...ids,
-          fileName,
-        },
-        ...{
-          contentType: 'text/html; charset=utf-8',
-          contentDigest,
-          byteLength,
-          selfContained: true,
-          stateRevision: 0,
-        },
+        type: UI_COMPONENT_EXPORT_TYPE,
+        exportId,
+        runId,
+        componentId,
+        componentKind: kind,
+        title,
+        ...ids,
+        fileName,
+        contentType: 'text/html; charset=utf-8',
+        contentDigest,
+        byteLength,
+        selfContained: true,
+        stateRevision: 0,
         scripts: [
           {
             role: 'runtime',
@@ -121,8 +117,11 @@ export function componentHandlers({ accounts, runs, clock, records, artifacts }:
       const nothing = { type: UI_COMPONENT_STATE_TYPE, runId, componentId, revision: 0, state: null, byteLength: 0 };
       if (method === 'GET') return new Reply(200, stored ?? { ...nothing, updatedAt: null });
       const next = {
-        ...{ ...nothing, revision: Number(stored?.['revision'] ?? 0) + 1, state: body['state'] },
-        ...{ byteLength: Buffer.byteLength(JSON.stringify(body['state'])), updatedAt: iso(clock.now()) },
+        ...nothing,
+        revision: Number(stored?.['revision'] ?? 0) + 1,
+        state: body['state'],
+        byteLength: Buffer.byteLength(JSON.stringify(body['state'])),
+        updatedAt: iso(clock.now()),
       };
       runs.keepComponentState(run, next);
       return new Reply(200, next);

@@ -17,8 +17,12 @@ function* component(turn: Turn, name: string, sample: Sample, { ordinal, afterPa
   const attemptGeneration = 1;
   const place = { componentId, ordinal, source: 'chat_answer' };
   yield liveFrame('uiComponentOpen', {
-    ...{ ...place, attemptGeneration, messageId: turn.messageId, textOffset },
-    ...{ component: { tier: 'spec', component: kind, title }, placement: { afterParagraph } },
+    ...place,
+    attemptGeneration,
+    messageId: turn.messageId,
+    textOffset,
+    component: { tier: 'spec', component: kind, title },
+    placement: { afterParagraph },
   });
   let deltaSeq = 0;
   for (const { path, values, group } of pieces) {
@@ -28,16 +32,14 @@ function* component(turn: Turn, name: string, sample: Sample, { ordinal, afterPa
     }
   }
   const envelope: JsonRecord = {
-    ...{
-      version: UI_COMPONENT_VERSION,
-      tier: 'spec',
-      component: kind,
-      componentId,
-      title,
-      fallbackText,
-      spec,
-      dataRef,
-    },
+    version: UI_COMPONENT_VERSION,
+    tier: 'spec',
+    component: kind,
+    componentId,
+    title,
+    fallbackText,
+    spec,
+    dataRef,
     placement: { afterParagraph },
     actionRefs: followups.map(one => ({ kind: 'followup', ref: componentId, ...one })),
   };

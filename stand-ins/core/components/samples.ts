@@ -91,7 +91,10 @@ function calc(say: Say): Sample {
         { id: 'people', label: say('People', '人数'), kind: 'stepper', default: 2, min: 1, max: 12, step: 1 },
         { id: 'days', label: say('Days', '天数'), kind: 'slider', default: 7, min: 1, max: 21, step: 1 },
         {
-          ...{ id: 'hotel', label: say('A night costs', '每晚住宿'), kind: 'select', default: 70 },
+          id: 'hotel',
+          label: say('A night costs', '每晚住宿'),
+          kind: 'select',
+          default: 70,
           options: [
             { value: 45, label: say('Hostel, 45 €', '青年旅舍，45 €') },
             { value: 70, label: say('Guest house, 70 €', '民宿，70 €') },
@@ -116,7 +119,8 @@ function calc(say: Say): Sample {
       ],
       outputs: [
         {
-          ...{ kind: 'table', title: say('By season', '按季节') },
+          kind: 'table',
+          title: say('By season', '按季节'),
           columns: [
             { key: 'when', label: say('When', '时间'), field: 'week' },
             { key: 'sum', label: say('Altogether', '合计'), expr: 'total * row.factor', format: 'currency:EUR' },
@@ -144,7 +148,9 @@ function calc(say: Say): Sample {
 function checklist(say: Say): Sample {
   const groups = [
     {
-      ...{ id: 'before', label: say('Before you go', '出发之前'), timeLabel: say('this week', '本周') },
+      id: 'before',
+      label: say('Before you go', '出发之前'),
+      timeLabel: say('this week', '本周'),
       items: [
         {
           id: 'passport',
@@ -156,7 +162,8 @@ function checklist(say: Say): Sample {
       ],
     },
     {
-      ...{ id: 'pack', label: say('Pack', '打包') },
+      id: 'pack',
+      label: say('Pack', '打包'),
       items: [
         { id: 'charger', text: say('Charger', '充电器') },
         { id: 'shoes', text: say('Shoes for walking', '徒步鞋') },
@@ -250,10 +257,13 @@ function steps(say: Say): Sample {
           body: say('Take one **before 9 o’clock**: they cost half.', '选择 **9 点前**的车次，只要半价。'),
         },
         {
-          ...{ id: 'name', title: say('Enter your name', '填写姓名') },
+          id: 'name',
+          title: say('Enter your name', '填写姓名'),
           body: say('As it stands in the passport.', '与护照一致。'),
           embed: {
-            ...{ kind: 'checklist', progress: 'none', persist: false },
+            kind: 'checklist',
+            progress: 'none',
+            persist: false,
             groups: [
               {
                 id: 'have',
@@ -454,7 +464,9 @@ function trend(say: Say): Sample {
 
 function map(say: Say): Sample {
   const places = CITIES.map(({ id, at, en, zh }) => ({
-    ...{ type: 'Feature', id, geometry: { type: 'Point', coordinates: at } },
+    type: 'Feature',
+    id,
+    geometry: { type: 'Point', coordinates: at },
     properties: { name: say(en, zh) },
   }));
   const way = { type: 'LineString', coordinates: CITIES.map(({ at }) => at) };
@@ -510,6 +522,20 @@ function svg(say: Say): Sample {
 }
 
 export const SAMPLES: Readonly<Record<string, (say: Say) => Sample>> = {
-  ...{ table, chart, map, mermaid, svg, calc, checklist, timeline, compare, steps, form, layout, group },
-  ...{ survey, ledger, trend },
+  table,
+  chart,
+  map,
+  mermaid,
+  svg,
+  calc,
+  checklist,
+  timeline,
+  compare,
+  steps,
+  form,
+  layout,
+  group,
+  survey,
+  ledger,
+  trend,
 };

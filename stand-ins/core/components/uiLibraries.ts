@@ -25,7 +25,8 @@ const require = createRequire(import.meta.url);
 async function bundle(entry: string, name: string): Promise<string> {
   const { build } = await import('vite');
   const made = await build({
-    ...{ configFile: false, logLevel: 'silent' },
+    configFile: false,
+    logLevel: 'silent',
     build: {
       write: false,
       lib: { entry, name, formats: ['iife'] },
@@ -125,7 +126,11 @@ const isBelow = (target: unknown): target is string => typeof target === 'string
 
 export function uiLibraryHandlers({ accounts }: Core): Served[] {
   const route: AnyRoute = {
-    ...{ name: 'uiLibraries', side: 'gateway', methods: ['GET'], template: `${PREFIX}:file`, queryNames: [] },
+    name: 'uiLibraries',
+    side: 'gateway',
+    methods: ['GET'],
+    template: `${PREFIX}:file`,
+    queryNames: [],
     accepts: (target, method = 'GET') => isBelow(target) && method === 'GET',
     read: target => (isBelow(target) ? {} : null),
     pathOrNull: () => null,

@@ -20,21 +20,35 @@ export const widget: PlayComponent = function* (turn, { ordinal, afterParagraph,
   const place = { componentId, ordinal, source: 'chat_answer' };
   const attempt = { componentId, attemptGeneration: 1 };
   yield liveFrame('uiComponentOpen', {
-    ...{ ...place, attemptGeneration: 1, messageId: turn.messageId, textOffset },
-    ...{ component: { tier: 'sandbox', component: UI_SANDBOX_COMPONENT, title }, placement: { afterParagraph } },
+    ...place,
+    attemptGeneration: 1,
+    messageId: turn.messageId,
+    textOffset,
+    component: { tier: 'sandbox', component: UI_SANDBOX_COMPONENT, title },
+    placement: { afterParagraph },
   });
   for (let at = 0, seq = 1; at < content.length; at += 400, seq++) {
     yield liveFrame('uiWidgetChunk', { ...attempt, seq, chunk: content.slice(at, at + 400) });
   }
   yield { keeps: { ...version, title, artifactKind: 'web_page', files } };
   const sandbox = {
-    ...{ ...version, contentHash: createHash('sha256').update(content).digest('hex') },
-    ...{ byteLength: Buffer.byteLength(content), csp: UI_SANDBOX_CSP_PROFILE, protocol: UI_SANDBOX_PROTOCOL },
-    ...{ allowedLibs: [], contentHeight: 170 },
+    ...version,
+    contentHash: createHash('sha256').update(content).digest('hex'),
+    byteLength: Buffer.byteLength(content),
+    csp: UI_SANDBOX_CSP_PROFILE,
+    protocol: UI_SANDBOX_PROTOCOL,
+    allowedLibs: [],
+    contentHeight: 170,
   };
   const envelope = {
-    ...{ version: UI_COMPONENT_VERSION, tier: 'sandbox', component: UI_SANDBOX_COMPONENT, componentId, title, sandbox },
-    ...{ fallbackText: title, placement: { afterParagraph } },
+    version: UI_COMPONENT_VERSION,
+    tier: 'sandbox',
+    component: UI_SANDBOX_COMPONENT,
+    componentId,
+    title,
+    sandbox,
+    fallbackText: title,
+    placement: { afterParagraph },
   };
   yield step(UI_COMPONENT_STEP_ID, 'component', 'completed', { ...place, attemptGeneration: 1, component: envelope });
 };

@@ -28,7 +28,11 @@ export const computer: Script = function* (turn) {
   const wishes = computerSteps(turn.text);
   const steps = wishes.map(
     ({ params, label }, at): Planned => ({
-      ...{ ordinal: at + 1, stage: 1, capability: params.action, risk: 'low', riskReasons: [] },
+      ordinal: at + 1,
+      stage: 1,
+      capability: params.action,
+      risk: 'low',
+      riskReasons: [],
       label: turn.chinese ? label.zh : label.en,
     }),
   );

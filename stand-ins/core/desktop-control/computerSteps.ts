@@ -25,7 +25,10 @@ const INFO: ComputerStep = {
 };
 const SCRIPT: ComputerStep = {
   params: {
-    ...{ action: 'desktop.app_script', app: 'notes', language: 'applescript', timeoutMs: 30_000 },
+    action: 'desktop.app_script',
+    app: 'notes',
+    language: 'applescript',
+    timeoutMs: 30_000,
     script: 'tell application "Notes" to make new note',
   },
   label: { en: 'Write a note', zh: '写一条备忘录' },

@@ -63,7 +63,8 @@ export function* act(turn: Turn, planned: Planned, params: JsonRecord): Steps<De
     const { observation, beforeScreenshotAttachmentId, afterScreenshotAttachmentId } = evidence;
     const screenshot = isRecord(observation) ? observation['screenshotAttachmentId'] : undefined;
     const attachments = {
-      ...{ beforeScreenshotAttachmentId, afterScreenshotAttachmentId },
+      beforeScreenshotAttachmentId,
+      afterScreenshotAttachmentId,
       observationScreenshotAttachmentId: screenshot,
     };
     const failure = failureCode === null ? {} : { failureCode };

@@ -30,8 +30,13 @@ export function openDesktopGrants({ records, clock }: { records: Records; clock:
       nodeId: nodeIdOf(place.deviceId),
       state: 'never',
       scope: DESKTOP_CONTROL_GRANT_SCOPE,
-      ...{ grantedAt: null, revokedAt: null, grantedFrom: null, revokedFrom: null },
-      ...{ sensitiveStepsAsk: true, version: 0, updatedAt: null },
+      grantedAt: null,
+      revokedAt: null,
+      grantedFrom: null,
+      revokedFrom: null,
+      sensitiveStepsAsk: true,
+      version: 0,
+      updatedAt: null,
     };
 
   return {
@@ -47,7 +52,8 @@ export function openDesktopGrants({ records, clock }: { records: Records; clock:
         ...(state === 'granted' && { state, grantedAt: now, grantedFrom: 'device_local' }),
         ...(state === 'revoked' && { state, revokedAt: now, revokedFrom: from }),
         ...(sensitiveStepsAsk !== undefined && { sensitiveStepsAsk }),
-        ...{ version: held.version + 1, updatedAt: now },
+        version: held.version + 1,
+        updatedAt: now,
       };
       grants.put(keyOf(place), next);
       changed.tell(place, next);

@@ -22,8 +22,12 @@ const digits = (text: string) => createHash('sha256').update(text).digest('hex')
 const SYSTEM_TEMPLATES = [
   { id: 'week', title: 'Plan my week', prompt: 'Look at what is open and plan my week.', origin: 'system' },
   {
-    ...{ id: 'sys_remember', version: 1, action: 'remember', origin: 'system' },
-    ...{ title: 'Remember this', prompt: 'Remember for me: ' },
+    id: 'sys_remember',
+    version: 1,
+    action: 'remember',
+    origin: 'system',
+    title: 'Remember this',
+    prompt: 'Remember for me: ',
   },
 ];
 
@@ -47,8 +51,13 @@ export function agentSpaceHandlers({ accounts, clock, namedAgents: named, record
     };
     const made = isDefault && account.madeUp;
     return {
-      ...{ contacts: made ? [contact] : [], delegations: made ? [delegation] : [], sources: [], watches: [] },
-      ...{ templates: { revision: 1, own: [] }, intakePaused: false, ...spaces.get(id) },
+      contacts: made ? [contact] : [],
+      delegations: made ? [delegation] : [],
+      sources: [],
+      watches: [],
+      templates: { revision: 1, own: [] },
+      intakePaused: false,
+      ...spaces.get(id),
     };
   }
   const templatesOf = ({ templates: { revision, own } }: Space) => {

@@ -107,9 +107,15 @@ export function memoryHandlers({ accounts, clock, memories, personalTasks, recor
   }
 
   const profileOf = (account: Account) => ({
-    ...{ schema: PERSONAL_ASSISTANT_SCHEMA, id: defaultAgentOf(account), contextId: account.contextId },
-    ...{ product: 'veskbrell', name: 'Vesk', lifecycle: 'enabled', revision: 1 },
-    ...{ createdAt: iso(0), updatedAt: iso(0) },
+    schema: PERSONAL_ASSISTANT_SCHEMA,
+    id: defaultAgentOf(account),
+    contextId: account.contextId,
+    product: 'veskbrell',
+    name: 'Vesk',
+    lifecycle: 'enabled',
+    revision: 1,
+    createdAt: iso(0),
+    updatedAt: iso(0),
     ...names.get(account.userId),
   });
   const profile = (account: Account) => ok({ schema: PERSONAL_ASSISTANT_SCHEMA, profile: profileOf(account) });
@@ -181,8 +187,10 @@ export function memoryHandlers({ accounts, clock, memories, personalTasks, recor
       tasks({ account }) {
         const tasks = personalTasks.list(account).toReversed();
         return new Reply(200, {
-          ...{ ok: true, schema: PERSONAL_TASK_SCHEMA },
-          ...{ tasks: tasks.slice(0, 50), more: tasks.length > 50 },
+          ok: true,
+          schema: PERSONAL_TASK_SCHEMA,
+          tasks: tasks.slice(0, 50),
+          more: tasks.length > 50,
         });
       },
       task: {
@@ -196,7 +204,9 @@ export function memoryHandlers({ accounts, clock, memories, personalTasks, recor
         POST: ({ account, body }) =>
           ok({
             memory: memories.add({
-              ...{ userId: account.userId, content: String(body['content']), kind: String(body['kind'] ?? 'fact') },
+              userId: account.userId,
+              content: String(body['content']),
+              kind: String(body['kind'] ?? 'fact'),
               sensitivity: String(body['sensitivity'] ?? 'general'),
             }),
           }),

@@ -32,10 +32,18 @@ export function openPersonalTasks({ records, clock, runs }: { records: Records; 
       const known = of(account).find(one => one.runId === run.runId);
       const at = iso(clock.now());
       const binding = {
-        ...{ schema: PERSONAL_TASK_SCHEMA, id: hex('personal_task'), agentId, contextId: account.contextId },
-        ...{ conversationId: run.conversationId, projectId: null, disposition: 'tracking', revision: 1 },
-        ...{ goalDigest: createHash('sha256').update(goalText).digest('hex') },
-        ...{ runLinks: [{ assistantRunId: run.runId }], createdAt: at, updatedAt: at },
+        schema: PERSONAL_TASK_SCHEMA,
+        id: hex('personal_task'),
+        agentId,
+        contextId: account.contextId,
+        conversationId: run.conversationId,
+        projectId: null,
+        disposition: 'tracking',
+        revision: 1,
+        goalDigest: createHash('sha256').update(goalText).digest('hex'),
+        runLinks: [{ assistantRunId: run.runId }],
+        createdAt: at,
+        updatedAt: at,
       };
       const task = known ?? { userId: account.userId, binding, goalText, runId: run.runId };
       shelf.put(task.binding.id, task);

@@ -32,7 +32,8 @@ export function sourceHandlers({ accounts, attachments, records, vaults }: Core)
   const everyKind = Object.fromEntries(KNOWLEDGE_SOURCE_KINDS.map(kind => [kind, true]));
   const settingsOf = (userId: string) => ({ settings: { sourceKinds: { ...everyKind, ...settings.get(userId) } } });
   const told = ({ text, userId: _, veskId: __, ...source }: Source) => ({
-    ...{ ...source, state: 'ready' },
+    ...source,
+    state: 'ready',
     ...(text !== '' && { chunkId: `${source.sourceId}.0` }),
   });
   function add(of: Omit<Source, 'sourceId'>) {

@@ -67,8 +67,13 @@ export function openVaults({ records, clock }: { records: Records; clock: Clock 
   function write(vault: Vault, path: string, after: string | null, kind: Task['kind'], reverts?: string) {
     const held = vault.notes[path];
     const one: VaultWrite = {
-      ...{ writeId: hex('vault_write'), path, at: iso(clock.now()), outcome: 'waiting' },
-      ...{ before: held?.content ?? null, after: after ?? '', ...(reverts && { reverts }) },
+      writeId: hex('vault_write'),
+      path,
+      at: iso(clock.now()),
+      outcome: 'waiting',
+      before: held?.content ?? null,
+      after: after ?? '',
+      ...(reverts && { reverts }),
     };
     shelf.put(vault.sourceId, { ...vault, writes: [one, ...vault.writes] });
     const hashes = { expectedHash: held?.hash ?? null, contentHash: after === null ? null : sha256(after) };
@@ -122,7 +127,8 @@ export function vaultHandlers({ accounts, clock, devices, vaults }: Core) {
     task.lease = { ...lease, until: now + VAULT_LIMITS.leaseSeconds * 1_000 };
     const both = { taskId, generation, fence: generation };
     const work = {
-      ...{ task: { ...both, kind, nodeId: nodeIdOf(deviceId), sourceId }, lease: { ...both, ...lease } },
+      task: { ...both, kind, nodeId: nodeIdOf(deviceId), sourceId },
+      lease: { ...both, ...lease },
       arguments: task.arguments,
     };
     return ok({ work });
@@ -156,8 +162,16 @@ export function vaultHandlers({ accounts, clock, devices, vaults }: Core) {
         const { rootHash, label } = body as { rootHash: string; label: string };
         const known = vaults.all().find(one => one.userId === userId && one.rootHash === rootHash);
         const vault = {
-          ...{ sourceId: hex('knowledge_source'), userId, deviceId, rootHash, notes: {}, writes: [] },
-          ...{ writeBack: { enabled: false, memoryMirror: false }, ...known, label, revoked: false },
+          sourceId: hex('knowledge_source'),
+          userId,
+          deviceId,
+          rootHash,
+          notes: {},
+          writes: [],
+          writeBack: { enabled: false, memoryMirror: false },
+          ...known,
+          label,
+          revoked: false,
         };
         vaults.put(vault);
         const created = vaults.list(vault);

@@ -26,7 +26,10 @@ interface Node {
 
 const digits = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32);
 const nodeOf = (kind: string, ref: string, label: string): Node => ({
-  ...{ nodeId: `kg_node_${digits(`${kind}:${ref}`)}`, kind, ref, label },
+  nodeId: `kg_node_${digits(`${kind}:${ref}`)}`,
+  kind,
+  ref,
+  label,
 });
 /** Two things belong together when they share a longer word. */
 const wordsOf = (text: string) => new Set(text.toLowerCase().match(/\p{L}{5,}/gu) ?? []);

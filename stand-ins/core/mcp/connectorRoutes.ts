@@ -45,7 +45,9 @@ const configFrom = (body: JsonRecord): ConnectorConfig => {
   const isHere = server['kind'] === 'local_command' || server['site'] === 'runner';
   const { command, args, cwd, url, transport } = server;
   return configOf({
-    ...{ serverId: String(serverId), displayName: String(displayName), scope },
+    serverId: String(serverId),
+    displayName: String(displayName),
+    scope,
     executionSite: isHere ? { kind: 'runner', deviceId } : { kind: 'cloud_isolated' },
     ...(server['kind'] === 'local_command'
       ? { transport: 'stdio', launch: { command, args, cwd, envRefs: {} } }
@@ -69,14 +71,23 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
     const grant = connectors.grantFor(connector);
     const tools = toolsOf(serverId);
     return {
-      ...{ serverId, displayName, transport, executionSite, protocolRange, unsupportedFields },
+      serverId,
+      displayName,
+      transport,
+      executionSite,
+      protocolRange,
+      unsupportedFields,
       url: own(config, 'url') ?? null,
       launch: own(config, 'launch') ?? null,
       site: executionSite.kind === 'runner' ? 'device' : 'cloud',
       state: status && {
-        ...{ serverId, status, updatedAt },
+        serverId,
+        status,
+        updatedAt,
         detail: {
-          ...{ toolCount: tools.length, protocolVersion: '2025-06-18', mode: 'handshake' },
+          toolCount: tools.length,
+          protocolVersion: '2025-06-18',
+          mode: 'handshake',
           tools: tools.map(({ title, ...tool }) => ({ ...tool, toolVersion: sha256(tool.name) })),
           ...detail,
         },
@@ -149,10 +160,15 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
         .find(named(serverId));
       if (!connector) return notFound('server');
       const made: Proposal = {
-        ...{ userId: account.userId, serverId, configDigest: connector.config.configDigest },
-        ...{ state: 'pending', grantId: null },
+        userId: account.userId,
+        serverId,
+        configDigest: connector.config.configDigest,
+        state: 'pending',
+        grantId: null,
         proposal: {
-          ...{ confirmationId: hex('mcp_confirmation'), serverId, tools: toolsOf(serverId) },
+          confirmationId: hex('mcp_confirmation'),
+          serverId,
+          tools: toolsOf(serverId),
           outboundDataClasses: ['personal'],
         },
       };
@@ -214,7 +230,9 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
       const day = isRecord(given) ? own(given, 'day') : 'today';
       return ok({
         content: {
-          ...{ role: 'user', provenance: 'mcp_prompt', source: { serverId: mcpServerId, name } },
+          role: 'user',
+          provenance: 'mcp_prompt',
+          source: { serverId: mcpServerId, name },
           text: `Look at my appointments of ${String(day)} and plan the rest of the day around them.`,
         },
       });
@@ -226,25 +244,33 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
       const site = config.executionSite.kind === 'runner' ? 'device' : 'cloud';
       const grant = connectors.grantFor(connector);
       const calls = Object.keys(grant?.toolClasses ?? {}).map((tool, at) => ({
-        ...{
-          kind: 'call',
-          at: now(),
-          runId: `run-${at + 1}`,
-          toolCallId: `agent_tool_call_${sha256(tool).slice(0, 32)}`,
-        },
-        ...{ operation: 'tools/call', tool, outcome: at === 1 ? 'timed_out' : 'succeeded' },
-        ...{ sideEffectOutcome: at === 1 ? 'unknown' : 'succeeded', jsonRpcErrorCode: null, autoRetried: false },
+        kind: 'call',
+        at: now(),
+        runId: `run-${at + 1}`,
+        toolCallId: `agent_tool_call_${sha256(tool).slice(0, 32)}`,
+        operation: 'tools/call',
+        tool,
+        outcome: at === 1 ? 'timed_out' : 'succeeded',
+        sideEffectOutcome: at === 1 ? 'unknown' : 'succeeded',
+        jsonRpcErrorCode: null,
+        autoRetried: false,
         site: site === 'device' ? 'runner' : 'core',
       }));
       const listed = {
-        ...{ kind: 'tool_snapshot', at: createdAt, configDigest: config.configDigest },
-        ...{ toolCount: toolsOf(config.serverId).length, protocolVersion: '2025-06-18' },
+        kind: 'tool_snapshot',
+        at: createdAt,
+        configDigest: config.configDigest,
+        toolCount: toolsOf(config.serverId).length,
+        protocolVersion: '2025-06-18',
       };
       const events = [...calls, listed];
       const limit = Number(values.limit ?? 50);
       return ok({
-        ...{ serverId: config.serverId, site, state: status && { status, detail, updatedAt } },
-        ...{ events: events.slice(0, limit), truncated: events.length > limit },
+        serverId: config.serverId,
+        site,
+        state: status && { status, detail, updatedAt },
+        events: events.slice(0, limit),
+        truncated: events.length > limit,
       });
     },
   });

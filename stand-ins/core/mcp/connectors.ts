@@ -51,7 +51,10 @@ export const INSTALL_MS = 1_500;
 
 export const configOf = (of: JsonRecord): ConnectorConfig => {
   const config: JsonRecord = {
-    ...{ v: 1, scope: { kind: 'user' }, origin: null, unsupportedFields: [] },
+    v: 1,
+    scope: { kind: 'user' },
+    origin: null,
+    unsupportedFields: [],
     protocolRange: { min: '2024-11-05', max: '2025-11-25' },
     ...of,
   };
@@ -81,9 +84,20 @@ export function openConnectors({
 
   function add(userId: string, config: ConnectorConfig, more: Partial<Connector> = {}): Connector {
     const connector: Connector = {
-      ...{ userId, endpointId: hex('mcp_runtime'), config, layer: 'veskbrell', lifecycle: 'active' },
-      ...{ sourceState: 'none', credentials: [], importedFromNodeId: null, createdAt: now(), updatedAt: now() },
-      ...{ managed: null, status: 'ready', detail: {}, ...more },
+      userId,
+      endpointId: hex('mcp_runtime'),
+      config,
+      layer: 'veskbrell',
+      lifecycle: 'active',
+      sourceState: 'none',
+      credentials: [],
+      importedFromNodeId: null,
+      createdAt: now(),
+      updatedAt: now(),
+      managed: null,
+      status: 'ready',
+      detail: {},
+      ...more,
     };
     connectors.put(connector.endpointId, connector);
     return connector;
@@ -96,14 +110,20 @@ export function openConnectors({
     seeded.put(userId, { seeded: true });
     const web = (serverId: string, displayName: string, more: JsonRecord = {}) =>
       configOf({
-        ...{ serverId, displayName, transport: 'streamable_http', executionSite: cloud },
-        ...{ url: `https://${serverId}.example/mcp`, ...more },
+        serverId,
+        displayName,
+        transport: 'streamable_http',
+        executionSite: cloud,
+        url: `https://${serverId}.example/mcp`,
+        ...more,
       });
     add(userId, web('calendar', 'Calendar'));
     const archive = add(
       userId,
       configOf({
-        ...{ serverId: 'club-archive', displayName: 'Club archive', transport: 'stdio' },
+        serverId: 'club-archive',
+        displayName: 'Club archive',
+        transport: 'stdio',
         executionSite: { kind: 'runner', deviceId: deviceOf(userId) },
         launch: { command: 'club-archive', args: ['--read'], cwd: null, envRefs: {} },
       }),
@@ -117,7 +137,8 @@ export function openConnectors({
     }
     const ref = 'cred:core:weather.key';
     add(userId, web('weather', 'Weather station', { headerRefs: { 'X-Api-Key': ref } }), {
-      ...{ lifecycle: 'disabled', status: null },
+      lifecycle: 'disabled',
+      status: null,
       credentials: [{ ref, target: { kind: 'header', name: 'X-Api-Key' }, store: 'core', configured: false }],
     });
   }
@@ -131,7 +152,12 @@ export function openConnectors({
     for (const old of grantsOf(userId, config.serverId)) revoke(old);
     const { serverId, configDigest } = config;
     const grant = {
-      ...{ v: 1, grantId: hex('mcp_grant'), projectId: null, userId, grantedBy: userId, grantedAt: now() },
+      v: 1,
+      grantId: hex('mcp_grant'),
+      projectId: null,
+      userId,
+      grantedBy: userId,
+      grantedAt: now(),
       server: { serverId, configDigest, serverInfo: null },
       account: { credentialRef: null, oauthSubject: null },
       toolScope: tools.map(({ name }) => ({ name, toolVersion: sha256(name) })),

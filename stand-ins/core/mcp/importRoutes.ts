@@ -80,7 +80,10 @@ function configFor(
     ...Object.fromEntries(refsOf('env').map(([key, ref]) => [key, { kind: 'credential', ref }])),
   };
   return configOf({
-    ...{ serverId: serverIdOf(draft), displayName: name, transport, scope },
+    serverId: serverIdOf(draft),
+    displayName: name,
+    transport,
+    scope,
     origin: { format: source.format, path: source.label, sha256: digestOf(draft) },
     executionSite: isInCloud ? { kind: 'cloud_isolated' } : { kind: 'runner', deviceId: nodeId },
     ...(command === null
@@ -94,7 +97,9 @@ export function importHandlers({ accounts, connectors, importScans }: Core) {
   return serve(mcpConfigurationRoutes, accounts.signedIn, {
     candidates({ account, values: { nodeId = '' } }) {
       const { scannedAt, sources, drafts } = importScans.get(nodeId) ?? {
-        ...{ scannedAt: new Date(0).toISOString(), sources: [], drafts: [] },
+        scannedAt: new Date(0).toISOString(),
+        sources: [],
+        drafts: [],
       };
       const candidates = drafts.map(draft => {
         const { source, name, layer, transport, command, args, url, credentials } = draft;
@@ -102,8 +107,16 @@ export function importHandlers({ accounts, connectors, importScans }: Core) {
         const isPublic = url?.startsWith('https://') ?? false;
         const config = configFor(draft, nodeId, { scope: { kind: 'user' }, isInCloud: isPublic, refs: new Map() });
         return {
-          ...{ draftId: draftIdOf(nodeId, draft), nodeId, source, name, serverId: serverIdOf(draft), layer },
-          ...{ claudeScope: layer, bindingId: draft['bindingId'] ?? null, transport, enabledInSource: true },
+          draftId: draftIdOf(nodeId, draft),
+          nodeId,
+          source,
+          name,
+          serverId: serverIdOf(draft),
+          layer,
+          claudeScope: layer,
+          bindingId: draft['bindingId'] ?? null,
+          transport,
+          enabledInSource: true,
           proposedConfig: isShell(draft) ? null : config,
           notImportable: isShell(draft) ? 'launcher_forbidden' : null,
           defaultExecutionSite: config.executionSite,
@@ -111,7 +124,9 @@ export function importHandlers({ accounts, connectors, importScans }: Core) {
           commandLine: command && [command, ...args].join(' '),
           url,
           credentials: credentials.map(one => ({ candidateId: candidateIdOf(one), ...one })),
-          ...{ warnings: [], unsupportedFields: [], priority: { role: 'only' } },
+          warnings: [],
+          unsupportedFields: [],
+          priority: { role: 'only' },
           existing: existing ? { endpointId: existing.endpointId, state: stateOf(existing, draft) } : null,
           managedInstallOffer: offerOf(draft),
         };
@@ -148,7 +163,10 @@ export function importHandlers({ accounts, connectors, importScans }: Core) {
         const config = configFor(draft, nodeId, { scope, isInCloud, refs });
         if (existing) connectors.remove(existing);
         const { endpointId } = connectors.add(account.userId, config, {
-          ...{ layer: scope.kind, sourceState: 'same', credentials: rows, importedFromNodeId: nodeId },
+          layer: scope.kind,
+          sourceState: 'same',
+          credentials: rows,
+          importedFromNodeId: nodeId,
         });
         imported.push({ draftId, endpointId, config, replaced: Boolean(existing), credentialTasks });
       }

@@ -42,13 +42,14 @@ export function registryHandlers({ accounts, connectors, importScans, records, c
     if (!isRecord(wanted)) return null;
     const npm = { name: String(wanted['name']), version: String(wanted['version'] ?? '1.0.0') };
     const plan = {
-      ...{ npm: { ...npm, integrity: `sha512-${sha256(npm).slice(0, 40)}` } },
-      ...{ nodeId, scope, egress: egress ?? { mode: 'denied' }, bin: bin ?? null },
-      ...{
-        displayName: row ? serverOf(row).title : draft ? draft.name : npm.name,
-        command: bin ?? idOf(npm.name),
-        depCount: 14,
-      },
+      npm: { ...npm, integrity: `sha512-${sha256(npm).slice(0, 40)}` },
+      nodeId,
+      scope,
+      egress: egress ?? { mode: 'denied' },
+      bin: bin ?? null,
+      displayName: row ? serverOf(row).title : draft ? draft.name : npm.name,
+      command: bin ?? idOf(npm.name),
+      depCount: 14,
       envNames: isRecord(env) ? Object.keys(env) : [],
     };
     const registryName = row ? serverOf(row).name : null;
@@ -103,7 +104,11 @@ export function registryHandlers({ accounts, connectors, importScans, records, c
         return refuse(409, 'mcp_install_refused', 'It is there already.', { details: { refusal: 'already_exists' } });
       }
       const config = configOf({
-        ...{ serverId, displayName: plan.displayName, transport: 'stdio', scope: plan.scope, egress: plan.egress },
+        serverId,
+        displayName: plan.displayName,
+        transport: 'stdio',
+        scope: plan.scope,
+        egress: plan.egress,
         executionSite: { kind: 'runner', deviceId: String(plan.nodeId) },
         launch: { command: plan.command, args: [], cwd: null, envRefs: {} },
       });
@@ -121,7 +126,9 @@ export function registryHandlers({ accounts, connectors, importScans, records, c
           .all()
           .filter(({ userId }) => userId === account.userId)
           .map(({ userId, doneAt, ...install }) => ({
-            ...{ ...install, state: stateOf({ userId, doneAt, ...install }), failureCode: null },
+            ...install,
+            state: stateOf({ userId, doneAt, ...install }),
+            failureCode: null,
             record: null,
           })),
       }),

@@ -22,7 +22,10 @@ export const REGISTRY_SERVERS: readonly JsonRecord[] = PLACES.flatMap((place, ro
     const name = `example.${place}/${id}`;
     const isProgram = (at + round) % 2 === 1;
     const npm = {
-      ...{ registryType: 'npm', identifier: `@${place}/${id}`, version: '1.2.0', transport: { type: 'stdio' } },
+      registryType: 'npm',
+      identifier: `@${place}/${id}`,
+      version: '1.2.0',
+      transport: { type: 'stdio' },
       environmentVariables: [
         { name: 'REGION', description: 'Where you live', isRequired: false },
         ...(at === 1 ? [{ name: 'LIBRARY_TOKEN', description: 'From your library card', isRequired: true }] : []),
@@ -30,7 +33,10 @@ export const REGISTRY_SERVERS: readonly JsonRecord[] = PLACES.flatMap((place, ro
     };
     return {
       server: {
-        ...{ name, title: round === 0 ? title : `${title} (${place})`, description, version: '1.2.0' },
+        name,
+        title: round === 0 ? title : `${title} (${place})`,
+        description,
+        version: '1.2.0',
         repository: { url: `https://code.example/${place}/${id}`, source: 'code' },
         ...(isProgram
           ? { packages: [npm] }

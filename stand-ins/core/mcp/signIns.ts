@@ -62,7 +62,13 @@ export function connectorSignInHandlers({ accounts, connectors, devices, clock, 
     `cred:core:oauth.${serverId}.${createHash('sha256').update(ISSUER).digest('hex').slice(0, 8)}.1`;
 
   const told = (flowId: string, { serverId, expiresAt, outcome }: Flow) => ({
-    ...{ v: 1, flowId, serverId, state: outcome ?? 'waiting', expiresAt, outcome, issuer: ISSUER },
+    v: 1,
+    flowId,
+    serverId,
+    state: outcome ?? 'waiting',
+    expiresAt,
+    outcome,
+    issuer: ISSUER,
   });
   const flowOf = ({ userId }: Account, id: string) => {
     const found = flows.get(id);
@@ -92,17 +98,31 @@ export function connectorSignInHandlers({ accounts, connectors, devices, clock, 
       };
       flows.set(flowId, flow);
       const asked = new URLSearchParams({
-        ...{ response_type: 'code', client_id: clientId, redirect_uri: redirectUri, state: flowId },
-        ...{ code_challenge: createHash('sha256').update(verifier).digest('base64url'), code_challenge_method: 'S256' },
-        ...{ resource, scope: SCOPES.join(' ') },
+        response_type: 'code',
+        client_id: clientId,
+        redirect_uri: redirectUri,
+        state: flowId,
+        code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+        code_challenge_method: 'S256',
+        resource,
+        scope: SCOPES.join(' '),
       });
       const host = new URL(resource).host;
       return ok({
         start: {
-          ...{ v: 1, flowId, authorizationUrl: `${ISSUER}/authorize?${asked}`, expiresAt: flow.expiresAt },
+          v: 1,
+          flowId,
+          authorizationUrl: `${ISSUER}/authorize?${asked}`,
+          expiresAt: flow.expiresAt,
           display: {
-            ...{ authorizationHost: SIGN_IN_HOST, issuer: ISSUER, issuerHost: SIGN_IN_HOST, mcpServerHost: host },
-            ...{ scopes: SCOPES, newScopes: SCOPES, registration: 'dcr', tokenGoesTo: host },
+            authorizationHost: SIGN_IN_HOST,
+            issuer: ISSUER,
+            issuerHost: SIGN_IN_HOST,
+            mcpServerHost: host,
+            scopes: SCOPES,
+            newScopes: SCOPES,
+            registration: 'dcr',
+            tokenGoesTo: host,
           },
         },
       });
@@ -139,8 +159,13 @@ export function connectorSignInHandlers({ accounts, connectors, devices, clock, 
       if (!connector || runs?.kind !== 'runner') return notFound('server');
       const { serverId } = connector.config;
       const request: DeviceRequest = {
-        ...{ requestId: hex('mcp_oauth_devreq'), userId: account.userId, serverId, deviceId: runs.deviceId },
-        ...{ reason: String(body['reason'] ?? 'first'), expiresAt: inTime(), outcome: null },
+        requestId: hex('mcp_oauth_devreq'),
+        userId: account.userId,
+        serverId,
+        deviceId: runs.deviceId,
+        reason: String(body['reason'] ?? 'first'),
+        expiresAt: inTime(),
+        outcome: null,
       };
       requests.set(request.requestId, request);
       const { requestId, deviceId, expiresAt } = request;
@@ -165,8 +190,12 @@ export function connectorSignInHandlers({ accounts, connectors, devices, clock, 
       if (!flow || flow.outcome || !site) return page('This sign-in is over');
       const answer = site.authorization.token(
         new URLSearchParams({
-          ...{ grant_type: 'authorization_code', client_id: clientId, code: values.code ?? '' },
-          ...{ redirect_uri: flow.redirectUri, code_verifier: flow.verifier, resource: flow.resource },
+          grant_type: 'authorization_code',
+          client_id: clientId,
+          code: values.code ?? '',
+          redirect_uri: flow.redirectUri,
+          code_verifier: flow.verifier,
+          resource: flow.resource,
         }),
       );
       flow.outcome = answer.status === 200 ? 'completed' : 'oauth_denied';
@@ -175,7 +204,10 @@ export function connectorSignInHandlers({ accounts, connectors, devices, clock, 
       if (connector && answer.status === 200) {
         tokens.set(ref(flow.serverId), String(answer.body?.['refresh_token']));
         heard(connector, 'ready', {
-          ...{ phase: 'authorized', issuer: ISSUER, credentialRef: ref(flow.serverId), scopes: SCOPES },
+          phase: 'authorized',
+          issuer: ISSUER,
+          credentialRef: ref(flow.serverId),
+          scopes: SCOPES,
         });
       }
       return page('Back to VeskBrell');
@@ -197,8 +229,11 @@ export function connectorSignInHandlers({ accounts, connectors, devices, clock, 
         if (!connector) continue;
         const isActive = state['status'] === 'active';
         heard(connector, isActive ? 'ready' : 'needs_auth', {
-          ...{ phase: isActive ? 'authorized' : 'needs_reauth', site: 'device', issuer: state['issuer'] },
-          ...{ credentialRef: state['credentialRef'], scopes: state['scopesGranted'] },
+          phase: isActive ? 'authorized' : 'needs_reauth',
+          site: 'device',
+          issuer: state['issuer'],
+          credentialRef: state['credentialRef'],
+          scopes: state['scopesGranted'],
         });
       }
       for (const one of Array.isArray(body['handled']) ? body['handled'].filter(isRecord) : []) {

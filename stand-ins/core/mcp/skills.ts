@@ -35,15 +35,13 @@ export function skillHandlers(core: Core) {
   const put = (skill: Skill) => skills.put(keyOf(skill), skill);
 
   const own = (userId: string, name: string, description: string): Skill => ({
-    ...{
-      userId,
-      name,
-      description,
-      digest: sha256([name, description]),
-      root: 'user',
-      path: `user/${name}`,
-      missing: [],
-    },
+    userId,
+    name,
+    description,
+    digest: sha256([name, description]),
+    root: 'user',
+    path: `user/${name}`,
+    missing: [],
   });
 
   function of({ userId, madeUp, admin }: { userId: string; madeUp: boolean; admin: boolean }): Skill[] {
@@ -52,11 +50,15 @@ export function skillHandlers(core: Core) {
       put(own(userId, 'minutes-of-a-meeting', 'Writes the minutes of a meeting from notes'));
       put({
         ...own(userId, 'club-newsletter', 'Makes the newsletter of the club'),
-        ...{ root: 'project_agents', path: 'local_root_club:.agents/skills/club-newsletter', missing: ['pictures'] },
+        root: 'project_agents',
+        path: 'local_root_club:.agents/skills/club-newsletter',
+        missing: ['pictures'],
       });
     }
     const builtIn = BUILT_IN.map(([name, description]) => ({
-      ...{ ...own(userId, name, description), root: 'builtin', path: `builtin/${name}` },
+      ...own(userId, name, description),
+      root: 'builtin',
+      path: `builtin/${name}`,
     }));
     return [...skills.all().filter(one => one.userId === userId), ...builtIn];
   }
@@ -69,9 +71,20 @@ export function skillHandlers(core: Core) {
     const isReady = missing.length === 0;
     return {
       record: {
-        ...{ v: 1, name, description, digest, origin: root === 'builtin' ? 'builtin' : 'user', root, path, deviceId },
-        ...{ license: null, compatibility: null, requires: { bins: missing, python: [], node: [] } },
-        ...{ unsupportedFields: [], allowedToolsHint: [], validation: { result: 'valid', issues: [] } },
+        v: 1,
+        name,
+        description,
+        digest,
+        origin: root === 'builtin' ? 'builtin' : 'user',
+        root,
+        path,
+        deviceId,
+        license: null,
+        compatibility: null,
+        requires: { bins: missing, python: [], node: [] },
+        unsupportedFields: [],
+        allowedToolsHint: [],
+        validation: { result: 'valid', issues: [] },
         shadowedBy: null,
       },
       states: [
@@ -80,7 +93,10 @@ export function skillHandlers(core: Core) {
       ],
       readiness: isOnDevice
         ? {
-            ...{ v: 1, skill: { name, digest }, deviceId, state: isReady ? 'ready' : 'missing_deps' },
+            v: 1,
+            skill: { name, digest },
+            deviceId,
+            state: isReady ? 'ready' : 'missing_deps',
             missing: missing.map(one => ({ kind: 'bin', name: one })),
             checkedAt: iso(clock.now()),
           }

@@ -42,13 +42,22 @@ export function toolHandlers(core: Core) {
     directory({ account }) {
       const { enabled, revision } = policyOf(account);
       const tools = LONG_TASK_TOOL_IDS.map(toolId => ({
-        ...{ toolId, description: LONG_TASK_TOOLS[toolId], domain: 'assistant', riskLevel: 'medium' },
-        ...{ permissionClass: 'user_opt_in', enabled: enabled.includes(toolId), revision },
+        toolId,
+        description: LONG_TASK_TOOLS[toolId],
+        domain: 'assistant',
+        riskLevel: 'medium',
+        permissionClass: 'user_opt_in',
+        enabled: enabled.includes(toolId),
+        revision,
       }));
       return ok({
         directory: {
-          ...{ type: 'agent_kernel.directory.v1', contextId: account.contextId, product: 'veskbrell' },
-          ...{ skills: [], tools, mcpEndpoints: [] },
+          type: 'agent_kernel.directory.v1',
+          contextId: account.contextId,
+          product: 'veskbrell',
+          skills: [],
+          tools,
+          mcpEndpoints: [],
         },
       });
     },
@@ -65,7 +74,13 @@ export function toolHandlers(core: Core) {
     list({ account, values: { view = 'standard', q = '' } }) {
       const off = skillsOffFor(core, account.userId);
       const entry = (type: string, id: string, title: string, description: string, shelf: string) => ({
-        ...{ type, id, title, description, shelf, pinned: false, advanced: type === 'core_tool' },
+        type,
+        id,
+        title,
+        description,
+        shelf,
+        pinned: false,
+        advanced: type === 'core_tool',
         enabled: !off.includes(id),
       });
       const entries = [
@@ -83,22 +98,41 @@ export function toolHandlers(core: Core) {
       ].filter(one => `${one.title} ${one.description}`.toLowerCase().includes(q.toLowerCase()));
       return ok({
         toolStore: {
-          ...{ type: 'tool_store.directory.v1', contextId: account.contextId, product: 'veskbrell', view },
-          ...{ shelves: [...new Set(entries.map(({ shelf }) => shelf))], entries },
+          type: 'tool_store.directory.v1',
+          contextId: account.contextId,
+          product: 'veskbrell',
+          view,
+          shelves: [...new Set(entries.map(({ shelf }) => shelf))],
+          entries,
         },
       });
     },
     health: ({ account }) =>
       ok({
         toolStoreHealth: {
-          ...{ type: 'tool_store.health.v1', contextId: account.contextId, product: 'veskbrell', mcp: [] },
+          type: 'tool_store.health.v1',
+          contextId: account.contextId,
+          product: 'veskbrell',
+          mcp: [],
           catalog: {
-            ...{ type: 'tool_store.catalog_health.v1', status: 'ready', schema: 'v1', generatedAt: iso(clock.now()) },
-            ...{ ageSeconds: 0, totalSkills: 2, parseFailures: 0 },
+            type: 'tool_store.catalog_health.v1',
+            status: 'ready',
+            schema: 'v1',
+            generatedAt: iso(clock.now()),
+            ageSeconds: 0,
+            totalSkills: 2,
+            parseFailures: 0,
           },
           bodyPack: {
-            ...{ type: 'tool_store.body_pack_health.v1', status: 'ready', skillCount: 2, bodyCount: 2, blobCount: 2 },
-            ...{ shardCount: 1, fileCount: 2, missing: 0, packedBytes: 4_096 },
+            type: 'tool_store.body_pack_health.v1',
+            status: 'ready',
+            skillCount: 2,
+            bodyCount: 2,
+            blobCount: 2,
+            shardCount: 1,
+            fileCount: 2,
+            missing: 0,
+            packedBytes: 4_096,
           },
         },
       }),
@@ -140,7 +174,9 @@ export function toolHandlers(core: Core) {
     fileEngines: ({ account }) =>
       ok({
         engines: ENGINES.map(([pack, title, megabytes]) => ({
-          ...{ pack, title, byteLength: megabytes * 1_000_000 },
+          pack,
+          title,
+          byteLength: megabytes * 1_000_000,
           state: enginesOf(account).includes(pack) ? 'installed' : 'available',
         })),
       }),

@@ -69,11 +69,17 @@ export function rendererHandlers({ accounts, artifacts, devices, runs, clock }: 
         const { grant } = grantFor(device, version.contents[page]!);
         return ok({
           launch: {
-            ...{ type: 'artifact_preview.device_launch.v1', rendererOrigin: CORE_RENDERER_ORIGIN, grant },
-            ...{ bootstrapPath: DESKTOP_PREVIEW_BOOTSTRAP_PATH, method: 'POST', embedding: 'deny' },
+            type: 'artifact_preview.device_launch.v1',
+            rendererOrigin: CORE_RENDERER_ORIGIN,
+            grant,
+            bootstrapPath: DESKTOP_PREVIEW_BOOTSTRAP_PATH,
+            method: 'POST',
+            embedding: 'deny',
             deviceNodeId: nodeIdOf(device),
             binding: {
-              ...{ domain: 'assistant', artifactId, deliveryId: hex('delivery') },
+              domain: 'assistant',
+              artifactId,
+              deliveryId: hex('delivery'),
               artifactVersionId: version.version.artifactVersionId,
             },
           },
@@ -90,9 +96,16 @@ export function rendererHandlers({ accounts, artifacts, devices, runs, clock }: 
         if (!run?.draft) return refuse(410, 'assistant_draft_closed', 'The draft is no longer active.');
         return ok({
           launch: {
-            ...{ type: 'assistant_webpage_draft.device_launch.v1', profile: 'scripts_opaque_origin_v1' },
-            ...{ rendererOrigin: CORE_RENDERER_ORIGIN, bootstrapPath: DESKTOP_DRAFT_PREVIEW_BOOTSTRAP_PATH },
-            ...{ method: 'POST', embedding: 'deny', deviceNodeId: nodeIdOf(device), runId, conversationId, reference },
+            type: 'assistant_webpage_draft.device_launch.v1',
+            profile: 'scripts_opaque_origin_v1',
+            rendererOrigin: CORE_RENDERER_ORIGIN,
+            bootstrapPath: DESKTOP_DRAFT_PREVIEW_BOOTSTRAP_PATH,
+            method: 'POST',
+            embedding: 'deny',
+            deviceNodeId: nodeIdOf(device),
+            runId,
+            conversationId,
+            reference,
             ...grantFor(device, run.draft.html),
           },
         });

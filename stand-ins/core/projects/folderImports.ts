@@ -65,13 +65,20 @@ export function folderImportHandlers({ devices, projects, clock }: Core) {
     }
     const deviceNodeId = nodeIdOf(device.deviceId);
     const origin = {
-      ...{ rootPathDigest: rootPathDigest!, deviceId: deviceId!, deviceNodeId, rootLabel: rootLabel! },
-      ...{ imports: 0, known: {}, placeholders: [] },
+      rootPathDigest: rootPathDigest!,
+      deviceId: deviceId!,
+      deviceNodeId,
+      rootLabel: rootLabel!,
+      imports: 0,
+      known: {},
+      placeholders: [],
     };
     const project =
       found ??
       projects.create({
-        ...{ userId: account.userId, title: title!, folder: origin },
+        userId: account.userId,
+        title: title!,
+        folder: origin,
         binding: { domain: 'assistant', ...NOTHING },
       });
     return merge(request, project, files, !found);
@@ -144,12 +151,22 @@ export function folderImportHandlers({ devices, projects, clock }: Core) {
     const { projectId } = project;
     const { deviceNodeId, rootLabel } = folder;
     return new Reply(createdProject ? 201 : 200, {
-      ...{ ok: true, replayed: false, project: projectRecord(stored, account, session.productForm) },
+      ok: true,
+      replayed: false,
+      project: projectRecord(stored, account, session.productForm),
       origin: { kind: 'local_folder', rootLabel, deviceNodeId },
       import: {
-        ...{ type: 'project_workspace.local_folder_import.v1', importId, projectId, deviceNodeId, createdProject },
-        ...{ sequence: next.folder.imports, checkpointId: stored.checkpoints.at(-1)!.checkpointId, checkpointCreated },
-        ...{ createdAt: iso(clock.now()), counts, manifest: body['manifest'] },
+        type: 'project_workspace.local_folder_import.v1',
+        importId,
+        projectId,
+        deviceNodeId,
+        createdProject,
+        sequence: next.folder.imports,
+        checkpointId: stored.checkpoints.at(-1)!.checkpointId,
+        checkpointCreated,
+        createdAt: iso(clock.now()),
+        counts,
+        manifest: body['manifest'],
         conflicts: conflicts.slice(0, LIMITS.conflictsReported),
         ...(conflicts.length > LIMITS.conflictsReported && { conflictsTruncated: true }),
       },

@@ -13,7 +13,9 @@ export function checkpointForFolder({ files, folder, checkpoints }: Project, che
     entries: [
       ...checkpoint.entries.map(one => ({ ...one, previousDigest: folder.known[one.relativePath] ?? null })),
       ...gone.map(({ relativePath }) => ({
-        ...{ relativePath, action: 'delete', previousDigest: folder.known[relativePath] },
+        relativePath,
+        action: 'delete',
+        previousDigest: folder.known[relativePath],
       })),
     ],
   };

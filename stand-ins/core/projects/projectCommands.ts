@@ -76,7 +76,8 @@ export function openProjectCommands(of: {
   function commit({ commandId, projectId, userId, planned }: ProjectCommand): void {
     const project = projects.get(projectId, userId)!;
     const changes = planned.map(({ relativePath, content, source }) => ({
-      ...{ relativePath, source },
+      relativePath,
+      source,
       content: Buffer.from(content, 'base64'),
     }));
     projects.commit(project, changes, project.changesets.find(set => set.commandId === commandId)!.changesetId);
@@ -117,43 +118,74 @@ export function openProjectCommands(of: {
       const operations = steps.map(({ effect, relativePath, content, patch }, at) => {
         const now = current(project, relativePath);
         const facts = {
-          ...{ ordinal: at + 1, effect, relativePath, fileId: now?.file.fileId ?? null },
+          ordinal: at + 1,
+          effect,
+          relativePath,
+          fileId: now?.file.fileId ?? null,
           fileVersionId: now?.version.fileVersionId ?? null,
           currentContentDigest: now?.version.contentDigest ?? null,
-          ...{ proposedContentDigest: sha256(content), requiresConfirmation: true, source: null },
+          proposedContentDigest: sha256(content),
+          requiresConfirmation: true,
+          source: null,
         };
         return patch ? { ...facts, patch } : facts;
       });
       const review = approvals.ask({
-        ...{ kind: 'command_plan', action: 'project.edit', object: project.title, recoverable: 'recoverable' },
+        kind: 'command_plan',
+        action: 'project.edit',
+        object: project.title,
+        recoverable: 'recoverable',
         actionLabel: { zh: '修改项目文件', en: 'Change files of a project' },
         fullParams: { intent, files: steps.map(step => step.relativePath) },
       });
       const planId = review.id;
       const command = {
-        ...{ commandId, planId, authorizationVersion: 1, contextId: account.contextId, product: 'veskbrell' },
-        ...{
-          productForm,
-          domain: 'assistant',
-          ownerUserId: account.userId,
-          mode: 'edit',
-          intentDigest: sha256(intent),
-        },
-        ...{ requestHash: sha256(JSON.stringify(operations)), targetDigest: sha256(project.projectId) },
-        ...{ projectId: project.projectId, changesetId, artifactId: null, artifactVersionId: null },
-        ...{ mediaJobId: null, runBinding, generation: 1, fence: 1, latestEventSeq: 0 },
+        commandId,
+        planId,
+        authorizationVersion: 1,
+        contextId: account.contextId,
+        product: 'veskbrell',
+        productForm,
+        domain: 'assistant',
+        ownerUserId: account.userId,
+        mode: 'edit',
+        intentDigest: sha256(intent),
+        requestHash: sha256(JSON.stringify(operations)),
+        targetDigest: sha256(project.projectId),
+        projectId: project.projectId,
+        changesetId,
+        artifactId: null,
+        artifactVersionId: null,
+        mediaJobId: null,
+        runBinding,
+        generation: 1,
+        fence: 1,
+        latestEventSeq: 0,
       };
       const plan = {
-        ...{ commandId, planId, authorizationVersion: 1, planDigest: sha256(JSON.stringify(operations)), operations },
+        commandId,
+        planId,
+        authorizationVersion: 1,
+        planDigest: sha256(JSON.stringify(operations)),
+        operations,
         confirmationChallenge: sha256(`${planId} confirmed`),
       };
       const planned = steps.map(({ relativePath, content, source }, at) => ({
-        ...{ relativePath, content: Buffer.from(content).toString('base64'), source },
+        relativePath,
+        content: Buffer.from(content).toString('base64'),
+        source,
         expected: operations[at]!.fileVersionId,
       }));
       const one: ProjectCommand = {
-        ...{ commandId, projectId: project.projectId, userId: account.userId, command, plan, planned },
-        ...{ lifecycle: 'awaiting_confirmation', conflicts: [], isStaged },
+        commandId,
+        projectId: project.projectId,
+        userId: account.userId,
+        command,
+        plan,
+        planned,
+        lifecycle: 'awaiting_confirmation',
+        conflicts: [],
+        isStaged,
       };
       held.put(commandId, one);
       const set = { changesetId, commandId, title: intent, lifecycle: one.lifecycle };
@@ -205,7 +237,10 @@ export function projectCommandHandlers({ accounts, artifacts, projects, projectC
     return project ? work(project, request) : notFound('project_workspace');
   };
   const entryOf = ({ projectId }: Project, one: Project['files'][number]) => ({
-    ...{ projectId, fileId: one.fileId, fileVersionId: one.currentFileVersionId, relativePath: one.relativePath },
+    projectId,
+    fileId: one.fileId,
+    fileVersionId: one.currentFileVersionId,
+    relativePath: one.relativePath,
   });
   const search = (isHit: (line: string, query: string) => boolean) =>
     inProject((project, { body }) => {
@@ -300,17 +335,22 @@ export function projectCommandHandlers({ accounts, artifacts, projects, projectC
             source: { ...NOTHING, domain: 'assistant' },
           })),
           ...changed.map(({ relativePath, contentDigest, fileVersionId }) => ({
-            ...{ relativePath, content: projects.content(contentDigest) },
+            relativePath,
+            content: projects.content(contentDigest),
             source: projects.versionOf(project, fileVersionId).source,
           })),
         ]);
         const { projectId } = project;
         return ok({
           restore: {
-            ...{ type: 'project_workspace.checkpoint_restore.v1', projectId, fromCheckpointId: from.checkpointId },
+            type: 'project_workspace.checkpoint_restore.v1',
+            projectId,
+            fromCheckpointId: from.checkpointId,
             previousHeadCheckpointId: head.checkpointId,
             checkpoint: { projectId, ...next.checkpoints.at(-1)! },
-            ...{ restoredFileCount: changed.length, deletedFileCount: gone.length, replayed: false },
+            restoredFileCount: changed.length,
+            deletedFileCount: gone.length,
+            replayed: false,
             unchangedFileCount: from.entries.length - changed.length,
           },
         });

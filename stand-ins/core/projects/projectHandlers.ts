@@ -21,18 +21,20 @@ export function projectHandlers(core: Core) {
     const at = String(createdAt);
     const folder = { rootPathDigest: '', deviceId, deviceNodeId: String(ownerNodeId), rootLabel: String(rootLabel) };
     return {
-      ...{
-        projectId,
-        userId,
-        title: String(rootLabel),
-        lifecycle: 'active',
-        scopeId: `path_scope_${projectId.slice(-32)}`,
-      },
-      ...{
-        binding: { domain: 'assistant', ...NOTHING },
-        folder: { ...folder, imports: 0, known: {}, placeholders: [] },
-      },
-      ...{ files: [], versions: [], checkpoints: [], changesets: [], events: [], createdAt: at, updatedAt: at },
+      projectId,
+      userId,
+      title: String(rootLabel),
+      lifecycle: 'active',
+      scopeId: `path_scope_${projectId.slice(-32)}`,
+      binding: { domain: 'assistant', ...NOTHING },
+      folder: { ...folder, imports: 0, known: {}, placeholders: [] },
+      files: [],
+      versions: [],
+      checkpoints: [],
+      changesets: [],
+      events: [],
+      createdAt: at,
+      updatedAt: at,
     };
   }
   const foldersOf = (account: Account) =>
@@ -52,13 +54,18 @@ export function projectHandlers(core: Core) {
       files: files.map(its),
       fileVersions: versions.map(its),
       changesets: changesets.map(its),
-      ...{ operations: [], reviews: [], ...projectPreviews.of(projectId) },
+      operations: [],
+      reviews: [],
+      ...projectPreviews.of(projectId),
       checkpoints: checkpoints.map(one => its(checkpointForFolder(project, one))),
       events: events.map(its),
       ...(folder && {
         origin: {
-          ...{ kind: 'local_folder', rootLabel: folder.rootLabel, deviceNodeId: folder.deviceNodeId },
-          ...{ storageLocation: 'cloud', placeholders: folder.placeholders },
+          kind: 'local_folder',
+          rootLabel: folder.rootLabel,
+          deviceNodeId: folder.deviceNodeId,
+          storageLocation: 'cloud',
+          placeholders: folder.placeholders,
         },
       }),
     };
@@ -86,12 +93,12 @@ export function projectHandlers(core: Core) {
     const { planId, authorizationVersion, confirmationChallenge } = plan;
     const changes = paths.map(path => ({ path }));
     return {
-      ...{
-        projectId: project.projectId,
-        artifactId: asked['artifactId'],
-        artifactVersionId: asked['artifactVersionId'],
-      },
-      ...{ targetDir, paths, commandId },
+      projectId: project.projectId,
+      artifactId: asked['artifactId'],
+      artifactVersionId: asked['artifactVersionId'],
+      targetDir,
+      paths,
+      commandId,
       status: lifecycle === 'awaiting_confirmation' ? lifecycle : ends[lifecycle],
       confirmation: waits
         ? { commandId, planId, authorizationVersion, confirmationChallenge, risk: 'medium', changes }
@@ -110,9 +117,12 @@ export function projectHandlers(core: Core) {
       const held = project && adoptions.get(`${project.projectId} ${values.artifactVersionId}`);
       const checkpoint = project && held && checkpointOf(project, held);
       const placement = {
-        ...{ projectId: project?.projectId ?? null, inProject: checkpoint !== undefined, keptReason: null },
+        projectId: project?.projectId ?? null,
+        inProject: checkpoint !== undefined,
+        keptReason: null,
         state: !project ? 'not_bound' : checkpoint ? 'written' : 'not_written',
-        ...{ checkpointId: checkpoint?.checkpointId ?? null, localFolderWritten: null },
+        checkpointId: checkpoint?.checkpointId ?? null,
+        localFolderWritten: null,
         filesAuthority: project ? 'core' : null,
       };
       return ok({ placement });
@@ -180,15 +190,19 @@ export function projectHandlers(core: Core) {
       }
       const text = (name: string) => (typeof source[name] === 'string' ? String(source[name]) : null);
       const binding = {
-        ...{ domain: 'assistant' as const, runId: text('runId'), conversationId: conversation.conversationId },
-        ...{ artifactId: text('artifactId'), artifactVersionId: text('artifactVersionId') },
+        domain: 'assistant' as const,
+        runId: text('runId'),
+        conversationId: conversation.conversationId,
+        artifactId: text('artifactId'),
+        artifactVersionId: text('artifactVersionId'),
       };
       let project = projects.create({ userId: account.userId, title: String(body['title']), binding });
       const version = binding.artifactVersionId
         ? artifacts.whole(binding.artifactId!, binding.artifactVersionId, account.userId)
         : null;
       const files = (version?.files ?? []).map(({ filePath }) => ({
-        ...{ relativePath: filePath, content: artifacts.fileOf(version!, filePath)! },
+        relativePath: filePath,
+        content: artifacts.fileOf(version!, filePath)!,
         source: binding,
       }));
       project = projects.commit(project, files);
@@ -220,7 +234,10 @@ export function projectHandlers(core: Core) {
       const paths = version.files.map(file => `${targetDir}/${file.filePath}`);
       const source = { domain: 'assistant', runId, conversationId, artifactId, artifactVersionId };
       const steps = paths.map((relativePath, at) => ({
-        ...{ effect: 'create', relativePath, content: version.contents[at]!, source },
+        effect: 'create',
+        relativePath,
+        content: version.contents[at]!,
+        source,
       }));
       const by = { account, productForm: session.productForm, intent: title, isStaged: true };
       const one = projectCommands.plan(project, by, steps);

@@ -55,17 +55,24 @@ export function openProjectPreviews({ records, clock }: { records: Records; cloc
     const lifecycle = runtime.lifecycle === 'running' && !isReady ? 'starting' : runtime.lifecycle;
     const isRunning = lifecycle === 'running';
     return {
-      ...{ ...runtime, lifecycle, domain: 'assistant', fence: runtime.generation, reused: false, failureDetail: null },
+      ...runtime,
+      lifecycle,
+      domain: 'assistant',
+      fence: runtime.generation,
+      reused: false,
+      failureDetail: null,
       timings: {
-        ...{ claimedAt: startedAt, packageReadyAt: startedAt, sessionReadyAt: startedAt },
+        claimedAt: startedAt,
+        packageReadyAt: startedAt,
+        sessionReadyAt: startedAt,
         launchReadyAt: isReady ? startedAt : null,
       },
       actions: {
-        ...{ canOpen: isRunning, canEmbed: isRunning, canDownload: true },
-        ...{
-          proxyGrantUrl: isRunning ? `${path}/proxy-grants` : null,
-          packageDownloadRequestUrl: `${path}/package-downloads`,
-        },
+        canOpen: isRunning,
+        canEmbed: isRunning,
+        canDownload: true,
+        proxyGrantUrl: isRunning ? `${path}/proxy-grants` : null,
+        packageDownloadRequestUrl: `${path}/package-downloads`,
       },
     };
   }
@@ -87,7 +94,8 @@ export const projectPackageHandlers = ({ accounts, projects }: Core) =>
       const state = project?.checkpoints.find(one => one.checkpointId === values.checkpointId);
       if (!state) return notFound('workspace_checkpoint');
       const files = state.entries.map(({ relativePath, contentDigest }) => ({
-        ...{ relativePath, data: projects.content(contentDigest).toString('base64') },
+        relativePath,
+        data: projects.content(contentDigest).toString('base64'),
       }));
       return new Reply(200, gzipSync(JSON.stringify({ files })), { 'content-type': 'application/gzip' });
     },
@@ -138,8 +146,13 @@ export function projectPreviewHandlers({ accounts, clock, projects, projectPrevi
       const session = sessions.get(values.previewSessionId);
       if (!project || session?.projectId !== values.projectId) return notFound('workspace_preview_session');
       const runtime: Runtime = {
-        ...{ ...session, runtimeBindingId: hex('workspace_runtime'), runId: runOf(project, session.checkpointId) },
-        ...{ lifecycle: 'running', generation: 1, revision: 1, startedAt: now() },
+        ...session,
+        runtimeBindingId: hex('workspace_runtime'),
+        runId: runOf(project, session.checkpointId),
+        lifecycle: 'running',
+        generation: 1,
+        revision: 1,
+        startedAt: now(),
         log: [`Serving ${projects.active(project).length} files`, 'Ready'],
       };
       runtimes.put(runtime.runtimeBindingId, runtime);

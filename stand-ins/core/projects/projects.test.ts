@@ -40,13 +40,21 @@ async function setUp(t: TestContext) {
   const { importFolder } = signedDeviceRoutes;
   async function importFiles(files: Record<string, string>, truncated = false) {
     const entries = Object.entries(files).map(([path, content]) => ({
-      ...{ path, byteSize: Buffer.byteLength(content), contentHash: sha256(content), mediaType: 'text/plain' },
-      ...{ encoding: 'utf8', content },
+      path,
+      byteSize: Buffer.byteLength(content),
+      contentHash: sha256(content),
+      mediaType: 'text/plain',
+      encoding: 'utf8',
+      content,
     }));
     const manifest = { fileCount: entries.length, totalBytes: 0, ignoredCount: 0, truncated };
     const { body } = await desktop.signed(importFolder, importFolder.path(), {
-      ...{ title: 'Garden', rootLabel: 'garden', rootPathDigest: 'a'.repeat(64), deviceId: desktop.deviceId },
-      ...{ manifest, files: entries },
+      title: 'Garden',
+      rootLabel: 'garden',
+      rootPathDigest: 'a'.repeat(64),
+      deviceId: desktop.deviceId,
+      manifest,
+      files: entries,
     });
     return body;
   }
@@ -77,7 +85,8 @@ test('a folder and its project are edited on both sides, and nothing is lost', a
   );
 
   const patch = (find: string, replace: string, before: string) => ({
-    ...{ intent: 'Plan the spring', projectId },
+    intent: 'Plan the spring',
+    projectId,
     operations: [
       {
         effect: 'patch' as const,

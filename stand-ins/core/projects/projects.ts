@@ -122,12 +122,18 @@ export function openProjects({ records, clock }: { records: Records; clock: Cloc
     }
     const next = { ...project, files, versions };
     const entries = active(next).map(({ fileId, relativePath, currentFileVersionId: fileVersionId }) => ({
-      ...{ fileId, fileVersionId, relativePath },
+      fileId,
+      fileVersionId,
+      relativePath,
       contentDigest: versionOf(next, fileVersionId).contentDigest,
     }));
     const checkpoint: Checkpoint = {
-      ...{ checkpointId: hex('workspace_checkpoint'), changesetId, ordinal: project.checkpoints.length + 1 },
-      ...{ manifestDigest: sha256(JSON.stringify(entries)), entries, createdAt: now() },
+      checkpointId: hex('workspace_checkpoint'),
+      changesetId,
+      ordinal: project.checkpoints.length + 1,
+      manifestDigest: sha256(JSON.stringify(entries)),
+      entries,
+      createdAt: now(),
     };
     const committed = happened({ ...next, checkpoints: [...project.checkpoints, checkpoint] }, 'checkpoint.committed');
     // A patched version names the folder that the one before it came from.
@@ -154,14 +160,18 @@ export function openProjects({ records, clock }: { records: Records; clock: Cloc
     },
     create(of: Pick<Project, 'userId' | 'title' | 'binding'> & { folder?: FolderOrigin }): Project {
       const project: Project = {
-        ...{
-          projectId: hex('workspace_project'),
-          scopeId: hex('path_scope'),
-          lifecycle: 'active',
-          folder: null,
-          ...of,
-        },
-        ...{ files: [], versions: [], checkpoints: [], changesets: [], events: [], createdAt: now(), updatedAt: now() },
+        projectId: hex('workspace_project'),
+        scopeId: hex('path_scope'),
+        lifecycle: 'active',
+        folder: null,
+        ...of,
+        files: [],
+        versions: [],
+        checkpoints: [],
+        changesets: [],
+        events: [],
+        createdAt: now(),
+        updatedAt: now(),
       };
       return happened(project, 'project.created');
     },
@@ -178,13 +188,21 @@ export function openProjects({ records, clock }: { records: Records; clock: Cloc
 export function projectRecord(project: Project, account: Account, productForm: string): JsonRecord {
   const { projectId, title, lifecycle, binding, scopeId, checkpoints, events, createdAt, updatedAt, folder } = project;
   return {
-    ...{ type: 'project_workspace.v1', projectId, contextId: account.contextId, product: 'veskbrell', productForm },
-    ...{ ownerUserId: account.userId, title, lifecycle, binding },
+    type: 'project_workspace.v1',
+    projectId,
+    contextId: account.contextId,
+    product: 'veskbrell',
+    productForm,
+    ownerUserId: account.userId,
+    title,
+    lifecycle,
+    binding,
     pathScope: { scopeId, ...PROJECT_WORKSPACE_PATH_SCOPE },
     mutationGeneration: checkpoints.length,
     headCheckpointId: checkpoints.at(-1)?.checkpointId ?? null,
     latestEventSeq: events.at(-1)?.seq ?? 0,
-    ...{ createdAt, updatedAt },
+    createdAt,
+    updatedAt,
     ...(folder && { localFolder: { storageLocation: 'cloud', deviceNodeId: folder.deviceNodeId } }),
   };
 }

@@ -28,7 +28,8 @@ export function dispatchToDevice(
   if (!folder || !argv) return;
   const pause = /\bask me\b/i.test(userText) ? QUESTION : /\bbudget\b/i.test(userText) ? OVER_BUDGET : null;
   deviceTasks.handOut({
-    ...{ deviceId: folder.deviceId, capability: AGENT_RUN_CAPABILITY },
+    deviceId: folder.deviceId,
+    capability: AGENT_RUN_CAPABILITY,
     arguments: { runId, conversationId, workspaceBindingId, goal: userText, argv, then, ...(pause && { pause }) },
   });
 }
@@ -49,7 +50,8 @@ function handToDevice(core: Core, asked: CreateRequest, userId: string, wish: Js
   const deviceId = originAttestation?.deviceId ?? core.devices.of(userId).at(-1)?.deviceId;
   if (deviceId === undefined || !wish) return void core.runs.reported(runId, '');
   const { taskId } = core.deviceTasks.handOut({
-    ...{ deviceId, capability: AGENT_RUN_CAPABILITY },
+    deviceId,
+    capability: AGENT_RUN_CAPABILITY,
     arguments: { runId, conversationId, chinese: /\p{Script=Han}/u.test(userText), ...wish },
   });
   core.deviceTasks.onProgress(taskId, ({ handedBack, ...step }) => {
@@ -98,7 +100,11 @@ export function askConnectorOnDevice(core: Core, asked: CreateRequest, userId: s
 
 const newCallId = () => `remote_call_${randomBytes(16).toString('hex')}`;
 const remoteCall = (kind: string, tool: string, callId: string, items: object[] | null) => ({
-  ...{ callId, tool, kind, state: items ? 'succeeded' : 'queued', dataPolicyId: 'local_project_cloud_model' },
+  callId,
+  tool,
+  kind,
+  state: items ? 'succeeded' : 'queued',
+  dataPolicyId: 'local_project_cloud_model',
   result: items && {
     ok: true,
     data: { source: 'runner', observedAt: Date.now(), items, truncated: false, bytes: 0, redactions: 0 },
@@ -124,7 +130,8 @@ export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
     const work = runOf(runId, userId);
     if (!work || pauseOf(runId)?.['reason'] !== reason) return false;
     deviceTasks.handOut({
-      ...{ deviceId: work.deviceId, capability: AGENT_RUN_CAPABILITY },
+      deviceId: work.deviceId,
+      capability: AGENT_RUN_CAPABILITY,
       arguments: { [GOES_ON]: runId, answer },
     });
     return true;
@@ -190,7 +197,9 @@ export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
       }
       return ok({
         run: {
-          ...{ runId: values.localRunId, nodeId: nodeIdOf(work.deviceId), connected: true },
+          runId: values.localRunId,
+          nodeId: nodeIdOf(work.deviceId),
+          connected: true,
           workspaceBindingId: work.arguments['workspaceBindingId'],
           phase: pause ? 'paused' : PHASES[work.task.lifecycle],
           ...(pause === null ? {} : { pauseReason: pause['reason'] }),

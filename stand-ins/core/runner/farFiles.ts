@@ -14,7 +14,8 @@ export function farFileHandlers({ accounts, clock, deviceFolders, deviceTasks }:
     const folder = deviceFolders.get(bindingId);
     if (folder?.userId !== userId || folder.revokedAt) return notFound('workspace_binding');
     const { taskId } = deviceTasks.handOut({
-      ...{ deviceId: folder.deviceId, capability: AGENT_RUN_CAPABILITY },
+      deviceId: folder.deviceId,
+      capability: AGENT_RUN_CAPABILITY,
       arguments: { workspaceBindingId: bindingId, files: { method, params } },
     });
     const work = await Promise.race([deviceTasks.settled(taskId), pause(clock, WAIT_MS)]);

@@ -104,9 +104,16 @@ export function runnerFolderHandlers(core: Core) {
           .some(({ binding, revokedAt }) => binding.projectId === projectId && binding.rootId !== rootId && !revokedAt);
         if (ofProject) return refuse(409, 'workspace_binding_project_already_bound', 'The project has a folder.');
         const binding = {
-          ...{ bindingId: hex('workspace_binding'), projectId, ownerNodeId: nodeIdOf(request.device.deviceId) },
-          ...{ rootId: String(rootId), generation: Number(generation), rootLabel, protectedPathsRevision },
-          ...{ createdAt: now(), storageLocation: 'device', editStrategy },
+          bindingId: hex('workspace_binding'),
+          projectId,
+          ownerNodeId: nodeIdOf(request.device.deviceId),
+          rootId: String(rootId),
+          generation: Number(generation),
+          rootLabel,
+          protectedPathsRevision,
+          createdAt: now(),
+          storageLocation: 'device',
+          editStrategy,
         };
         const folder = {
           userId: account.userId,
@@ -135,7 +142,9 @@ export function runnerFolderHandlers(core: Core) {
       if (!folder) return notFound('workspace_binding');
       if (bindingGeneration !== folder.binding.generation) return conflict(folder);
       const runtimeSpec = {
-        ...{ runtimeSpecId: hex('runtime_spec'), workspaceBindingId, bindingGeneration },
+        runtimeSpecId: hex('runtime_spec'),
+        workspaceBindingId,
+        bindingGeneration,
         toolchainProfileId: toolchainProfileId ?? hex('toolchain_profile'),
       };
       return ok({

@@ -144,13 +144,25 @@ export const login: Script = function* (turn) {
 
 /** What the small model that steers the browser chose among the things that a page offers. */
 const chosen = (step: number, tool: string, latencyMs: number) => ({
-  ...{ step, tool, latencyMs, modelId: 'veskbrell/browser-small', resolvedModel: null, choice: `o${step}` },
-  ...{ confidence: 0.9, top3: [{ option: `o${step}`, probability: 0.9 }], costMicroUsd: 40 },
-  ...{ outcome: 'chosen', optionCount: 12, snapshotIncluded: true },
+  step,
+  tool,
+  latencyMs,
+  modelId: 'veskbrell/browser-small',
+  resolvedModel: null,
+  choice: `o${step}`,
+  confidence: 0.9,
+  top3: [{ option: `o${step}`, probability: 0.9 }],
+  costMicroUsd: 40,
+  outcome: 'chosen',
+  optionCount: 12,
+  snapshotIncluded: true,
 });
 const unsure = (step: number) => ({
   ...chosen(step, 'browser.read', 420),
-  ...{ choice: null, confidence: 0.3, top3: [], outcome: 'low_confidence' },
+  choice: null,
+  confidence: 0.3,
+  top3: [],
+  outcome: 'low_confidence',
 });
 
 /** Looks something up on a site, where a small model chooses what to press. */

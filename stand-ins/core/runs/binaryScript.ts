@@ -19,13 +19,23 @@ export const binary: Script = function* (turn) {
   const attachmentId = turn.id('assistant_attachment', 'sprinkler');
   const part = { arch: 'arm64', sourceSha256: sha256(program), sourceBytes: program.length };
   const fact = {
-    ...{ v: 1, state: 'ok', architectures: ['x86_64', 'arm64'], reasonCode: null, message: null, reportPath: null },
+    v: 1,
+    state: 'ok',
+    architectures: ['x86_64', 'arm64'],
+    reasonCode: null,
+    message: null,
+    reportPath: null,
     file: { name: 'sprinkler', sha256: sha256(program), bytes: program.length, kind: 'fat' },
     signature: {
-      ...{ identifier: 'com.example.sprinkler', teamId: 'EXAMPLE123', authority: ['Developer ID: Example Gardens'] },
-      ...{ hardenedRuntime: true, notarized: false },
+      identifier: 'com.example.sprinkler',
+      teamId: 'EXAMPLE123',
+      authority: ['Developer ID: Example Gardens'],
+      hardenedRuntime: true,
+      notarized: false,
     },
-    ...{ linkedLibraryCount: LIBRARIES.length, entitlementCount: ENTITLEMENTS.length, urlHitCount: 1 },
+    linkedLibraryCount: LIBRARIES.length,
+    entitlementCount: ENTITLEMENTS.length,
+    urlHitCount: 1,
   };
   yield* opening(turn, KERNEL);
   yield* call(turn, KERNEL_BINARY_INSPECT_TOOL, {
@@ -41,8 +51,11 @@ export const binary: Script = function* (turn) {
       };
       yield {
         attaches: {
-          ...{ attachmentId, name: 'sprinkler', bytes: slice },
-          ...{ mime: ASSISTANT_BINARY_ATTACHMENT_MIME_TYPE, kind: ASSISTANT_BINARY_ATTACHMENT_KIND },
+          attachmentId,
+          name: 'sprinkler',
+          bytes: slice,
+          mime: ASSISTANT_BINARY_ATTACHMENT_MIME_TYPE,
+          kind: ASSISTANT_BINARY_ATTACHMENT_KIND,
           binary: { v: 1, runId: turn.runId, toolCallId, part: { kind: 'slice', ...part }, facts },
         },
       };
@@ -51,7 +64,11 @@ export const binary: Script = function* (turn) {
       binary: {
         ...fact,
         attachment: {
-          ...{ attachmentId, contentHash: sha256(slice), part: 'slice', arch: part.arch, bytes: slice.length },
+          attachmentId,
+          contentHash: sha256(slice),
+          part: 'slice',
+          arch: part.arch,
+          bytes: slice.length,
         },
       },
     },

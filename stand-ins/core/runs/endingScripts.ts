@@ -62,8 +62,11 @@ export const folder: Script = function* (turn) {
 const isMine = ({ text }: Turn) => /\bmine\b|我的/.test(text);
 const isOld = ({ text }: Turn) => /\bold\b|旧/.test(text);
 const UPDATE_FIRST = {
-  ...{ kind: 'folder_auto_create_unavailable', reason: 'desktop_update_required', location: 'cloud_conversation' },
-  ...{ action: 'update_desktop', blocking: false },
+  kind: 'folder_auto_create_unavailable',
+  reason: 'desktop_update_required',
+  location: 'cloud_conversation',
+  action: 'update_desktop',
+  blocking: false,
 };
 const askOf = ({ id, chinese, runId }: Turn) => {
   const name = chinese ? '海边旅行' : 'Trip to the sea';

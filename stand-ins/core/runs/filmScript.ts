@@ -25,7 +25,9 @@ export const film: Script = function* (turn) {
   yield { pauseMs: 300 };
   yield {
     commits: {
-      ...{ ...version, title, artifactKind: 'video' },
+      ...version,
+      title,
+      artifactKind: 'video',
       files: [
         { filePath: 'colour.webm', mimeType: 'video/webm', content: colourFilm.toString('latin1') },
         { filePath: 'music.wav', mimeType: 'audio/wav', content: melodyWav().toString('latin1') },

@@ -32,12 +32,17 @@ export function kernelProvenance(run: Run) {
   const reply = {
     v: 1,
     provenanceId: idOf(runId, 'provenance', 'reply'),
-    ...{ conversationId, runId, site: 'core', createdAt: done.createdAt, entries: [] },
+    conversationId,
+    runId,
+    site: 'core',
+    createdAt: done.createdAt,
+    entries: [],
     target: { kind: 'final_reply', messageId, recordId },
     text: {
       v: 1,
       segments: [{ kind: 'model', callId: recordId, range: [0, length] }],
-      ...{ contentLength: length, complete: true },
+      contentLength: length,
+      complete: true,
       contentDigest: createHash('sha256').update(content).digest('hex'),
     },
   };
@@ -67,7 +72,11 @@ export function kernelReadPlane(run: Run) {
     reply: { provenance: 'model' },
   };
   return {
-    ...{ runId: run.run.runId, kernel, terminal, toolCalls, reminders },
+    runId: run.run.runId,
+    kernel,
+    terminal,
+    toolCalls,
+    reminders,
     provenance: kernelProvenance(run).provenance,
     ...(kernel && terminal && { closure }),
     ...(pause && { pause: pause.at(-1) }),

@@ -70,8 +70,12 @@ function* stoppedAtPages(turn: Turn): Steps {
   const url = 'https://example.com/members';
   const page = { url, class: 'sign_in_wall', httpStatus: 401, suggestedAction: 'user_takeover' };
   const webCrawl = {
-    ...{ state: 'needs_user_takeover', crawlId: null, attachmentId: null, startUrl: 'https://example.com/' },
-    ...{ pages: { total: 3, fetched: 2, blocked: 1, failed: 0 }, blocked: [page] },
+    state: 'needs_user_takeover',
+    crawlId: null,
+    attachmentId: null,
+    startUrl: 'https://example.com/',
+    pages: { total: 3, fetched: 2, blocked: 1, failed: 0 },
+    blocked: [page],
     choices: ASSISTANT_RUN_WEB_CRAWL_CHOICES,
   };
   const detail = { kind: ASSISTANT_RUN_WEB_CRAWL_PAUSE_KIND, webCrawl };
@@ -142,7 +146,8 @@ export const kernel: Script = function* (turn) {
     arguments: { path },
     result: {
       resultSummary: { en: '1 line changed', zh: '改了 1 行' },
-      ...{ sideEffectClass: 'write', sideEffectOutcome: 'succeeded' },
+      sideEffectClass: 'write',
+      sideEffectOutcome: 'succeeded',
     },
   });
   const isAuto = /\bauto\b/.test(turn.text);
@@ -171,8 +176,13 @@ export const kernel: Script = function* (turn) {
       result: {
         resultOutcome: 'refused',
         refusal: {
-          ...{ outcome: 'refused', code: 'disabled_by_policy', toolName: 'browser.navigate', userMessage },
-          ...{ policy: 'user', settingsTarget: 'browser.assistant', templateKey: 'kernel.dispatch.disabled_by_policy' },
+          outcome: 'refused',
+          code: 'disabled_by_policy',
+          toolName: 'browser.navigate',
+          userMessage,
+          policy: 'user',
+          settingsTarget: 'browser.assistant',
+          templateKey: 'kernel.dispatch.disabled_by_policy',
         },
       },
     });

@@ -8,18 +8,30 @@ import { KERNEL, opening, reply, type Script, type Steps, type Turn, type Writte
 import { melodyWav } from './soundScript.ts';
 
 const written = (turn: Turn, name: string, mime: string, bytes: Buffer): WrittenFile => ({
-  ...{ name, mime, bytes },
+  name,
+  mime,
+  bytes,
   attachmentId: turn.id('assistant_attachment', name),
 });
 const output = ({ name, attachmentId, mime, bytes }: WrittenFile) => ({
-  ...{ name, attachmentId, mime, bytes: bytes.length },
+  name,
+  attachmentId,
+  mime,
+  bytes: bytes.length,
   sha256: createHash('sha256').update(bytes).digest('hex'),
 });
 function* writes(file: WrittenFile): Steps {
   yield { attaches: file };
 }
 const fact = (tool: string, facts: JsonRecord) => ({
-  ...{ v: 1, tool, executionMode: 'cloud_task', operation: null, input: null, outputs: [], notKept: [], facts: [] },
+  v: 1,
+  tool,
+  executionMode: 'cloud_task',
+  operation: null,
+  input: null,
+  outputs: [],
+  notKept: [],
+  facts: [],
   ...facts,
 });
 
@@ -35,7 +47,9 @@ export const media: Script = function* (turn) {
     meanwhile: () => writes(picture),
     result: {
       media: fact('image.transform', {
-        ...{ operation: 'transform', input: input('hills.png'), outputs: [output(picture)] },
+        operation: 'transform',
+        input: input('hills.png'),
+        outputs: [output(picture)],
         facts: [{ name: picture.name, durationSec: null, container: 'png', width: 600, height: 400, streams: [] }],
       }),
     },
@@ -46,10 +60,16 @@ export const media: Script = function* (turn) {
     meanwhile: () => writes(sound),
     result: {
       media: fact('media.convert', {
-        ...{ operation: 'extract_audio', input: input('film.mp4'), outputs: [output(sound)] },
+        operation: 'extract_audio',
+        input: input('film.mp4'),
+        outputs: [output(sound)],
         facts: [
           {
-            ...{ name: sound.name, durationSec: 6.4, container: 'wav', width: null, height: null },
+            name: sound.name,
+            durationSec: 6.4,
+            container: 'wav',
+            width: null,
+            height: null,
             streams: [{ type: 'audio', codec: 'pcm_s16le' }],
           },
         ],

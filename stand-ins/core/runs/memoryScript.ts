@@ -30,7 +30,9 @@ const usedInputTokens = Object.values(USED).reduce((sum, tokens) => sum + tokens
 const row = (key: string, tokens: number, layer: string) => ({ key, tokens, layer, cache: 'cached' });
 /** The same tokens, as a newer Core tells them. */
 const breakdown = {
-  ...{ version: 2, surface: 'chat', tokensSource: 'estimate' },
+  version: 2,
+  surface: 'chat',
+  tokensSource: 'estimate',
   rows: [
     row('system', 1_900, 'static'),
     row('instructions', 500, 'account'),
@@ -63,16 +65,25 @@ export const memory: Script = function* (turn) {
     publicDetail: 'VeskBrell assembled the model context within its budget.',
     safeCode: 'context_assembled',
     budget: {
-      ...{ version: 1, estimator: 'utf8_json_bytes_v1', callPhase: 'workflow', model: turn.model },
-      ...{ contextWindowTokens: 200_000, outputReserveTokens: 16_000, safetyMarginTokens: 4_000 },
-      ...{ inputBudgetTokens: 180_000, usedInputTokens },
+      version: 1,
+      estimator: 'utf8_json_bytes_v1',
+      callPhase: 'workflow',
+      model: turn.model,
+      contextWindowTokens: 200_000,
+      outputReserveTokens: 16_000,
+      safetyMarginTokens: 4_000,
+      inputBudgetTokens: 180_000,
+      usedInputTokens,
       categories: ASSISTANT_CONTEXT_CATEGORIES.map(category => {
         const usedTokens = USED[category] ?? 0;
         return { category, capTokens: null, usedTokens, items: usedTokens > 0 ? 1 : 0 };
       }),
-      ...{ compaction: null, compactionCount: 0 },
+      compaction: null,
+      compactionCount: 0,
       trimmed: [{ category: 'knowledge', reason: 'over_cap', items: 3, tokens: 5_200 }],
-      ...{ effortTier: 'standard', reasoningEffort: 'low', breakdown },
+      effortTier: 'standard',
+      reasoningEffort: 'low',
+      breakdown,
     },
   });
   yield observed(ASSISTANT_RUN_CONTEXT_GROUNDING_STEP_ID, {
@@ -82,11 +93,16 @@ export const memory: Script = function* (turn) {
     safeCode: 'context_grounding',
     memory: { recallEnabled: true, used: [{ ...known, channel: 'hybrid', score: 0.82 }], saved: [] },
     retrieval: {
-      ...{ mode: 'keyword', fallbackReason: 'embedding_unavailable' },
+      mode: 'keyword',
+      fallbackReason: 'embedding_unavailable',
       citations: [
         {
-          ...{ citationId: turn.id('citation'), sourceId: turn.id('knowledge_source'), chunkId: turn.id('chunk') },
-          ...{ ordinal: 0, channel: 'keyword', score: 7.4 },
+          citationId: turn.id('citation'),
+          sourceId: turn.id('knowledge_source'),
+          chunkId: turn.id('chunk'),
+          ordinal: 0,
+          channel: 'keyword',
+          score: 7.4,
         },
       ],
     },
@@ -103,7 +119,9 @@ export const memory: Script = function* (turn) {
   const items = [{ index: 1, url: 'https://example.com/', title: 'Example Domain' }];
   yield step(ASSISTANT_RUN_WEB_SEARCH_STEP_ID, 'tool', 'completed', {
     ...search,
-    ...{ resultCode: 'ok', durationMs: 800, sources: { items, searchRequests: 1 } },
+    resultCode: 'ok',
+    durationMs: 800,
+    sources: { items, searchRequests: 1 },
   });
   yield* reply(
     say(
@@ -113,16 +131,30 @@ export const memory: Script = function* (turn) {
   );
   yield step(ASSISTANT_RUN_MODEL_CALL_STEP_ID, 'chat_answer', 'completed', {
     call: {
-      ...{ callId: turn.id('chat_model_call'), provider: 'vesk_core', model: turn.model, outcome: 'completed' },
-      ...{ inputTokens: usedInputTokens, outputTokens: 40, usageKnown: true, durationMs: 1_900, providerAttempts: 1 },
+      callId: turn.id('chat_model_call'),
+      provider: 'vesk_core',
+      model: turn.model,
+      outcome: 'completed',
+      inputTokens: usedInputTokens,
+      outputTokens: 40,
+      usageKnown: true,
+      durationMs: 1_900,
+      providerAttempts: 1,
     },
   });
   yield observed(ASSISTANT_RUN_MEMORY_PROPOSAL_STEP_ID, {
     publicTitle: 'Memory proposal',
     publicDetail: 'VeskBrell recorded a long-term memory proposal from this turn.',
     safeCode: 'memory_proposal',
-    ...{ outcome: 'pending_confirmation', memoryId: memoryId(turn, 'new'), memoryStatus: 'pending_confirmation' },
-    ...{ kind: 'fact', scope: 'user', source: 'user_stated', reason: 'stable_fact', directive: false },
-    ...{ conversationId: turn.conversationId, messageId: turn.messageId },
+    outcome: 'pending_confirmation',
+    memoryId: memoryId(turn, 'new'),
+    memoryStatus: 'pending_confirmation',
+    kind: 'fact',
+    scope: 'user',
+    source: 'user_stated',
+    reason: 'stable_fact',
+    directive: false,
+    conversationId: turn.conversationId,
+    messageId: turn.messageId,
   });
 };

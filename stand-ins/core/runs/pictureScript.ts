@@ -55,7 +55,9 @@ export const picture: Script = function* (turn) {
   yield { pauseMs: 300 };
   yield {
     commits: {
-      ...{ ...version, title, artifactKind: 'image' },
+      ...version,
+      title,
+      artifactKind: 'image',
       files: [{ filePath: 'hills.png', mimeType: 'image/png', content }],
     },
   };

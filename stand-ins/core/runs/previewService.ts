@@ -17,8 +17,14 @@ export const servedScript: Script = function* (turn) {
   yield* opening(turn);
   const [reason] = ASSISTANT_RUN_PREVIEW_SERVICE_RUNTIME_REASONS;
   yield step(ASSISTANT_RUN_PREVIEW_SERVICE_PROPOSED_STEP_ID, 'tool', 'completed', {
-    ...{ kind: 'dev_server', reasons: [reason], reason, consent: 'required', outcome: 'awaiting_user' },
-    ...{ verification: 'not_run', command: COMMAND, history: { starts: 0, failures: 0 } },
+    kind: 'dev_server',
+    reasons: [reason],
+    reason,
+    consent: 'required',
+    outcome: 'awaiting_user',
+    verification: 'not_run',
+    command: COMMAND,
+    history: { starts: 0, failures: 0 },
     decision: { path: runRoutes.previewService.path({ runId: turn.runId }) },
   });
   yield* reply(turn.chinese ? '页面写好了，它有自己的服务。' : 'The page is done. It comes with its own server.');

@@ -40,8 +40,14 @@ export const document: Script = function* (turn) {
   yield step('document.render', 'document', 'completed', {
     ...version,
     summary: {
-      ...{ format, artifactKind: 'document', renderStatus: 'rendered', mimeType, primaryFilePath },
-      ...{ specFilePath: ASSISTANT_DOCUMENT_SPEC_FILE_PATH, pageCount: 1, sectionCount },
+      format,
+      artifactKind: 'document',
+      renderStatus: 'rendered',
+      mimeType,
+      primaryFilePath,
+      specFilePath: ASSISTANT_DOCUMENT_SPEC_FILE_PATH,
+      pageCount: 1,
+      sectionCount,
       byteLength: Buffer.byteLength(content),
     },
   });
@@ -69,7 +75,9 @@ export const project: Script = function* (turn) {
     const files = [{ path: changes[0]!.path, action: 'create', changeId: null }];
     const rollback = { kind: DEVICE_PROJECT_EDIT_WRITE_ROLLBACK_KIND, runId };
     yield step('project.edit.local_sync', 'project', 'failed', {
-      ...{ changes, outcome: 'failed', reason: 'write_failed' },
+      changes,
+      outcome: 'failed',
+      reason: 'write_failed',
       writeState: {
         state: 'partially_written',
         knownFileCount: 1,

@@ -140,7 +140,13 @@ export function madeUpRun(run: AssistantRunV1, userId: string, { messages }: His
     userId,
     asked: { idempotencyKey: run.clientMessageId, userText: said('user'), attachments: [] },
     script: 'plain',
-    ...{ played: 0, answers: [], wait: null, events: [], skipped: [], calls: [], wroteAt: updatedAt },
+    played: 0,
+    answers: [],
+    wait: null,
+    events: [],
+    skipped: [],
+    calls: [],
+    wroteAt: updatedAt,
     segments: [{ segmentSeq: 1, kind: 'answer', afterSeq: 4, startedAt: createdAt, endedAt: updatedAt, content }],
   };
   const steps = [
@@ -154,8 +160,14 @@ export function madeUpRun(run: AssistantRunV1, userId: string, { messages }: His
     const { event: type, payload } = step;
     const seq = made.events.length + 1;
     made.events.push({
-      ...{ eventId: idOf(runId, 'event', seq), seq, conversationId, runId, messageId, type },
-      ...{ createdAt: seq > 4 ? updatedAt : createdAt, payload },
+      eventId: idOf(runId, 'event', seq),
+      seq,
+      conversationId,
+      runId,
+      messageId,
+      type,
+      createdAt: seq > 4 ? updatedAt : createdAt,
+      payload,
     });
   }
   return made;

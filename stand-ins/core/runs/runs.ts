@@ -89,7 +89,14 @@ export function openRuns(of: {
     const createdAt = now();
     const seq = lastSeq + 1;
     const event = {
-      ...{ eventId: idOf(runId, 'event', seq), seq, conversationId, runId, messageId, type, createdAt, payload },
+      eventId: idOf(runId, 'event', seq),
+      seq,
+      conversationId,
+      runId,
+      messageId,
+      type,
+      createdAt,
+      payload,
       ...more,
     };
     run.events.push(event);
@@ -104,7 +111,11 @@ export function openRuns(of: {
       const { artifactCard, projectPlacement } = payload;
       const content = String(payload['content']);
       conversations.putMessage(conversationId, {
-        ...{ messageId, runId, role: 'assistant', content, createdAt },
+        messageId,
+        runId,
+        role: 'assistant',
+        content,
+        createdAt,
         ...(artifactCard ? { artifactCard, projectPlacement } : {}),
         ...filesOf(run),
       });
@@ -186,8 +197,13 @@ export function openRuns(of: {
     const callIndex = run.calls.length;
     if (call === 'open') {
       run.calls.push({
-        ...{ attemptGeneration: 1, callIndex, state: 'open', purpose: null },
-        ...{ textStart: length, textLength: 0, toolCalls: null },
+        attemptGeneration: 1,
+        callIndex,
+        state: 'open',
+        purpose: null,
+        textStart: length,
+        textLength: 0,
+        toolCalls: null,
       });
     } else {
       const open = run.calls.at(-1)!;
@@ -344,12 +360,23 @@ export function openRuns(of: {
         asked: { idempotencyKey, userText, attachments, ...(typeof imageModel === 'string' && { imageModel }) },
         ...(edited && { edited }),
         script: typeof chosen === 'string' ? chosen : OWN_SCRIPT,
-        ...{ played: 0, answers: [], wait: null, events: [], skipped: [], segments: [], calls: [], wroteAt: null },
+        played: 0,
+        answers: [],
+        wait: null,
+        events: [],
+        skipped: [],
+        segments: [],
+        calls: [],
+        wroteAt: null,
       };
       index.put(runId, { runId, conversationId, key: `${userId} ${idempotencyKey}`, over: false });
       append(run, 'run_created', {});
       conversations.putMessage(conversationId, {
-        ...{ messageId: clientMessageId, runId, role: 'user', content: userText, createdAt },
+        messageId: clientMessageId,
+        runId,
+        role: 'user',
+        content: userText,
+        createdAt,
         ...(attachments.length > 0 && { attachments }),
       });
       begin(run, typeof chosen === 'string' ? SCRIPTS[chosen].script : chosen);

@@ -8,16 +8,27 @@ export const screenshots: Script = function* (turn) {
   const say = (en: string, zh: string) => (turn.chinese ? zh : en);
   const bytes = hillsPng(640, 400);
   const picture = (prefix: string, name = ''): WrittenFile => ({
-    ...{ attachmentId: turn.id(prefix, name), name: 'screen.png', mime: 'image/png', bytes },
+    attachmentId: turn.id(prefix, name),
+    name: 'screen.png',
+    mime: 'image/png',
+    bytes,
   });
   /** The reply brings it. */
   const captured = (name: string, mime: string, content: Buffer, isPicture: boolean): WrittenFile => {
     const attachmentId = turn.id('assistant_attachment', name);
     return {
-      ...{ attachmentId, name, mime, bytes: content, kind: ASSISTANT_DESKTOP_ATTACHMENT_FACT_KINDS[isPicture ? 0 : 1] },
+      attachmentId,
+      name,
+      mime,
+      bytes: content,
+      kind: ASSISTANT_DESKTOP_ATTACHMENT_FACT_KINDS[isPicture ? 0 : 1],
       detail: {
-        ...{ attachmentId, contentHash: createHash('sha256').update(content).digest('hex'), fileName: name },
-        ...{ kind: isPicture ? 'screenshot' : 'clipboard_text', mimeType: mime, byteLength: content.length },
+        attachmentId,
+        contentHash: createHash('sha256').update(content).digest('hex'),
+        fileName: name,
+        kind: isPicture ? 'screenshot' : 'clipboard_text',
+        mimeType: mime,
+        byteLength: content.length,
         readPath: `/v1/chat/attachments/${attachmentId}`,
         source: { kind: 'desktop_control', stepOrdinal: 1, deviceAttachmentId: turn.id('device_attachment', 'after') },
       },
@@ -32,8 +43,11 @@ export const screenshots: Script = function* (turn) {
     title: say('Read a page', '读取网页'),
     result: {
       web: {
-        ...{ url: 'https://example.com/hills', httpStatus: 200, bytes: 4_096 },
-        ...{ browserTaskId: turn.id('browser_task'), screenshotAttachmentId: page.attachmentId },
+        url: 'https://example.com/hills',
+        httpStatus: 200,
+        bytes: 4_096,
+        browserTaskId: turn.id('browser_task'),
+        screenshotAttachmentId: page.attachmentId,
       },
     },
   });
@@ -41,8 +55,13 @@ export const screenshots: Script = function* (turn) {
     title: say('Opened the map', '打开地图'),
     result: {
       device: {
-        ...{ capability: 'desktop.open_app', commandId: null, deviceTaskId: null, decision: null, autoApproved: true },
-        ...{ beforeScreenshotAttachmentId: before.attachmentId, afterScreenshotAttachmentId: after.attachmentId },
+        capability: 'desktop.open_app',
+        commandId: null,
+        deviceTaskId: null,
+        decision: null,
+        autoApproved: true,
+        beforeScreenshotAttachmentId: before.attachmentId,
+        afterScreenshotAttachmentId: after.attachmentId,
       },
     },
   });

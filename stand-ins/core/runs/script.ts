@@ -260,13 +260,20 @@ export function* ask(
 /** A picture that the user's desktop has sent of a step. */
 export const desktopPictureStep = (turn: Turn, attachmentId: string, { maskApplied, observation }: JsonRecord) => {
   const { width, height } = (observation as { screen?: { width: number; height: number } })?.screen ?? {
-    ...{ width: 1440, height: 900 },
+    width: 1440,
+    height: 900,
   };
   return step(ASSISTANT_RUN_SCREENSHOT_STEP_ID, 'tool', 'completed', {
     purpose: 'after_action',
     screenshot: {
-      ...{ attachmentId, source: 'desktop_control', mimeType: 'image/jpeg', width, height },
-      ...{ capturedAt: turn.now(), maskApplied: maskApplied === true, hasThumbnail: true },
+      attachmentId,
+      source: 'desktop_control',
+      mimeType: 'image/jpeg',
+      width,
+      height,
+      capturedAt: turn.now(),
+      maskApplied: maskApplied === true,
+      hasThumbnail: true,
     },
   });
 };

@@ -41,7 +41,9 @@ export const soundScript: Script = function* (turn) {
   yield { pauseMs: 300 };
   yield {
     commits: {
-      ...{ ...version, title, artifactKind: 'audio' },
+      ...version,
+      title,
+      artifactKind: 'audio',
       files: [{ filePath: 'melody.wav', mimeType: 'audio/wav', content }],
     },
   };

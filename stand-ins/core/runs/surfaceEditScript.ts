@@ -71,7 +71,14 @@ export const surfaceEdit: Script = function* (turn) {
   const { artifactId } = page;
   const artifactVersionId = turn.id('artifact_version');
   yield fact('artifact.edit.fragment', 'completed', {
-    ...{ seq: ++seq, offset, final: true, htmlDelta: '', htmlSoFar: html, selector, artifactId, artifactVersionId },
+    seq: ++seq,
+    offset,
+    final: true,
+    htmlDelta: '',
+    htmlSoFar: html,
+    selector,
+    artifactId,
+    artifactVersionId,
   });
   const parentArtifactVersionId = page.artifactVersionId;
   const isBroken = /broken|坏/.test(turn.text);

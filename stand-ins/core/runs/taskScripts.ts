@@ -36,7 +36,10 @@ export function taskOf(turn: Turn) {
   let order = 0;
   const fact = (stepId: AssistantRunAgentTaskStepId, status: string, facts: JsonRecord = {}): Step =>
     step(stepId, 'agent', status, {
-      ...{ modelProfileId: 'general', provider: 'vesk_core', order: ++order, eventSeq: 0 },
+      modelProfileId: 'general',
+      provider: 'vesk_core',
+      order: ++order,
+      eventSeq: 0,
       taskId: turn.id('agent_run'),
       timeline: { occurredAt: turn.now(), sourceSeq: { space: 'agent_task', seq: order } },
       ...facts,
@@ -55,8 +58,15 @@ export function taskOf(turn: Turn) {
     const ref = { stepKey, kind: 'execute', ordinal, attempt: number, title: titles[ordinal - 1] };
     yield fact('agent.step.started', 'started', { step: ref, plan: plan(ordinal - 1) });
     yield liveFrame('stepProgress', {
-      ...{ stepId: AGENT_STEP_ID_PREFIX + stepKey, stepKey, attempt: number, phase: 'thinking', label: ref.title },
-      ...{ elapsedMs: 400, outputBytes: 0, progressSeq: ordinal * 10 + number, updatedAt: turn.now() },
+      stepId: AGENT_STEP_ID_PREFIX + stepKey,
+      stepKey,
+      attempt: number,
+      phase: 'thinking',
+      label: ref.title,
+      elapsedMs: 400,
+      outputBytes: 0,
+      progressSeq: ordinal * 10 + number,
+      updatedAt: turn.now(),
     });
     yield { pauseMs: 800 };
     if (work) yield* work;
@@ -66,7 +76,9 @@ export function taskOf(turn: Turn) {
       return;
     }
     yield fact('agent.step.completed', 'completed', {
-      ...{ step: ref, plan: plan(ordinal), ...cost },
+      step: ref,
+      plan: plan(ordinal),
+      ...cost,
       toolStats: {
         toolTransport: 'native',
         modelRounds: 2,
@@ -91,8 +103,11 @@ export const task: Script = function* (turn) {
     });
   yield* opening(turn);
   yield fact('agent.task.started', 'started', {
-    ...{ planId: 'plan-1', stepCount: 3, budget: { limitCredits: 200, spentCredits: 0 } },
-    ...{ deadlineAt: new Date(Date.parse(turn.now()) + 3_600_000).toISOString(), maxDurationSeconds: 3_600 },
+    planId: 'plan-1',
+    stepCount: 3,
+    budget: { limitCredits: 200, spentCredits: 0 },
+    deadlineAt: new Date(Date.parse(turn.now()) + 3_600_000).toISOString(),
+    maxDurationSeconds: 3_600,
   });
   yield* attempt(1, 1, file('trip/notes.md', say('Read a file', '读取文件'), 'read', 1_840));
   yield* attempt(2, 1, file(LIST, say('Wrote a file', '写入文件'), 'write', 310), {
@@ -107,7 +122,9 @@ export const task: Script = function* (turn) {
     reasonCode: (typeof ASSISTANT_RUN_AGENT_REFLECTION_REASON_CODES)[number];
   } = { trigger: 'checks_unmet', decision: 'retry', reasonCode: 'wrong_approach' };
   yield fact('agent.task.reflected', 'completed', {
-    ...{ stepKey: 'execute.2', attempt: 1, ...why },
+    stepKey: 'execute.2',
+    attempt: 1,
+    ...why,
     localizedTitle: { en: 'Writes the list again, one thing a line', zh: '重写清单，每行一件物品' },
     reflections: { usedForStep: 1, maxPerStep: 3, usedForRun: 1, maxPerRun: 8 },
     observations: [{ tool: 'project.read_file', bytes: 310, resultCode: 'ok' }],
@@ -118,7 +135,8 @@ export const task: Script = function* (turn) {
     checks: [{ stepKey: 'execute.2', ...CHECK, met: true, ran: true, exitCode: 0, timedOut: false, durationMs: 40 }],
   });
   yield fact('agent.task.finished', 'completed', {
-    ...{ state: 'succeeded', budget: { limitCredits: 200, spentCredits: 6 } },
+    state: 'succeeded',
+    budget: { limitCredits: 200, spentCredits: 6 },
     summary: say('The packing list has 14 entries.', '行李清单共有 14 项。'),
     nextActions: [
       { kind: 'run_in_terminal', command: 'cat packing.md', cwd: 'trip', basis: 'run_changed_sources' },
@@ -159,7 +177,8 @@ export const research: Script = function* (turn) {
     const source = { url, title, fetchedAt: turn.now(), engine: 'browser' };
     yield title
       ? fact('research.read', 'completed', {
-          ...{ ...of, costMicroUsd: 450 },
+          ...of,
+          costMicroUsd: 450,
           source: { ...source, httpStatus: 200, textChars: 5_200 },
         })
       : fact('research.read', 'failed', {
@@ -175,7 +194,10 @@ export const research: Script = function* (turn) {
   yield fact('research.synthesize', 'completed', {
     sourceCount: 2,
     citations: quotes.map((quote, at) => ({
-      ...{ ...pages[at], citationId: `c${at + 1}`, quote, fetchedAt: turn.now() },
+      ...pages[at],
+      citationId: `c${at + 1}`,
+      quote,
+      fetchedAt: turn.now(),
       browserTaskId: turn.id('browser_task', at),
     })),
   });

@@ -77,8 +77,11 @@ export const webpage: Script = function* (turn) {
   }
   yield {
     commits: {
-      ...{ artifactId: turn.id('artifact'), artifactVersionId: turn.id('artifact_version') },
-      ...{ title, artifactKind: 'web_page', files: [{ filePath: 'index.html', mimeType: 'text/html', content: html }] },
+      artifactId: turn.id('artifact'),
+      artifactVersionId: turn.id('artifact_version'),
+      title,
+      artifactKind: 'web_page',
+      files: [{ filePath: 'index.html', mimeType: 'text/html', content: html }],
     },
   };
   yield* reply(turn.chinese ? '网页写好了，就在旁边。' : 'The page is ready. It stands beside the chat.');
@@ -96,7 +99,13 @@ export function grownDraft(run: Run, html: string, updatedAt: string) {
   const byteLength = Buffer.byteLength(html);
   const reference = { draftId, attemptGeneration: 1, snapshotSeq: Math.min(seq, 64), contentDigest: digestOf(html) };
   return {
-    ...{ type: RUN_FRAME_TYPES.draftDelta, runId, draftId, attemptGeneration: 1, seq, byteLength, updatedAt },
+    type: RUN_FRAME_TYPES.draftDelta,
+    runId,
+    draftId,
+    attemptGeneration: 1,
+    seq,
+    byteLength,
+    updatedAt,
     reference: { ...reference, byteLength },
   };
 }
@@ -109,9 +118,16 @@ export function draftFrameOf({ run: { runId }, draft }: Run, afterSeq: number) {
   if (afterSeq >= seq) return null;
   const from = lengths[afterSeq];
   return {
-    ...{ type: 'assistant_webpage_draft.local_frame.v1', runId, draftId, attemptGeneration: 1 },
-    ...{ seq, snapshotSeq: Math.min(seq, 64), renderable: true, source: 'live' },
+    type: 'assistant_webpage_draft.local_frame.v1',
+    runId,
+    draftId,
+    attemptGeneration: 1,
+    seq,
+    snapshotSeq: Math.min(seq, 64),
+    renderable: true,
+    source: 'live',
     ...(from ? { patch: { from, text: html.slice(from) } } : { prefixHtml: html }),
-    ...{ length: html.length, contentDigest: digestOf(html) },
+    length: html.length,
+    contentDigest: digestOf(html),
   };
 }

@@ -58,7 +58,11 @@ function taskOf({ run, asked, events }: Run) {
     const { stepKey } = step;
     const held = steps.get(String(stepKey));
     steps.set(String(stepKey), {
-      ...{ ...step, lifecycle, inputSummary: step['title'], outputRefs: [], usageKnown: true },
+      ...step,
+      lifecycle,
+      inputSummary: step['title'],
+      outputRefs: [],
+      usageKnown: true,
       costMicroUsd: own(payload, 'costMicroUsd') ?? null,
       failureCode: own(payload, 'failureCode') ?? null,
       startedAt: lifecycle === 'running' ? createdAt : (held?.['startedAt'] ?? createdAt),
@@ -96,9 +100,18 @@ const beside = (task: Task) => ({
 
 const projection = (task: Task) => ({
   agentTask: {
-    ...{ type: ASSISTANT_AGENT_TASK_PROJECTION_TYPE, taskId: task.taskId, parentRunId: task.run.runId },
-    ...{ conversationId: task.run.conversationId, projectId: 'project-none', state: task.state, planId: 'plan-1' },
-    ...{ policyVersion: 'p1', usageUnknownAttempts: 0, continuesTaskId: null, steps: task.steps, ...beside(task) },
+    type: ASSISTANT_AGENT_TASK_PROJECTION_TYPE,
+    taskId: task.taskId,
+    parentRunId: task.run.runId,
+    conversationId: task.run.conversationId,
+    projectId: 'project-none',
+    state: task.state,
+    planId: 'plan-1',
+    policyVersion: 'p1',
+    usageUnknownAttempts: 0,
+    continuesTaskId: null,
+    steps: task.steps,
+    ...beside(task),
     pausedAt: isEnded(task) || task.state === 'active' ? null : task.run.updatedAt,
     terminalAt: isEnded(task) ? task.run.updatedAt : null,
     plan: null,
@@ -111,15 +124,26 @@ function toldBeside({ taskId, state, steps, startedAt, title: goal, run }: Task)
   const { stepKey, title, lifecycle, attempt = 1 } = steps.at(-1) ?? {};
   const waitsForBudget = state === 'awaiting_budget_confirmation';
   return {
-    ...{ type: BACKGROUND_TASK_TYPE, kind: 'agent_task', taskId, parentRunId: run.runId, state },
-    ...{ conversationId: run.conversationId, spawnedByStepKey: 'agent', title: goal },
+    type: BACKGROUND_TASK_TYPE,
+    kind: 'agent_task',
+    taskId,
+    parentRunId: run.runId,
+    state,
+    conversationId: run.conversationId,
+    spawnedByStepKey: 'agent',
+    title: goal,
     status: state === 'active' ? 'running' : 'waiting',
     waitingFor: state === 'active' ? null : waitsForBudget ? 'budget_confirmation' : 'user_confirmation',
-    ...{ location: 'cloud', startedAt, updatedAt: run.updatedAt, endedAt: null, terminalCode: null },
+    location: 'cloud',
+    startedAt,
+    updatedAt: run.updatedAt,
+    endedAt: null,
+    terminalCode: null,
     currentStep: stepKey ? { stepKey, kind: 'execute', title, lifecycle, attempt, progress: null } : null,
     progress: {
       completedSteps: steps.filter(one => one['lifecycle'] === 'succeeded').length,
-      ...{ plannedExecuteSteps: null, toolCallCount: steps.length },
+      plannedExecuteSteps: null,
+      toolCallCount: steps.length,
     },
     cost: { spentMicroUsd: 0, limitMicroUsd: 0, usageUnknownAttempts: 0 },
   };
@@ -127,10 +151,18 @@ function toldBeside({ taskId, state, steps, startedAt, title: goal, run }: Task)
 
 /** The list of tasks doesn't carry this kind of question. */
 const connectorCall = ({ toolCallId, steps }: Task) => ({
-  ...{ toolCallId, tool: 'mcp.call', stepKey: steps.at(-1)?.['stepKey'], lifecycle: 'awaiting_confirmation' },
+  toolCallId,
+  tool: 'mcp.call',
+  stepKey: steps.at(-1)?.['stepKey'],
+  lifecycle: 'awaiting_confirmation',
   confirmation: {
-    ...{ kind: 'mcp_call', endpointId: 'mcp_runtime_1', endpointName: 'Calendar', mcpTool: 'events.create' },
-    ...{ tier: 'write', tierSource: 'annotations', impact: 'Adds “Boat at 9:40” to your calendar.' },
+    kind: 'mcp_call',
+    endpointId: 'mcp_runtime_1',
+    endpointName: 'Calendar',
+    mcpTool: 'events.create',
+    tier: 'write',
+    tierSource: 'annotations',
+    impact: 'Adds “Boat at 9:40” to your calendar.',
   },
 });
 
@@ -151,24 +183,41 @@ export function agentTaskHandlers(core: Core) {
       : { object: 'Hello from the harbour!', destination: 'Trip to the coast' };
     if (!approvals.get(toolCallId)) {
       approvals.ask({
-        ...{ kind: 'agent_tool_call', id: toolCallId, action: 'chat.send', ...words },
+        kind: 'agent_tool_call',
+        id: toolCallId,
+        action: 'chat.send',
+        ...words,
         actionLabel: { zh: '向另一个对话发送消息', en: 'Send a message to another chat' },
         ...(isConnector && { action: 'mcp.call', actionLabel: { zh: '使用连接器', en: 'Use a connector' } }),
       });
     }
     if (isConnector) return null;
     return {
-      ...{ kind: 'cross_chat_send', toolCallId, tool: 'chat.send', stepKey: steps.at(-1)?.['stepKey'] },
-      ...{ action: 'send', mode: 'message', preview: words.object, rememberable: true, deadlineAt: null },
-      ...{ summary: words.destination, target: { conversationId: 'conversation-coast', title: words.destination } },
+      kind: 'cross_chat_send',
+      toolCallId,
+      tool: 'chat.send',
+      stepKey: steps.at(-1)?.['stepKey'],
+      action: 'send',
+      mode: 'message',
+      preview: words.object,
+      rememberable: true,
+      deadlineAt: null,
+      summary: words.destination,
+      target: { conversationId: 'conversation-coast', title: words.destination },
     };
   }
 
   const listed = (task: Task, userId: string) => ({
-    ...{ taskId: task.taskId, parentRunId: task.run.runId, conversationId: task.run.conversationId, state: task.state },
+    taskId: task.taskId,
+    parentRunId: task.run.runId,
+    conversationId: task.run.conversationId,
+    state: task.state,
     conversationTitle: conversations.get(task.run.conversationId, userId)?.title ?? null,
-    ...{ currentStep: task.steps.at(-1)?.['title'] ?? null, stepCount: task.steps.length, ...beside(task) },
-    ...{ updatedAt: task.run.updatedAt, pendingConfirmation: questionOf(task) },
+    currentStep: task.steps.at(-1)?.['title'] ?? null,
+    stepCount: task.steps.length,
+    ...beside(task),
+    updatedAt: task.run.updatedAt,
+    pendingConfirmation: questionOf(task),
   });
 
   return serve(agentTaskRoutes, accounts.signedIn, {

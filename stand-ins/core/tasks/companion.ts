@@ -8,7 +8,11 @@ import { notFound, ok, serve } from '../server/handlers.ts';
 const STARTS_AFTER_MS = 1_000;
 const TAKES_MS = 6_000;
 const COMPANION = {
-  ...{ id: 'companion-1', label: 'Chrome on the laptop', browser: 'chrome', platform: 'linux', status: 'online' },
+  id: 'companion-1',
+  label: 'Chrome on the laptop',
+  browser: 'chrome',
+  platform: 'linux',
+  status: 'online',
   isOnline: true,
 };
 

@@ -108,57 +108,89 @@ export function openGoals({ records, clock, runs }: { records: Records; clock: C
     const working = at.rounds + (STAGES[at.stage] === 'work' && !at.end ? 1 : 0);
     const title = language === 'zh' ? '计划去海边的旅行' : 'Plan the trip to the coast';
     const task = {
-      ...{ type: 'continuous_task.v1', taskId, conversationId, goal: { text: title, messageRef }, status },
+      type: 'continuous_task.v1',
+      taskId,
+      conversationId,
+      goal: { text: title, messageRef },
+      status,
       criteria: {
-        ...{
-          source: 'model_proposed',
-          state: at.stage === 0 ? 'draft' : 'confirmed',
-          revision: 1,
-          confirmationsShown: 1,
-        },
+        source: 'model_proposed',
+        state: at.stage === 0 ? 'draft' : 'confirmed',
+        revision: 1,
+        confirmationsShown: 1,
         items: CRITERIA.map(one => ({
-          ...{ key: one.key, text: one[language], check: { kind: one.check }, evidence: null },
+          key: one.key,
+          text: one[language],
+          check: { kind: one.check },
+          evidence: null,
           status: isMet(one) ? 'met' : 'open',
         })),
       },
       waiting: status === 'waiting' ? { kind: waits, detail, since: iso(at.since) } : null,
-      ...{ iteration: { current: working, unchangedStreak: 0 }, placement: 'core', revision: at.revision, ...times },
+      iteration: { current: working, unchangedStreak: 0 },
+      placement: 'core',
+      revision: at.revision,
+      ...times,
       budget: { limitMicroUsd: at.budget, spentMicroUsd, noticeSent: false },
       endedReason: at.end?.reason ?? null,
     };
     const iterations = Array.from({ length: working }, (_, index) => ({
-      ...{ iteration: index + 1, runId: idOf(runId, 'run', index), origin: 'schedule', placement: 'core' },
+      iteration: index + 1,
+      runId: idOf(runId, 'run', index),
+      origin: 'schedule',
+      placement: 'core',
       state: index < at.rounds ? 'closed' : 'running',
       progress:
         index < at.rounds
           ? {
-              ...{ type: 'continuous_task.progress.v1', iteration: index + 1, runId: idOf(runId, 'run', index) },
-              ...{ source: 'model', did: [DID[index]![language]], remaining: [], next: { kind: 'continue' } },
-              ...{ criteria: [], evidence: [], changed: true },
+              type: 'continuous_task.progress.v1',
+              iteration: index + 1,
+              runId: idOf(runId, 'run', index),
+              source: 'model',
+              did: [DID[index]![language]],
+              remaining: [],
+              next: { kind: 'continue' },
+              criteria: [],
+              evidence: [],
+              changed: true,
             }
           : null,
     }));
     const interjections = done.flatMap(({ eventId, action, text = '', clientMessageId = '', at: saidAt }) =>
       action === 'interject'
         ? {
-            ...{ interjectionId: eventId.replace('ctevt', 'ctint'), clientMessageId, text, delivery: 'next_iteration' },
-            ...{ runId, state: 'consumed', createdAt: iso(saidAt) },
+            interjectionId: eventId.replace('ctevt', 'ctint'),
+            clientMessageId,
+            text,
+            delivery: 'next_iteration',
+            runId,
+            state: 'consumed',
+            createdAt: iso(saidAt),
           }
         : [],
     );
     const item = {
-      ...{ type: 'conversation.background_task.v1', kind: 'continuous_task', taskId, parentRunId: runId, title },
-      ...{
-        spawnedByStepKey: 'task.define',
-        conversationId,
-        continuousStatus: status,
-        waitingFor: task.waiting?.kind ?? null,
-      },
+      type: 'conversation.background_task.v1',
+      kind: 'continuous_task',
+      taskId,
+      parentRunId: runId,
+      title,
+      spawnedByStepKey: 'task.define',
+      conversationId,
+      continuousStatus: status,
+      waitingFor: task.waiting?.kind ?? null,
       status: at.end ? 'completed' : task.waiting ? 'waiting' : 'running',
-      ...{ location: 'cloud', startedAt: createdAt, ...times, terminalCode: at.end?.reason ?? null, currentStep: null },
-      ...{ revision: at.revision, cost: { spentMicroUsd, limitMicroUsd: at.budget, usageUnknownAttempts: 0 } },
+      location: 'cloud',
+      startedAt: createdAt,
+      ...times,
+      terminalCode: at.end?.reason ?? null,
+      currentStep: null,
+      revision: at.revision,
+      cost: { spentMicroUsd, limitMicroUsd: at.budget, usageUnknownAttempts: 0 },
       progress: {
-        ...{ iteration: working, unchangedStreak: 0, criteriaTotal: CRITERIA.length },
+        iteration: working,
+        unchangedStreak: 0,
+        criteriaTotal: CRITERIA.length,
         criteriaMet: CRITERIA.filter(isMet).length,
       },
     };

@@ -46,16 +46,26 @@ export function remoteControlHandlers({ accounts, conversations, devices, record
         return refuse(403, 'remote_control_thread_signature_required', 'Only the computer itself can change this.');
       }
       const text = buildRemoteControlThreadPayloadV1({
-        ...{ deviceId: device.deviceId, userId: account.userId, conversationId, enabled },
-        ...{ signedAtMs: Number(signedAt), nonce: String(nonce) },
+        deviceId: device.deviceId,
+        userId: account.userId,
+        conversationId,
+        enabled,
+        signedAtMs: Number(signedAt),
+        nonce: String(nonce),
       });
       const refused = devices.checkSignature('remote control', { publicKey: device.publicKey, text, signature, nonce });
       if (refused instanceof Reply) return refused;
       const nodeId = nodeIdOf(device.deviceId);
       const key = `${nodeId} ${conversationId}`;
       const thread = {
-        ...{ userId: account.userId, conversationId, nodeId, enabled, deviceSwitch: true, effective: enabled },
-        ...{ generation: Number(threads.get(key)?.['generation'] ?? 0) + 1, changedAt: iso(clock.now()) },
+        userId: account.userId,
+        conversationId,
+        nodeId,
+        enabled,
+        deviceSwitch: true,
+        effective: enabled,
+        generation: Number(threads.get(key)?.['generation'] ?? 0) + 1,
+        changedAt: iso(clock.now()),
       };
       threads.put(key, thread);
       return ok({ thread });

@@ -30,8 +30,11 @@ export function routineHandlers({ accounts, records, clock }: Core) {
       list: ({ account }) => ok({ routines: routines.all().filter(one => one.userId === account.userId) }),
       create: ({ account, body }) =>
         put({
-          ...{ ...body, id: hex('routine'), userId: account.userId },
-          ...{ createdAt: iso(clock.now()), nextRunAt: nextRunAt() },
+          ...body,
+          id: hex('routine'),
+          userId: account.userId,
+          createdAt: iso(clock.now()),
+          nextRunAt: nextRunAt(),
         }),
       routine: {
         PATCH: ({ account, body, values }) => change(values.routineId, account.userId, body),

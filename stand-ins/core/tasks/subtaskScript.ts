@@ -11,8 +11,11 @@ export const subtasks: Script = function* (turn) {
     1,
   );
   yield liveFrame('backgroundTaskChanged', {
-    ...{ conversationId: turn.conversationId, taskId: turn.id('stask', 0) },
-    ...{ change: 'started', status: 'running', state: 'running' },
+    conversationId: turn.conversationId,
+    taskId: turn.id('stask', 0),
+    change: 'started',
+    status: 'running',
+    state: 'running',
   });
   yield { pauseMs: 20_000 };
   yield* reply(say('They go on while we talk about something else.', '我们聊别的时，他们会继续工作。'));
@@ -23,7 +26,10 @@ export const goal: Script = function* (turn) {
   const say = (en: string, zh: string) => (turn.chinese ? zh : en);
   yield* opening(turn);
   yield liveFrame('backgroundTaskChanged', {
-    ...{ conversationId: turn.conversationId, taskId: turn.id('ctask'), change: 'started', status: 'running' },
+    conversationId: turn.conversationId,
+    taskId: turn.id('ctask'),
+    change: 'started',
+    status: 'running',
     state: 'awaiting_criteria_confirmation',
   });
   yield* reply(

@@ -65,7 +65,13 @@ export function openSubtasks({ records, clock, runs }: { records: Records; clock
       const workedMs = Math.min(clock.now(), Date.parse(end)) - Date.parse(startedAt);
       const steps = STEPS[language].slice(0, Math.floor(workedMs / STEP_MS));
       return {
-        ...{ taskId, parentRunId, conversationId, startedAt, subtaskStatus, events, steps },
+        taskId,
+        parentRunId,
+        conversationId,
+        startedAt,
+        subtaskStatus,
+        events,
+        steps,
         title: title[language],
         report: subtaskStatus === 'completed' ? REPORT[language] : null,
         endedAt: isOver ? end : null,
@@ -88,7 +94,11 @@ export function openSubtasks({ records, clock, runs }: { records: Records; clock
 
 /** As the list of a conversation's work tells it. */
 export const toldSubtask = ({ events, steps: _steps, report: _report, ...task }: Subtask) => ({
-  ...{ ...task, type: 'conversation.background_task.v1', kind: 'subagent', location: 'cloud', terminalCode: null },
+  ...task,
+  type: 'conversation.background_task.v1',
+  kind: 'subagent',
+  location: 'cloud',
+  terminalCode: null,
   status: task.endedAt ? 'completed' : 'running',
   updatedAt: task.endedAt ?? events.at(-1)?.createdAt ?? task.startedAt,
   cost: { spentMicroUsd: 1_200, limitMicroUsd: 50_000, usageUnknownAttempts: 0 },

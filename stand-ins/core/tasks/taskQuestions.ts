@@ -11,7 +11,9 @@ export const budget: Script = function* (turn) {
   const limit = { limitCredits: TASK_CREDITS, spentCredits: TASK_CREDITS };
   yield* opening(turn);
   yield fact('agent.task.started', 'started', {
-    ...{ planId: 'plan-1', stepCount: 3, budget: { ...limit, spentCredits: 0 } },
+    planId: 'plan-1',
+    stepCount: 3,
+    budget: { ...limit, spentCredits: 0 },
   });
   yield* attempt(1, 1, null);
   yield fact('agent.task.budget_confirmation_required', 'waiting', { budget: limit });

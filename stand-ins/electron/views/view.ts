@@ -132,8 +132,10 @@ export class WebContentsView extends View {
     const size = width > 0 && height > 0 ? { width, height } : { width: 800, height: 600 };
     const place = isSeen ? bounds : { x: 0, y: 0, ...size };
     this.#layer.put({
-      ...{ bounds: place, order: isSeen ? order + 1 : -1 },
-      ...{ isClickThrough: false, background: this.#background },
+      bounds: place,
+      order: isSeen ? order + 1 : -1,
+      isClickThrough: false,
+      background: this.#background,
     });
     return order + 1;
   }

@@ -74,7 +74,13 @@ export const policyMethods: Subject = runner => {
         .all()
         .filter(({ state }) => state !== 'revoked')
         .map(({ rootId, revision, policy: { presetId, scope, approval, network, runUnsandboxed } }) => ({
-          ...{ rootId, revision, presetId, scope, approval, network, runUnsandboxed },
+          rootId,
+          revision,
+          presetId,
+          scope,
+          approval,
+          network,
+          runUnsandboxed,
           explicit: revision > 0,
           retired: approval === 'never_ask' ? [{ kind: 'approval_never_ask', enforcedAs: 'auto' }] : [],
         }));

@@ -36,8 +36,15 @@ function openTaskScopes(runner: Runner) {
     active,
     grant({ runId, rootId }: Task, offer: TaskScopeOfferV1, source: Source): TaskScopeGrant {
       const grant: TaskScopeGrant = {
-        ...{ grantId: `task_scope_${hex(16)}`, runId, rootId, ...taskScopeCanonicalOffer(offer), source },
-        ...{ state: 'active', createdAt: new Date().toISOString(), endedAt: null, endReason: null },
+        grantId: `task_scope_${hex(16)}`,
+        runId,
+        rootId,
+        ...taskScopeCanonicalOffer(offer),
+        source,
+        state: 'active',
+        createdAt: new Date().toISOString(),
+        endedAt: null,
+        endReason: null,
       };
       kept.set([...kept.get(), grant]);
       runner.report({ kind: 'task_scope.granted', runId, payload: { grantId: grant.grantId, rootId } });

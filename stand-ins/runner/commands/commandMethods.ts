@@ -160,7 +160,12 @@ function openCommands(runner: Runner) {
     }));
     const listDigest = sha256(JSON.stringify(items));
     const batch: FileBatch = {
-      ...{ batchId: newId('file_batch'), rootId: folder.rootId, runId, state: 'pending', items, listDigest },
+      batchId: newId('file_batch'),
+      rootId: folder.rootId,
+      runId,
+      state: 'pending',
+      items,
+      listDigest,
       bindingDigest: sha256(`${folder.rootId}|${folder.generation}|${listDigest}`),
       createdAt: now(),
       ownerRunId: typeof taskRunId === 'string' ? taskRunId : null,

@@ -40,8 +40,14 @@ export const heldMethods: Subject = runner => {
     return {
       ...batch,
       origin: 'isolated_copy',
-      ...{ deletes: of('delete'), moves: 0, creates: of('create'), modifies: of('modify'), outside: 0 },
-      ...{ operations: items.length, originals: of('delete') + of('modify'), reviewRequired: true },
+      deletes: of('delete'),
+      moves: 0,
+      creates: of('create'),
+      modifies: of('modify'),
+      outside: 0,
+      operations: items.length,
+      originals: of('delete') + of('modify'),
+      reviewRequired: true,
       paths: items.map(({ path }) => path),
     };
   };

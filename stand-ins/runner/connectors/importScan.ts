@@ -22,7 +22,9 @@ export const importScanMethods: Subject = runner => {
     'mcpImport.scan'() {
       const files: File[] = [
         {
-          ...{ format: 'claude_user_json', label: '~/.claude.json', bindingId: null },
+          format: 'claude_user_json',
+          label: '~/.claude.json',
+          bindingId: null,
           path: join(homedir(), '.claude.json'),
         },
         ...folders
@@ -59,9 +61,17 @@ function readFile({ format, label, bindingId, path }: File): { source: JsonRecor
   const found = isRecord(servers) ? Object.entries(servers) : [];
   const layer = bindingId === null ? 'user' : 'project';
   const source = {
-    ...{ sourceId: sha256(label).slice(0, 32), format, layer, label, bindingId, codexTrust: null },
-    ...{ status: isRecord(whole) ? 'ok' : 'parse_error', fileSha256: isRecord(whole) ? sha256(text) : null },
-    ...{ serverCount: found.length, errorLine: isRecord(whole) ? null : 1, unboundLocalEntries: 0 },
+    sourceId: sha256(label).slice(0, 32),
+    format,
+    layer,
+    label,
+    bindingId,
+    codexTrust: null,
+    status: isRecord(whole) ? 'ok' : 'parse_error',
+    fileSha256: isRecord(whole) ? sha256(text) : null,
+    serverCount: found.length,
+    errorLine: isRecord(whole) ? null : 1,
+    unboundLocalEntries: 0,
   };
   const drafts = found.flatMap(([name, server]) =>
     isRecord(server)
@@ -98,6 +108,7 @@ function draftOf(server: JsonRecord): JsonRecord {
     command: isProgram ? command : null,
     args: Array.isArray(args) ? args.map(String) : [],
     url: typeof url === 'string' ? url : null,
-    ...{ literals, credentials },
+    literals,
+    credentials,
   };
 }

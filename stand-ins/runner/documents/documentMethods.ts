@@ -11,8 +11,18 @@ import { hex } from '../proofs.ts';
 import { Refusal, type Subject } from '../runner.ts';
 
 const FORMATS: Readonly<Record<string, string>> = {
-  ...{ '.pdf': 'pdf', '.docx': 'docx', '.xlsx': 'xlsx', '.pptx': 'pptx', '.doc': 'doc', '.xls': 'xls', '.ppt': 'ppt' },
-  ...{ '.txt': 'text', '.md': 'markdown', '.markdown': 'markdown', '.csv': 'csv', '.tsv': 'csv' },
+  '.pdf': 'pdf',
+  '.docx': 'docx',
+  '.xlsx': 'xlsx',
+  '.pptx': 'pptx',
+  '.doc': 'doc',
+  '.xls': 'xls',
+  '.ppt': 'ppt',
+  '.txt': 'text',
+  '.md': 'markdown',
+  '.markdown': 'markdown',
+  '.csv': 'csv',
+  '.tsv': 'csv',
 };
 const DAY_MS = 86_400_000;
 
@@ -36,11 +46,17 @@ export const documentMethods: Subject = runner => {
   return {
     /** It has no converter, and says so. */
     [RUNNER_CONVERTER_STATUS_METHOD]: ({ refresh }) => ({
-      ...{ available: false, installed: false, refreshed: refresh === true, version: null },
+      available: false,
+      installed: false,
+      refreshed: refresh === true,
+      version: null,
       reason: 'converter_not_installed',
       checks: RUNNER_CONVERTER_CHECKS.map(name => ({ name, state: 'not_run' })),
-      ...{ allowedVersions: [], checkedAt: new Date().toISOString() },
-      ...{ converterId: 'stand_in', platform: process.platform, sandboxProvider: 'none' },
+      allowedVersions: [],
+      checkedAt: new Date().toISOString(),
+      converterId: 'stand_in',
+      platform: process.platform,
+      sandboxProvider: 'none',
     }),
     'documents.localHandle.register'({ path, conversationId }) {
       const place = String(path);
@@ -50,7 +66,11 @@ export const documentMethods: Subject = runner => {
       const handleId = `dlh_${hex(16)}`;
       held.set(handleId, { path: place, conversationId, revision });
       return {
-        ...{ handleId, handleDigest: sha256(handleId), conversationId, format, displayName: basename(place) },
+        handleId,
+        handleDigest: sha256(handleId),
+        conversationId,
+        format,
+        displayName: basename(place),
         contentRevision: `dlr1:${sha256(`${handleId} ${revision}`)}`,
         byteLength: statSync(place).size,
         expiresAt: new Date(Date.now() + DAY_MS).toISOString(),

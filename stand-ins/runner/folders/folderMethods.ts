@@ -33,7 +33,12 @@ export const folderMethods: Subject = runner => {
       readManifest(rootId);
       const { rootLabel, generation, editStrategy, protectedPathsRevision, manifest } = rowOf(folders.find(rootId));
       const answer = await core('POST', LOCAL_RUNNER_CONTROL_ROUTES.bindings.path(), {
-        ...{ rootId, rootLabel, generation, editStrategy, protectedPathsRevision, project },
+        rootId,
+        rootLabel,
+        generation,
+        editStrategy,
+        protectedPathsRevision,
+        project,
         manifest: { ...manifest, ignoredCount: 0, truncated: false },
       });
       const { binding, manifest: known } = answer;

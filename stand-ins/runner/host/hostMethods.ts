@@ -49,7 +49,9 @@ export const hostMethods: Subject = runner => {
       sandbox: SANDBOX_REPORTS,
       signerAttached: connection.isSigner,
       deviceAgent: {
-        ...{ state: isWaiting() ? 'upgrade_required' : 'idle', upgradeRequired: isWaiting(), lastError: null },
+        state: isWaiting() ? 'upgrade_required' : 'idle',
+        upgradeRequired: isWaiting(),
+        lastError: null,
       },
     }),
     'sandbox.probe': () => ({ reports: SANDBOX_REPORTS }),

@@ -52,9 +52,15 @@ export const agentRuns: Subject = runner => {
     const folder = folders.all().find(one => one.workspaceBinding?.['bindingId'] === asked['workspaceBindingId']);
     if (!folder) return;
     const run: AgentRun = {
-      ...{ run_id: String(asked['runId']), root_id: folder.rootId, goal: String(asked['goal']) },
+      run_id: String(asked['runId']),
+      root_id: folder.rootId,
+      goal: String(asked['goal']),
       conversation_id: String(asked['conversationId']),
-      ...{ state: 'active', pause_reason: null, terminal_code: null, created_at: now(), updated_at: now() },
+      state: 'active',
+      pause_reason: null,
+      terminal_code: null,
+      created_at: now(),
+      updated_at: now(),
       processView: null,
     };
     runs.put(run);
@@ -148,14 +154,24 @@ export const agentRuns: Subject = runner => {
     const seen = folder && (await lookAtPage(runner, folder, wish));
     if (folder) {
       const call = {
-        ...{ tool_call_id: `agent_tool_call_${hex(16)}`, tool_name: 'app.preview.screenshot' },
+        tool_call_id: `agent_tool_call_${hex(16)}`,
+        tool_name: 'app.preview.screenshot',
         arguments_summary: `app.preview.screenshot ${JSON.stringify({ path: wish.path })}`,
-        ...{ started_at: begun, lifecycle: seen?.screenshot ? 'succeeded' : 'failed' },
+        started_at: begun,
+        lifecycle: seen?.screenshot ? 'succeeded' : 'failed',
       };
       runs.put({
-        ...{ run_id: wish.runId, root_id: folder.rootId, goal: wish.path, state: 'completed', toolCalls: [call] },
+        run_id: wish.runId,
+        root_id: folder.rootId,
+        goal: wish.path,
+        state: 'completed',
+        toolCalls: [call],
         conversation_id: String(asked['conversationId']),
-        ...{ pause_reason: null, terminal_code: null, created_at: begun, updated_at: now(), processView: null },
+        pause_reason: null,
+        terminal_code: null,
+        created_at: begun,
+        updated_at: now(),
+        processView: null,
       });
     }
     const reply = seen ? JSON.stringify(seen) : '';
@@ -206,8 +222,10 @@ export const agentRuns: Subject = runner => {
 
   async function claim() {
     const asked = {
-      ...{ capabilities: [AGENT_RUN_CAPABILITY], leaseSeconds: DEVICE_LEASE_SECONDS },
-      ...{ waitMs: CLAIM_WAIT_MS, runnerLane: 'execution' },
+      capabilities: [AGENT_RUN_CAPABILITY],
+      leaseSeconds: DEVICE_LEASE_SECONDS,
+      waitMs: CLAIM_WAIT_MS,
+      runnerLane: 'execution',
     };
     const answer = await core('POST', signedDeviceRoutes.claim.path(), asked, 2 * CLAIM_WAIT_MS);
     const found = answer['work'];
@@ -248,10 +266,15 @@ export const agentRuns: Subject = runner => {
         .all()
         .slice(0, Number(limit ?? 50))
         .map(run => ({
-          ...{ runId: run.run_id, rootId: run.root_id, goal: run.goal, state: run.state },
+          runId: run.run_id,
+          rootId: run.root_id,
+          goal: run.goal,
+          state: run.state,
           conversationId: run.conversation_id ?? null,
-          ...{ pauseReason: run.pause_reason, terminalCode: run.terminal_code },
-          ...{ createdAt: run.created_at, updatedAt: run.updated_at },
+          pauseReason: run.pause_reason,
+          terminalCode: run.terminal_code,
+          createdAt: run.created_at,
+          updatedAt: run.updated_at,
         })),
     }),
     'agent.get'({ runId }) {

@@ -40,8 +40,13 @@ export const evidenceMethods: Subject = runner => {
       const small = thumbnail as { data: string } | undefined;
       if (small) writeFileSync(place(localRef, 'thumbnail'), Buffer.from(small.data, 'base64'), { mode: 0o600 });
       const evidence = {
-        ...{ capturedAt: new Date().toISOString(), ...facts, localRef, sha256, bytes: bytes.length },
-        ...{ holder: 'device', hasThumbnail: small !== undefined },
+        capturedAt: new Date().toISOString(),
+        ...facts,
+        localRef,
+        sha256,
+        bytes: bytes.length,
+        holder: 'device',
+        hasThumbnail: small !== undefined,
       };
       pictures.set([{ runId: String(runId), evidence }, ...pictures.get()]);
       return { evidence, reused: false, reported: false };

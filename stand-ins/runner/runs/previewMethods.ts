@@ -99,7 +99,14 @@ export const previewMethods: Subject = runner => {
     });
     const port = await listen(server);
     return announce({
-      ...{ previewId, runId, rootId: folder.rootId, kind: 'static', port, entry, argv: null, cwd: '' },
+      previewId,
+      runId,
+      rootId: folder.rootId,
+      kind: 'static',
+      port,
+      entry,
+      argv: null,
+      cwd: '',
       source,
       url: `http://127.0.0.1:${port}/?vesk_preview=${token}`,
       startedAt: new Date().toISOString(),
@@ -119,7 +126,12 @@ export const previewMethods: Subject = runner => {
     });
     await answering(port, child);
     const session: Session = {
-      ...{ ...of, rootId: folder.rootId, kind: 'dev_server', port, entry: '', argv },
+      ...of,
+      rootId: folder.rootId,
+      kind: 'dev_server',
+      port,
+      entry: '',
+      argv,
       source: 'user',
       url: `http://127.0.0.1:${port}/`,
       startedAt: new Date().toISOString(),

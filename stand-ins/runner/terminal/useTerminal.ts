@@ -35,7 +35,11 @@ export async function useTerminal(runner: Runner, { projectId, command, chinese 
   const sessions = isRecord(listed['result']) ? listed['result']['sessions'] : null;
   const open = Array.isArray(sessions) ? sessions.filter(isRecord).findLast(one => !one['exited']) : undefined;
   const sent = await insist('terminal.send', {
-    ...{ explicitPanelRequest: true, projectId, input: command, waitMs: 20_000, quietMs: 800 },
+    explicitPanelRequest: true,
+    projectId,
+    input: command,
+    waitMs: 20_000,
+    quietMs: 800,
     ...(open && { sessionId: open['sessionId'] }),
   });
   const result = isRecord(sent['result']) ? sent['result'] : null;

@@ -51,7 +51,8 @@ export const isolatedImageGroup = (plain: Plain) => ({
   open(asked: IsolatedImageOpenRequest, bounds?: ViewBounds | null) {
     const { viewId, source, title, brokenText } = isRecord(asked) ? asked : ({} as Partial<IsolatedImageOpenRequest>);
     const plainRequest = {
-      ...{ viewId: textOf(viewId), source: source ?? null },
+      viewId: textOf(viewId),
+      source: source ?? null,
       ...(typeof title === 'string' && { title: cut(title, 200) }),
       ...(typeof brokenText === 'string' && { brokenText: cut(brokenText, 300) }),
     };

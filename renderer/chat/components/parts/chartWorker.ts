@@ -85,7 +85,10 @@ function drawCharts(most: typeof MOST) {
     const quiet = { level: () => quiet, error: () => quiet, warn: () => quiet, info: () => quiet, debug: () => quiet };
     const { spec } = vegaLite.compile(whole, { config, logger: quiet });
     const view = new vega.View(vega.parse(spec, {}, { ast: true }), {
-      ...{ renderer: 'none', expr: vegaInterpreter.expressionInterpreter, loader, logger: quiet },
+      renderer: 'none',
+      expr: vegaInterpreter.expressionInterpreter,
+      loader,
+      logger: quiet,
     });
     const svg: string = await view.toSVG();
     const [, wide, high] = /\bwidth="([\d.]+)"[^>]*\bheight="([\d.]+)"/.exec(svg) ?? [];

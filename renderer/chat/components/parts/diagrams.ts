@@ -18,7 +18,8 @@ function seriesColours(isDark: boolean) {
   const series = SERIES[isDark ? 'dark' : 'light'];
   return {
     ...Object.fromEntries(series.map((colour, at) => [`pie${at + 1}`, colour])),
-    ...{ pieOpacity: '1', pieSectionTextColor: isDark ? '#1a1a1a' : '#ffffff' },
+    pieOpacity: '1',
+    pieSectionTextColor: isDark ? '#1a1a1a' : '#ffffff',
     xyChart: { plotColorPalette: series.join(',') },
   };
 }
@@ -27,20 +28,30 @@ async function drawNow(source: string, { isDark, text, line, soft, page, accent 
   await runLibrary('mermaid');
   const id = `diagram-${++number}`;
   mermaid().initialize({
-    ...{
-      startOnLoad: false,
-      securityLevel: 'strict',
-      suppressErrorRendering: true,
-      maxTextSize: 32_768,
-      maxEdges: 500,
-    },
-    ...{ htmlLabels: false, flowchart: { htmlLabels: false }, theme: 'base', fontFamily: 'sans-serif' },
+    startOnLoad: false,
+    securityLevel: 'strict',
+    suppressErrorRendering: true,
+    maxTextSize: 32_768,
+    maxEdges: 500,
+    htmlLabels: false,
+    flowchart: { htmlLabels: false },
+    theme: 'base',
+    fontFamily: 'sans-serif',
     // It would be as wide as the whole window otherwise, and too small to read.
     gantt: { useWidth: 720 },
     themeVariables: {
-      ...{ darkMode: isDark, background: page, primaryColor: soft, primaryTextColor: text, primaryBorderColor: accent },
-      ...{ lineColor: text, textColor: text, noteBkgColor: soft, noteTextColor: text, edgeLabelBackground: page },
-      ...{ clusterBkg: page, clusterBorder: line },
+      darkMode: isDark,
+      background: page,
+      primaryColor: soft,
+      primaryTextColor: text,
+      primaryBorderColor: accent,
+      lineColor: text,
+      textColor: text,
+      noteBkgColor: soft,
+      noteTextColor: text,
+      edgeLabelBackground: page,
+      clusterBkg: page,
+      clusterBorder: line,
       ...seriesColours(isDark),
     },
   });

@@ -139,7 +139,10 @@ export async function openLiveMap({ element, spec, annotations, colours, onChose
   if (signal.aborted) return null;
   const own = layersOf(spec, colours);
   const map = new (library().Map)({
-    ...{ container: element, attributionControl: false, cooperativeGestures: true, maxZoom: 18 },
+    container: element,
+    attributionControl: false,
+    cooperativeGestures: true,
+    maxZoom: 18,
     style: { ...style, sources: { ...style.sources, ...own.sources }, layers: [...style.layers, ...own.layers] },
     ...(viewport.bounds
       ? { bounds: viewport.bounds, fitBoundsOptions: { padding: 30 } }

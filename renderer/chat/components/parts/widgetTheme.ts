@@ -19,25 +19,21 @@ export function widgetTheme(componentId: string, colours: Colours) {
   const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches;
   const isStark = matchMedia('(prefers-contrast: more)').matches;
   const colourTokens = {
-    ...{
-      bg: page,
-      surface: soft,
-      'surface-2': soft,
-      line,
-      text,
-      'text-2': muted,
-      'text-3': muted,
-      accent,
-      focus: accent,
-    },
-    ...{
-      'accent-fill': colours['accent-fill'],
-      'on-accent': 'rgb(255 255 255)',
-      ok: good,
-      warn: warning,
-      bad: danger,
-      info: accent,
-    },
+    bg: page,
+    surface: soft,
+    'surface-2': soft,
+    line,
+    text,
+    'text-2': muted,
+    'text-3': muted,
+    accent,
+    focus: accent,
+    'accent-fill': colours['accent-fill'],
+    'on-accent': 'rgb(255 255 255)',
+    ok: good,
+    warn: warning,
+    bad: danger,
+    info: accent,
   };
   const series = SERIES[isDark ? 'dark' : 'light'].slice(0, 6).map((hex, at) => [`--w-s${at + 1}`, fromHex(hex)]);
   return buildUiWidgetThemeApply(componentId, {
@@ -47,16 +43,19 @@ export function widgetTheme(componentId: string, colours: Colours) {
     tokens: {
       ...Object.fromEntries(Object.entries(colourTokens).map(([name, colour]) => [`--w-${name}`, plain(colour)])),
       ...Object.fromEntries(series),
-      ...{ '--w-font': uiWidgetFontStack(style.fontFamily), '--w-mono': 'monospace' },
-      ...{
-        '--w-fs-title': '16px',
-        '--w-fs-body': style.fontSize,
-        '--w-fs-meta': '13px',
-        '--w-fw-strong': '600',
-        '--w-lh': '1.6',
-      },
-      ...{ '--w-r-s': '6px', '--w-r-m': '10px', '--w-gap': '10px', '--w-pad': '14px' },
-      ...{ '--w-dur': isCalm ? '0ms' : '120ms', '--w-ease': 'ease' },
+      '--w-font': uiWidgetFontStack(style.fontFamily),
+      '--w-mono': 'monospace',
+      '--w-fs-title': '16px',
+      '--w-fs-body': style.fontSize,
+      '--w-fs-meta': '13px',
+      '--w-fw-strong': '600',
+      '--w-lh': '1.6',
+      '--w-r-s': '6px',
+      '--w-r-m': '10px',
+      '--w-gap': '10px',
+      '--w-pad': '14px',
+      '--w-dur': isCalm ? '0ms' : '120ms',
+      '--w-ease': 'ease',
     },
   });
 }
