@@ -18,6 +18,15 @@ export const systemClock: Clock = {
   },
 };
 
+/**
+ * Milliseconds since a moment that was kept. One that lies ahead was kept before somebody set the clock back: it counts as
+ * long past, or whatever waits for it would wait for hours.
+ */
+export function passedSince(clock: Pick<Clock, 'now'>, moment: number): number {
+  const passed = clock.now() - moment;
+  return passed >= 0 ? passed : Number.POSITIVE_INFINITY;
+}
+
 /** Runs `work` every `ms`, first one `ms` from now. */
 export function every(clock: Clock, ms: number, work: () => void): Cancel {
   let cancel: Cancel;

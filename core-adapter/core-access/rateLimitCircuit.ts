@@ -10,6 +10,7 @@ export class RateLimitCircuit {
   #warn: (message: string) => void;
   #clock: Clock;
   #pauses = new Map<string, Deadline>();
+  #asksFor = 0;
 
   constructor(warn: (message: string) => void = () => {}, clock: Clock = systemClock) {
     this.#warn = warn;
@@ -22,6 +23,11 @@ export class RateLimitCircuit {
     const left = timeLeft(this.#clock, this.#pauses.get(key));
     if (left === 0) this.#pauses.delete(key);
     return left;
+  }
+
+  /** For whom requests go now. Ask it before one is sent: its 429 is no matter of whoever comes after. */
+  get asksFor(): number {
+    return this.#asksFor;
   }
 
   /** Takes the answer's Retry-After header and gives the pause that now holds. A running pause is never shortened. */
@@ -40,8 +46,10 @@ export class RateLimitCircuit {
     return left;
   }
 
+  /** Somebody else is signed in, or nobody: the limits were another person's. */
   clear(): void {
     this.#pauses.clear();
+    this.#asksFor++;
   }
 }
 

@@ -51,7 +51,7 @@ import { requireConnection } from '../runner/connection/runnerLink.ts';
 import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
 import { veskConversationScopes } from '../shared/core-requests/conversationScopes.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
-import { fetchJson } from '../shared/core-requests/fetchJson.ts';
+import { bffRateLimitCircuit, fetchJson } from '../shared/core-requests/fetchJson.ts';
 import { createUserRequests } from '../shared/core-requests/userRequests.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { keepsNoCredentials, trustedIpcMain } from '../shared/processWide.wiring.ts';
@@ -517,6 +517,7 @@ export class IPCManager {
     this.#lifetime.onIdentityTransition(this.#securePreviews.identityChanged);
     this.#lifetime.onIdentityTransition(this.#viewers.identityChanged);
     this.#lifetime.onIdentityTransition(() => {
+      bffRateLimitCircuit.clear();
       veskConversationScopes.clear();
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();

@@ -465,6 +465,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     async sessionEnded(reason: SessionEndReason): Promise<void> {
       voidApprovals(reason);
       vpn.forgetApprovals();
+      runs.previews.sessionEnded();
       await sessionEnd.endIdentitySession(reason);
       // Work of this account must not reach the Runner in the next one's session.
       relay.abortRelayedLongPolls(reason);

@@ -63,16 +63,17 @@ export function createPreviews({ link, records, runFolders, timings, closeIfShow
   }
   link.onDisconnected(() => forgetSessions());
 
-  /** Of an answer, or of a row of the ledger, which may hold no address. */
+  /** Of an answer, or of a row of the ledger, which may hold no address. Null also for what another person's folder serves. */
   function rememberPreview(row: unknown): LocalPreviewAnswer | null {
     const preview = sanitizeLocalPreview(row);
     if (!preview || !isRecord(row)) return null;
     const { previewId, runId, kind } = preview;
     const named = own(row, 'rootId');
     const rootId = isLocalRootId(named) ? named : runFolders.rootOf(runId);
+    runFolders.learn(runId, rootId);
+    if (runFolders.isOfOthers(rootId)) return null;
     const url = loopbackPreviewUrl(own(row, 'url'), preview.port);
     if (url) targets.set(previewId, { url: url.href, port: preview.port, runId, rootId, kind });
-    runFolders.learn(runId, rootId);
     return { ...preview, rootId, projectId: runFolders.projectOfRun(rootId, runId) };
   }
 
@@ -139,6 +140,10 @@ export function createPreviews({ link, records, runFolders, timings, closeIfShow
     portOf: (previewId: string) => targets.get(previewId)?.port ?? null,
     /** Its port is free for any other program from now on. */
     forgetStopped: forget,
+    /** With the session. Whoever comes next has no business with them; the Runner lists again what is one's own. */
+    sessionEnded() {
+      for (const previewId of [...targets.keys()]) forget(previewId);
+    },
     listPreviews,
 
     startStaticPreview: (runId: unknown, entry?: unknown) =>

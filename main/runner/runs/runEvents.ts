@@ -9,7 +9,6 @@ import { isRecord, own } from '../../../shared/reading/read.ts';
 import { like, object } from '../../../shared/reading/values.ts';
 import type { LocalAgentEvent } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import type { RowHandler, RowHandlers, RunnerRow } from '../connection/eventIntake.ts';
-import type { FolderRecords } from '../folders/folderRecords.ts';
 import type { RunFolders } from '../folders/runFolders.ts';
 import type { Previews } from './previews.ts';
 import type { ProcessOutput } from './processOutput.ts';
@@ -29,7 +28,6 @@ export function noteRemoteStart(told: unknown, accepted: RunEventsOptions['remot
 }
 
 export interface RunEventsOptions {
-  records: Pick<FolderRecords, 'hostRecord' | 'isOwn'>;
   runFolders: RunFolders;
   facts: RunFacts;
   output: ProcessOutput;
@@ -45,21 +43,18 @@ function coreHalf({ payload, core }: RunnerRow) {
 }
 
 export function runEventRows(options: RunEventsOptions): RowHandlers {
-  const { records, runFolders, facts, output, previews, remoteStartAccepted, emit } = options;
+  const { runFolders, facts, output, previews, remoteStartAccepted, emit } = options;
   const tell = (event: LocalAgentEvent) => emit(LOCAL_RUNNER_EVENT_CHANNELS.agent, event);
 
-  /** Whether another account is known to have bound the folder in which the run works. */
-  function isOfOthers(runId: string): boolean {
-    const folder = records.hostRecord(runFolders.rootOf(runId) ?? '');
-    return folder !== null && !records.isOwn(folder);
-  }
+  const isOfOthers = (runId: string) => runFolders.isOfOthers(runFolders.rootOf(runId));
 
   const preview: RowHandler = ({ kind, runId, core, local, row }, { isHistory }) => {
     // The preview's record and its address may stand in different halves.
     if (kind !== 'preview.session.stopped') previews.rememberPreview({ ...core, ...local });
     const { projectOfRun } = runFolders;
     const fact = readRunnerPreviewFact(kind, row, { projectOf: projectOfRun, portOf: previews.portOf });
-    if (fact && !isHistory) tell({ runId: fact.runId ?? runId, kind, preview: fact });
+    const isOwn = fact && !runFolders.isOfOthers(fact.rootId ?? runFolders.rootOf(fact.runId ?? runId));
+    if (isOwn && !isHistory) tell({ runId: fact.runId ?? runId, kind, preview: fact });
     if (fact?.phase === 'stopped') previews.forgetStopped(fact.previewId);
   };
 

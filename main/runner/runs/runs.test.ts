@@ -137,6 +137,11 @@ test('a preview or link opens beside the chat, and in the browser only without t
   const open = (url: string) => handlers['localRunner:openLinkPreview'](null, url);
   const same = await open(`http://localhost:${port}/a#b`);
   assert.equal(same.ok && same.value.previewId, previewId);
+  desk.owner.key = 'owner-b';
+  const ofOthers = await open(`http://localhost:${port}/a`);
+  assert.match((ofOthers.ok && ofOthers.value.previewId) || '', /^preview_link_/);
+  assert.deepEqual(await handlers['localRunner:listPreviews'](null, ''), { ok: true, value: [] });
+  desk.owner.key = 'owner-a';
   services.previews.targets.clear();
   await handlers['localRunner:openPreview'](null, previewId);
 

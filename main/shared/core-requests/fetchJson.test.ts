@@ -3,6 +3,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, beforeEach, test } from 'node:test';
 import { createCoreUserCooldown } from '../../../core-adapter/core-access/coreUserCooldown.ts';
+import { RateLimitCircuit } from '../../../core-adapter/core-access/rateLimitCircuit.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import { installDesktopClientContractHeader } from './clientContractHeader.ts';
@@ -38,7 +39,8 @@ function hub() {
   const clock = new TestClock();
   const log = recordingLog();
   const cooldown = createCoreUserCooldown(clock);
-  return { clock, log, cooldown, ...createHubRequests({ log, clock, cooldown }) };
+  const circuit = new RateLimitCircuit(log.warn, clock);
+  return { clock, log, cooldown, circuit, ...createHubRequests({ log, clock, cooldown, circuit }) };
 }
 
 test('every status is an answer; a body that is no JSON fails unless it is allowed', async () => {
@@ -84,6 +86,29 @@ test('after a 429 its path rests, whatever the query and the body, and backgroun
   assert.equal((await fetchText(`${base}/limited`)).ok, true);
   await clock.advance(4_500);
   assert.equal((await fetchJson(`${base}/limited`)).ok, true);
+});
+
+test('the next person isn’t held up by the limits of the one before, not even by an answer that comes late', async () => {
+  const { circuit, cooldown, fetchJson } = hub();
+  const limited = reply(429, '{}', { 'Retry-After': '60' });
+  answer = limited;
+  await fetchJson(`${base}/limited`);
+  circuit.clear();
+  const asked = Promise.withResolvers<void>();
+  const late = Promise.withResolvers<void>();
+  answer = async (...exchange) => {
+    asked.resolve();
+    await late.promise;
+    limited(...exchange);
+  };
+  const before = fetchJson(`${base}/limited`);
+  await asked.promise;
+  circuit.clear();
+  late.resolve();
+  await before;
+  answer = reply(200, '{}');
+  assert.equal((await fetchJson(`${base}/limited`)).ok, true);
+  assert.equal(cooldown.remainingMs(), 60_000, 'what works in the background waits all the same');
 });
 
 test('the time limit covers the body, also through a wrapper that came later', async () => {

@@ -91,12 +91,13 @@ export function createHubRequests(options: HubRequestsOptions) {
     const { allowNonJson = false, ...init } = options;
     const pausedMs = circuit.blockedForMs(url);
     if (pausedMs > 0) return pausedAnswer(pausedMs);
+    const { asksFor } = circuit;
     return exchange(url, init, async response => {
       const { ok, status, statusText, headers } = response;
       // Before the body, which may stall or be a proxy's page: the pause counts all the same.
       if (status === 429) {
         const retryAfter = headers.get('retry-after');
-        circuit.trip(url, retryAfter);
+        if (asksFor === circuit.asksFor) circuit.trip(url, retryAfter);
         cooldown.trip(parseRetryAfterMs(retryAfter, clock.now()));
       }
       const text = await boundedText(response);
