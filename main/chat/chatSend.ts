@@ -30,8 +30,9 @@ import {
 import { folderChipPaths } from '../attachments/folderChips.ts';
 import type { PrepareAttachments, PreparedMessage } from '../attachments/sendAttachments.ts';
 import type { ConversationScopes } from '../shared/core-requests/chatRequests.ts';
-import { type AskBff, durableRunError, neverSent } from '../shared/core-requests/chatRequests.ts';
+import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
 import { logger } from '../shared/platform/logger.ts';
+import { neverSent } from '../shared/platform/lostAnswers.ts';
 import { createAttachmentRegistration } from './attachmentRegistration.ts';
 import type { HeldConversation, HeldConversations } from './heldConversations.ts';
 import type { RunCancel } from './runCancel.ts';

@@ -8,6 +8,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { parsedJson } from '../../shared/json.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import { notingLoss } from '../shared/platform/lostAnswers.ts';
 import type { DeviceNodeOptions } from './deviceNode.ts';
 import { signDeviceRequest } from './keys/deviceRequestSigning.ts';
 import { isDeviceCredentialFailure, NativeArtifactError } from './keys/nativeArtifactError.ts';
@@ -82,19 +83,22 @@ export function createCoreRequest(
     try {
       meter.note('device');
       // Looked up at each call: others wrap it.
-      const response = await (node.fetch ?? globalThis.fetch)(node.coreBaseUrl + path, {
-        method,
-        headers,
-        redirect: 'error',
-        signal: limit.signal,
-        ...(bodyText !== undefined && { body: bodyText }),
+      const { status, response, data } = await notingLoss(method, async () => {
+        const response = await (node.fetch ?? globalThis.fetch)(node.coreBaseUrl + path, {
+          method,
+          headers,
+          redirect: 'error',
+          signal: limit.signal,
+          ...(bodyText !== undefined && { body: bodyText }),
+        });
+        const isStream = raw && response.ok && response.body;
+        const data = isStream ? null : (parsedJson(await boundedText(response)) ?? null);
+        return { status: response.status, response, data };
       });
-      const { status } = response;
       if (raw && response.ok && response.body) {
         unread = true;
         return { status, data: null, response: watched(response, response.body, limit, failure) };
       }
-      const data = parsedJson(await boundedText(response)) ?? null;
       const refusal = refusalOf(response, data, options.topLevelError ?? false, clock.now());
       if (!refusal) return { status, data, response };
       // Core limits a user, not a route: all that runs in the background keeps still.

@@ -3,7 +3,7 @@ import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
-import type { Refusal } from '../state/bridge.ts';
+import { isUnclear, type Refusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { connection } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
@@ -71,16 +71,18 @@ export interface RefusedProps {
   refusal: Refusal | null;
   /** The page's words for this very refusal; without them Core's own sentence follows what was not done. */
   known?: ReactNode;
+  /** What was not done. Where nobody knows that, this is said in its place. */
   children: ReactNode;
 }
 
 /** Beside a button whose work was refused. */
 export function Refused({ refusal, known, children }: RefusedProps) {
   const language = useLanguage();
+  const common = useWords(commonWords);
   if (!refusal) return null;
   return (
     <Notice kind="error" code={codeOf(refusal)}>
-      {known || (
+      {(isUnclear(refusal) && common.unclear) || known || (
         <>
           {children}
           {language === 'zh' ? '' : ' '}

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
-import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { sameJson } from '../../shared/json.ts';
+import { ask, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 
 /** What a page wants of an answer: `useAnswer(() => part(api.auth.getProfile(), it => it.profile))`. */
 export async function part<A, T>(
@@ -11,9 +12,15 @@ export async function part<A, T>(
   return read(answer as Exclude<A, Refusal>) ?? { success: false, code: 'answer_unreadable' };
 }
 
-/** Something that the person asks for by a button. */
-export function useAction<Args extends unknown[], T>(work: (...args: Args) => Promise<T>) {
-  type Done = Exclude<T, Refusal>;
+/**
+ * Something that the person asks for by a button. Where its answer got lost, `find` looks whether it was done all the same,
+ * as `settled` has it. The same press again, while it is on its way, is no second wish.
+ */
+export function useAction<Args extends unknown[], T, Found extends object | true = never>(
+  work: (...args: Args) => Promise<T>,
+  find?: (...args: Args) => Promise<Found | false | null>,
+) {
+  type Done = Exclude<T, Refusal> | Found;
   interface State {
     isBusy: boolean;
     /** Of the last try that was not refused. */
@@ -23,18 +30,24 @@ export function useAction<Args extends unknown[], T>(work: (...args: Args) => Pr
   }
   const [state, setState] = useState<State>({ isBusy: false, answer: null, refusal: null });
   const turn = useRef(0);
+  const going = useRef<{ args: Args; done: Promise<Done | null> } | null>(null);
+  async function start(args: Args): Promise<Done | null> {
+    const mine = ++turn.current;
+    setState(held => ({ ...held, isBusy: true, refusal: null }));
+    const given = await settled(work(...args), find && (() => find(...args)));
+    const done = isRefusal(given) ? null : (given as Done);
+    if (mine === turn.current) {
+      going.current = null;
+      setState(held => ({ isBusy: false, answer: done ?? held.answer, refusal: isRefusal(given) ? given : null }));
+    }
+    return done;
+  }
   return {
     ...state,
     /** Null when it was refused. */
-    async run(...args: Args): Promise<Done | null> {
-      const mine = ++turn.current;
-      setState(held => ({ ...held, isBusy: true, refusal: null }));
-      const given = await ask(work(...args));
-      const done = isRefusal(given) ? null : (given as Done);
-      if (mine === turn.current) {
-        setState(held => ({ isBusy: false, answer: done ?? held.answer, refusal: isRefusal(given) ? given : null }));
-      }
-      return done;
+    run(...args: Args): Promise<Done | null> {
+      if (!going.current || !sameJson(going.current.args, args)) going.current = { args, done: start(args) };
+      return going.current.done;
     },
   };
 }

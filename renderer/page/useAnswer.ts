@@ -11,13 +11,18 @@ export interface AskedAnswer<T> {
   /** Asks again, as a button “Try again” does. */
   again(): void;
 }
+/** One that also hands over what it was answered. */
+export interface ReadAnswer<T> extends AskedAnswer<T> {
+  /** Null when that brought nothing. */
+  again(): Promise<Exclude<T, Refusal> | null>;
+}
 
 /**
  * What a page asks the main process when it opens: `useAnswer(() => api.auth.getProfile())`. It asks again when `about`
  * changes, which names what it asks for; a late answer to something else is dropped.
  */
-export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): AskedAnswer<T> {
-  const [state, setState] = useState<Omit<AskedAnswer<T>, 'again'>>({ answer: null, refusal: null, isAsking: true });
+export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): ReadAnswer<T> {
+  const [state, setState] = useState<Omit<ReadAnswer<T>, 'again'>>({ answer: null, refusal: null, isAsking: true });
   const latest = useRef(request);
   latest.current = request;
   const turn = useRef(0);
@@ -26,12 +31,15 @@ export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): 
     const mine = ++turn.current;
     setState(held => ({ ...held, isAsking: true }));
     const given = await ask(latest.current());
-    if (mine !== turn.current) return;
-    setState(({ answer }) =>
-      isRefusal(given)
-        ? { answer, refusal: given, isAsking: false }
-        : { answer: given as Exclude<T, Refusal>, refusal: null, isAsking: false },
-    );
+    const answer = isRefusal(given) ? null : (given as Exclude<T, Refusal>);
+    if (mine === turn.current) {
+      setState(held =>
+        isRefusal(given)
+          ? { answer: held.answer, refusal: given, isAsking: false }
+          : { answer, refusal: null, isAsking: false },
+      );
+    }
+    return answer;
   }, []);
   useEffect(() => {
     // A view that was only out of sight asks again as well, and keeps what it shows meanwhile.

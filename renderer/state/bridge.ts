@@ -2,6 +2,7 @@
 import { isRecord } from '../../shared/reading/read.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import { rendererEventChannels } from '../../window-contract/events.ts';
+import type { Refusal } from '../../window-contract/requests/request.ts';
 import { withEarlyEvents } from './earlyEvents.ts';
 
 /** Put there by the window bridge before any script of the page runs. */
@@ -10,14 +11,7 @@ export const { api, allListen, forgetEvents } = veskbrell
   ? withEarlyEvents(veskbrell, rendererEventChannels)
   : { api: {} as WindowApi, allListen() {}, forgetEvents() {} };
 
-/** What every request answers that did not do what was asked. */
-export interface Refusal {
-  success: false;
-  error?: string;
-  code?: string;
-  status?: number;
-  retryAfterMs?: number;
-}
+export type { Refusal };
 
 export const isRefusal = (answer: unknown): answer is Refusal => isRecord(answer) && answer['success'] === false;
 
@@ -28,4 +22,24 @@ export async function ask<T>(request: Promise<T>): Promise<T | Refusal> {
   } catch (error) {
     return { success: false, error: error instanceof Error ? error.message : String(error) };
   }
+}
+
+/** It may have been done all the same: its answer got lost, or can't be read. Then nobody is told that nothing happened. */
+export const isUnclear = ({ unclear, code }: Refusal): boolean => unclear === true || code === 'answer_unreadable';
+
+/**
+ * What became of a change. Where its answer got lost, `find` looks whether it was done all the same: what it finds counts as
+ * the answer, `false` means that it wasn't done, and null that nobody could look.
+ */
+export async function settled<T, Found extends object | true = never>(
+  request: Promise<T>,
+  find?: () => Promise<Found | false | null>,
+): Promise<T | Found | Refusal> {
+  const answer = await ask(request);
+  if (!find || !isRefusal(answer) || !isUnclear(answer)) return answer;
+  const found = await find().catch(() => null);
+  if (found) return found;
+  const { unclear: _, ...refusal } = answer;
+  if (found === null) return answer;
+  return { ...refusal, ...(refusal.code === 'answer_unreadable' && { code: 'not_done' }) };
 }

@@ -11,5 +11,9 @@ export const commonWords = {
   loading: { zh: '正在载入…', en: 'Loading…' },
   showPassword: { zh: '显示密码', en: 'Show password' },
   hidePassword: { zh: '隐藏密码', en: 'Hide password' },
+  unclear: {
+    zh: '不清楚是否已完成。请先看看现在的状态，再决定是否重试。',
+    en: 'It isn’t clear whether this was done. Look how things stand before you try again.',
+  },
   dismiss: { zh: '关闭提示', en: 'Dismiss' },
 } as const;

@@ -73,6 +73,8 @@ export interface IpcAnswer<Payload = unknown> {
   error?: string;
   code?: string;
   retryAfterMs?: number;
+  /** It failed here, and may have been done all the same: the answer of Core or the Runner was lost. */
+  unclear?: true;
 }
 
 /** What a request answers that gives its result itself, when it fails. */
@@ -82,6 +84,7 @@ export interface Refusal {
   code?: string;
   status?: number;
   retryAfterMs?: number;
+  unclear?: true;
 }
 
 export type AskedArguments<Row> = Row extends { readonly asked?: infer A extends unknown[] } ? A : never;

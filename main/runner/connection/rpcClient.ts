@@ -13,6 +13,7 @@ import {
 } from '../../../shared/jsonRpc.ts';
 import { LineFramer } from '../../../shared/lineFramer.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
+import { noteLoss } from '../../shared/platform/lostAnswers.ts';
 import { codeOfFailure } from './hostError.ts';
 
 export const LOCAL_RUNNER_RPC_LIMITS = Object.freeze({
@@ -42,6 +43,11 @@ export class LocalRunnerRpcError extends Error {
     this.data = data;
   }
 }
+
+/** The Runner may have done it all the same. */
+const UNANSWERED: ReadonlySet<string> = new Set(['runner_request_timeout', 'runner_disconnected']);
+const ONLY_READS =
+  /\.(?:diff|forRoot|get|health|hello|inventory|list|manifest|preview|probe|query|read|scan|search|status)$/;
 
 export interface RpcClientOptions {
   socketPath: string;
@@ -118,7 +124,18 @@ export class LocalRunnerRpcClient {
     return this.#closed;
   }
 
-  request(method: string, params: unknown = {}, options: RequestOptions = {}): Promise<unknown> {
+  async request(method: string, params: unknown = {}, options: RequestOptions = {}): Promise<unknown> {
+    const wasOpen = !this.#closed;
+    try {
+      return await this.#ask(method, params, options);
+    } catch (error) {
+      const isUnanswered = error instanceof LocalRunnerRpcError && UNANSWERED.has(error.code);
+      if (wasOpen && isUnanswered && !ONLY_READS.test(method)) noteLoss();
+      throw error;
+    }
+  }
+
+  #ask(method: string, params: unknown, options: RequestOptions): Promise<unknown> {
     return new Promise((complete, fail) => {
       if (this.#closed) {
         return fail(new LocalRunnerRpcError('runner_disconnected', 'The Local Runner connection is closed.'));

@@ -48,16 +48,3 @@ export function createChatRequests(options: {
 /** What a failed answer says, in words for the person. */
 export const durableRunError = (data: unknown, status: number): string =>
   coreErrorMessage(data) ?? `VeskBrell returned HTTP ${status}`;
-
-const BEFORE_SENDING: ReadonlySet<unknown> = new Set([
-  'ECONNREFUSED',
-  'ENOTFOUND',
-  'EAI_AGAIN',
-  'UND_ERR_CONNECT_TIMEOUT',
-]);
-
-/** Whether a request failed before anything of it was sent, as without a network. */
-export function neverSent(error: unknown): boolean {
-  const cause = error instanceof Error ? (error.cause as { code?: unknown; syscall?: unknown } | undefined) : undefined;
-  return BEFORE_SENDING.has(cause?.code) || cause?.syscall === 'connect';
-}

@@ -6,6 +6,7 @@ import { createCoreUserCooldown } from '../../../core-adapter/core-access/coreUs
 import { RateLimitCircuit } from '../../../core-adapter/core-access/rateLimitCircuit.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
+import { followingLoss } from '../platform/lostAnswers.ts';
 import { installDesktopClientContractHeader } from './clientContractHeader.ts';
 import { coreRequestBases } from './coreAddresses.ts';
 import { createHubRequests } from './fetchJson.ts';
@@ -204,4 +205,33 @@ test('the addresses of Core come from the environment, an empty variable countin
     'https://own.test',
   );
   assert.match(coreRequestBases({}).bff, /^https:\/\//);
+});
+
+test('of a change whose answer is lost it is known that it may have been done', async () => {
+  const cut: RequestListener = request => request.destroy();
+  const nobody = createServer();
+  await new Promise<void>(resolve => nobody.listen(0, '127.0.0.1', resolve));
+  const closed = `http://127.0.0.1:${(nobody.address() as AddressInfo).port}`;
+  await new Promise(resolve => nobody.close(resolve));
+  const cases: [name: string, method: string, listener: RequestListener, isLost: boolean, url?: string][] = [
+    ['done', 'POST', reply(200, '{}'), false],
+    ['refused', 'POST', reply(409, '{}'), false],
+    ['an error on the way back', 'PUT', reply(503, '{}'), true],
+    ['an answer that is none', 'DELETE', reply(200, '<html>'), true],
+    ['a cut line', 'POST', cut, true],
+    ['a cut line while reading', 'GET', cut, false],
+    ['nobody there', 'POST', cut, false, closed],
+  ];
+  for (const [name, method, listener, isLost, url = base] of cases) {
+    answer = listener;
+    const { fetchJson } = hub();
+    const work = followingLoss(() => fetchJson(url, { method }).catch(() => null));
+    await work.answer;
+    assert.equal(work.isLost(), isLost, name);
+  }
+  const { fetchJson, clock } = hub();
+  answer = () => void clock.advance(20_000);
+  const late = followingLoss(() => fetchJson(base, { method: 'POST', timeoutMs: 10_000 }).catch(() => null));
+  await late.answer;
+  assert.equal(late.isLost(), true, 'too late');
 });

@@ -8,6 +8,7 @@ import { parsedJson } from '../../../shared/json.ts';
 import type { Log } from '../../../shared/log.ts';
 import { parseRetryAfterMs } from '../../../shared/retryAfter.ts';
 import { logger } from '../platform/logger.ts';
+import { notingLoss } from '../platform/lostAnswers.ts';
 import { CORE_REQUEST_BASES } from './coreAddresses.ts';
 import { bearerTokenFromHeaders, describeUnknownError } from './desktopAuthIdentity.ts';
 
@@ -56,7 +57,7 @@ export function createHubRequests(options: HubRequestsOptions) {
   let observer: AuthResponseObserver | null = null;
 
   /** Sends, and keeps the time limit running until `read` is done with the body. */
-  async function exchange<T>(
+  async function exchange<T extends { status: number }>(
     url: string,
     { timeoutMs = DEFAULT_TIMEOUT_MS, signal, ...init }: FetchTextOptions,
     read: (response: Response) => Promise<T>,
@@ -77,7 +78,9 @@ export function createHubRequests(options: HubRequestsOptions) {
     try {
       noteCoreUrl(url, bases, meter);
       // A redirect would take the token, or the body of a sign-in, to whatever host it names.
-      return await read(await globalThis.fetch(url, { redirect: 'error', ...init, signal: controller.signal }));
+      return await notingLoss(init.method, async () =>
+        read(await globalThis.fetch(url, { redirect: 'error', ...init, signal: controller.signal })),
+      );
     } catch (error) {
       if (timedOut) throw new Error(`Request timed out after ${timeoutMs}ms`);
       throw error instanceof Error ? error : new Error(String(error));

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { windowChannels } from '../../../window-contract/channels.ts';
 import { byteArray, request } from '../../../window-contract/requests/request.ts';
+import { noteFound, noteLoss } from '../platform/lostAnswers.ts';
 import { INVALID_ARGUMENTS, type RequestGuard, registerRequests, type TrustedRequests } from './requestRegistrar.ts';
 
 test('a handler that fails answers a record, and gets no more than its arguments', async () => {
@@ -17,6 +18,34 @@ test('a handler that fails answers a record, and gets no more than its arguments
   assert.deepEqual(await handlers.get('run:get')?.('event', 'run-1', 'more'), { success: false, error: 'Not now.' });
   assert.deepEqual(seen, [['event', 'run-1']]);
   assert.equal(INVALID_ARGUMENTS.success, false);
+});
+
+test('a failure says when it may have been done all the same', async () => {
+  const ends: [object, work: () => void, expected: object][] = [
+    [{ success: false, status: 503 }, noteLoss, { success: false, status: 503, unclear: true }],
+    [
+      { ok: false, code: 'runner_request_timeout' },
+      noteLoss,
+      { ok: false, code: 'runner_request_timeout', unclear: true },
+    ],
+    [{ success: true }, noteLoss, { success: true }],
+    [{ success: false }, () => [noteLoss(), noteFound()], { success: false }],
+    [{ success: false }, () => {}, { success: false }],
+  ];
+  for (const [answer, work, expected] of ends) {
+    let handler: (event: string, ...args: unknown[]) => unknown = () => {};
+    registerRequests<string>(
+      { handle: (_, one) => void (handler = one) },
+      {
+        'run:get': async () => {
+          await Promise.resolve();
+          work();
+          return answer as never;
+        },
+      },
+    );
+    assert.deepEqual(await handler('page', 'run-1'), expected);
+  }
 });
 
 test('a guarded request is answered only where its guard admits the sender', async () => {

@@ -1,6 +1,8 @@
+import { isRecord } from '../../../shared/reading/read.ts';
 import type { WindowChannel, WindowChannels } from '../../../window-contract/channels.ts';
 import { windowChannels } from '../../../window-contract/channels.ts';
 import type { Answer, Arguments, IpcAnswer } from '../../../window-contract/requests/request.ts';
+import { followingLoss } from '../platform/lostAnswers.ts';
 import { untrustedSenderResult } from './trustedIpc.ts';
 
 /** The gate that lets only the window's own page through. */
@@ -40,6 +42,9 @@ export const failureAnswer = (error: unknown): IpcAnswer => ({
   error: error instanceof Error ? error.message : String(error),
 });
 
+const isFailure = (answer: unknown): answer is object =>
+  isRecord(answer) && (answer['success'] === false || answer['ok'] === false);
+
 /** What a subject asks of a sender, for its guarded rows, beyond what the gate asks of everyone. */
 export interface RequestGuard<Event> {
   admits(event: Event): boolean | Promise<boolean>;
@@ -69,12 +74,16 @@ export function registerRequests<Event>(
       }
       const args = row.readArguments(sent);
       if (!args) return INVALID_ARGUMENTS;
-      try {
-        return await answer(event, ...args);
-      } catch (error) {
-        if (row.rejects) throw error;
-        return failureAnswer(error);
-      }
+      const work = followingLoss(async () => {
+        try {
+          return await answer(event, ...args);
+        } catch (error) {
+          if (row.rejects) throw error;
+          return failureAnswer(error);
+        }
+      });
+      const given = await work.answer;
+      return work.isLost() && isFailure(given) ? { ...given, unclear: true } : given;
     });
   }
 }

@@ -7,7 +7,7 @@ import { pause, systemClock } from '../../../shared/clock.ts';
 import { readable, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { ongoingWork } from '../../page/asks.ts';
-import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal, isUnclear } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
 import { composerState } from './chatState.ts';
 import { chats, drafts } from './stores.ts';
@@ -82,8 +82,7 @@ export async function addToAnswer(conversationId: string, said: string): Promise
   const isTaken = asked.then(async answer => {
     if (!isRefusal(answer)) return true;
     // Core may have it though its answer was lost: then it must not be sent a second time.
-    const isUnclear = !answer.status || answer.status >= 500;
-    return isUnclear && ((await statesIn(conversationId))?.has(clientMessageId) ?? false);
+    return isUnclear(answer) && ((await statesIn(conversationId))?.has(clientMessageId) ?? false);
   });
   const others = (added.get(conversationId) ?? []).filter(({ id }) => id !== clientMessageId);
   added.set(conversationId, [...others, { id: clientMessageId, text: said, isTaken }]);

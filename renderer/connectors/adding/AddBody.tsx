@@ -9,10 +9,10 @@ import { TextField } from '../../design/TextField.tsx';
 import { codeOf } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import type { Refusal } from '../../state/bridge.ts';
+import { isUnclear, type Refusal } from '../../state/bridge.ts';
+import { commonWords } from '../../words/common.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
-import { isUnclear, readKernel, useThisComputer } from '../catalog/catalog.ts';
-import { connectorsWords } from '../catalog/connectorsWords.ts';
+import { readKernel, useThisComputer } from '../catalog/catalog.ts';
 import { Install } from './Install.tsx';
 import '../one/ConnectorBody.css';
 import { addAndShow, type TypedConnector } from './adding.ts';
@@ -109,7 +109,7 @@ function Package() {
 /** Why a connector was not added, and how to mend it. */
 export function NotAdded({ refusal }: { refusal: Refusal | null }) {
   const t = useWords(addWords);
-  const common = useWords(connectorsWords);
+  const common = useWords(commonWords);
   if (!refusal) return null;
   const known = refusal.code && Object.hasOwn(addWords, refusal.code) ? t[refusal.code as 'url_invalid'] : null;
   return (

@@ -34,10 +34,6 @@ const { endpointAction } = capabilityCatalogRoutes;
 /** The id of this computer, for what runs on it. Null until it is registered. */
 const computer = createStore<{ nodeId: string | null }>({ nodeId: null });
 
-/** Core may have done it: its answer got lost, or can't be read. Then nobody is told that nothing happened. */
-export const isUnclear = ({ status, code }: Refusal): boolean =>
-  code === 'answer_unreadable' || (status === undefined && code === undefined);
-
 /** A request about connectors. A path that could not be made is refused here, and never asked. */
 export async function askKernel(path: string | null, method = 'GET', body?: unknown) {
   if (path === null) return { success: false as const, code: 'request_invalid' };

@@ -32,10 +32,6 @@ export const connectorsWords = {
   showMore: { zh: '显示更多', en: 'Show more' },
   yourTurn: { zh: '轮到你', en: 'Your turn' },
   on: { zh: (name: string) => `使用“${name}”`, en: (name: string) => `Use ${name}` },
-  unclear: {
-    zh: '不清楚是否已完成。请先看看列表，再决定是否重试。',
-    en: 'It isn’t clear whether this was done. Look at the list before you try again.',
-  },
   atMost: {
     zh: (count: number) => `一次最多选择 ${count} 个。`,
     en: (count: number) => `Choose ${count} at most.`,

@@ -1,4 +1,4 @@
-import type { AskedAnswer } from '../../page/useAnswer.ts';
+import type { ReadAnswer } from '../../page/useAnswer.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { connection, session } from '../../state/stores.ts';
@@ -57,9 +57,17 @@ export function createFollowedAnswer<T extends object>(request: () => Promise<Lo
       await look();
       return answer;
     },
-    use: (): AskedAnswer<T> => {
+    use: (): ReadAnswer<T> => {
       const held = useStore(state, now => now);
-      return { ...held, answer: held.answer as AskedAnswer<T>['answer'], again: () => void look() };
+      return {
+        ...held,
+        answer: held.answer as ReadAnswer<T>['answer'],
+        async again() {
+          await look();
+          const { answer, refusal } = state.get();
+          return refusal ? null : (answer as ReadAnswer<T>['answer']);
+        },
+      };
     },
   };
 }

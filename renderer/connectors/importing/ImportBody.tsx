@@ -18,7 +18,7 @@ import { sentences } from '../../words/sentences.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { addWords } from '../adding/addWords.ts';
 import { Install } from '../adding/Install.tsx';
-import { isUnclear, useConnectors } from '../catalog/catalog.ts';
+import { useConnectors } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import '../one/ConnectorBody.css';
 import { type Folder, fileOf } from '../catalog/fileOf.ts';
@@ -125,9 +125,7 @@ function Candidates({ found, onImported }: CandidatesProps) {
         ))}
       {unbound > 0 && <small>{t.unbound(unbound)}</small>}
       {unreadable > 0 && <small>{t.hidden(unreadable)}</small>}
-      <Refused refusal={taking.refusal} known={taking.refusal && isUnclear(taking.refusal) && common.unclear}>
-        {t.notTaken}
-      </Refused>
+      <Refused refusal={taking.refusal}>{t.notTaken}</Refused>
       {count > MCP_IMPORT_SELECTIONS_MAX && <Notice kind="warning">{common.atMost(MCP_IMPORT_SELECTIONS_MAX)}</Notice>}
       {candidates.some(isNew) && (
         <div className="ConnectorBody-buttons">

@@ -1,3 +1,4 @@
 /** What an operation of the Runner's host answers the window. */
 export type OperationResult<Value> =
-  { ok: true; value: Value } | { ok: false; code: string; message?: string; details?: Record<string, unknown> };
+  | { ok: true; value: Value }
+  | { ok: false; code: string; message?: string; details?: Record<string, unknown>; unclear?: true };

@@ -1,0 +1,57 @@
+/**
+ * Whether a request of the page may have done what it asked for although it failed: the other side got it, and then its
+ * answer was lost. Whoever sends something on knows that; many modules lie between them and the page, so it goes round.
+ */
+import { AsyncLocalStorage } from 'node:async_hooks';
+
+const going = new AsyncLocalStorage<{ isLost: boolean }>();
+
+/** Does the work of one request of the page. */
+export function followingLoss<T>(work: () => T): { answer: T; isLost(): boolean } {
+  const mine = { isLost: false };
+  return { answer: going.run(mine, work), isLost: () => mine.isLost };
+}
+
+/** Something that changes was asked of Core or the Runner, and nobody knows what became of it. */
+export function noteLoss(): void {
+  const mine = going.getStore();
+  if (mine) mine.isLost = true;
+}
+
+/** It was looked up since, and the answer says what is so. */
+export function noteFound(): void {
+  const mine = going.getStore();
+  if (mine) mine.isLost = false;
+}
+
+const BEFORE_SENDING: ReadonlySet<unknown> = new Set([
+  'ECONNREFUSED',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'UND_ERR_CONNECT_TIMEOUT',
+]);
+
+/** Whether a request failed before anything of it was sent, as without a network. */
+export function neverSent(error: unknown): boolean {
+  const cause = error instanceof Error ? (error.cause as { code?: unknown; syscall?: unknown } | undefined) : undefined;
+  return BEFORE_SENDING.has(cause?.code) || cause?.syscall === 'connect';
+}
+
+const READS: ReadonlySet<string> = new Set(['GET', 'HEAD']);
+
+/** Of an exchange over HTTP: notes when it may have changed something and nobody knows. */
+export async function notingLoss<T extends { status: number }>(
+  method: string | undefined,
+  exchange: () => Promise<T>,
+): Promise<T> {
+  if (READS.has(method ?? 'GET')) return exchange();
+  try {
+    const answer = await exchange();
+    // What stands between us and the service says this as well, after it has passed the request on.
+    if (answer.status >= 500) noteLoss();
+    return answer;
+  } catch (error) {
+    if (!neverSent(error)) noteLoss();
+    throw error;
+  }
+}
