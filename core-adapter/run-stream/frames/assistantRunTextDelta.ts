@@ -33,9 +33,10 @@ export function applyAssistantRunDeltaAfterSegments(
   delta: string,
   stream: LiveTextStream,
 ): { text: string; stream: LiveTextStream } {
-  // A new connection may bring in one piece all that was written so far, which is more than is held.
-  const repeats = delta !== '' && (held.startsWith(delta) || delta.startsWith(held));
-  const deltaBase = stream.deltaBase ?? (repeats ? 0 : held.length);
+  // A new connection may bring in one piece all that was written so far, which is more than is held. Only its first piece
+  // tells: to compare each of them would put the whole text together again and again.
+  const repeats = () => delta !== '' && (held.startsWith(delta) || delta.startsWith(held));
+  const deltaBase = stream.deltaBase ?? (repeats() ? 0 : held.length);
   const start = deltaBase + stream.deltaChars;
   const isHeld = start + delta.length <= held.length;
   return {
