@@ -4,6 +4,8 @@ import { HOSTILE_DRAWINGS, HOSTILE_WORDS } from '../core-adapter/ui-components/t
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { UI_COMPONENT_STEP_ID, UI_COMPONENT_VERSION } from '../core-contracts/ui-components/values.ts';
 import type { JsonRecord } from '../shared/reading/read.ts';
+import { componentsWith } from '../stand-ins/core/components/componentScript.ts';
+import { widgetOf } from '../stand-ins/core/components/widgetScript.ts';
 import { opening, step, write } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
@@ -73,6 +75,30 @@ test('a widget works in its frame, and what it asks for waits for the person', a
       one.textContent?.includes('What will the weather be like?'),
     ),
   );
+});
+
+/** Posts what it may not keep, as fast as it can. */
+const restlessPage = (_turn: unknown, componentId: string) => `<!doctype html><script>
+const about = { protocol: 'vesk-ui-sandbox/1', componentId: ${JSON.stringify(componentId)} };
+const state = Array.from({ length: 200_000 }, (_, at) => ({ at, text: 'so many words' }));
+const post = () => parent.postMessage({ ...about, type: 'state.save', requestId: 'save', state }, '*');
+setInterval(post);
+</script>`;
+
+test('a widget that keeps the window busy gives way to its text', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  core.runs.pace(1_000);
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, core.people.user);
+  core.runs.playNext(componentsWith({ restless: widgetOf(restlessPage) }));
+  await say(page, '/components restless');
+  await page.waitForText('The widget was stopped, because it kept the window busy.');
+  const asked = performance.now();
+  await page.waitFor(() => document.querySelector('.Component-widget') === null);
+  assert.ok(performance.now() - asked < 2_000, 'the window answers again');
+  assert.equal(core.requests(runRoutes.uiComponentState).filter(({ method }) => method === 'PUT').length, 0);
 });
 
 test('a calculator is saved as a tool, which lies on this computer', async () => {

@@ -9,25 +9,50 @@ import { exact, isRecord, nullable, type Reader, refuse, variants } from '../../
 import { count, int, is, like, text, time } from '../../../shared/reading/values.ts';
 import { type UiComponentAsked, wasAsked } from '../componentState.ts';
 import { componentId } from '../specs/forms.ts';
+import { utf8Bytes } from '../specs/mermaidSpec.ts';
 
 export const UI_TOOLS_SAVE_SANDBOX_PROTOCOL = UI_WIDGET_PROTOCOL;
 export type UiJsonIssue = 'too_deep' | 'not_finite' | 'not_plain' | 'not_json';
 
-/** Why a value is no plain JSON, by the first thing that is not. */
-export function uiJsonValueIssue(value: unknown, depth = 0): UiJsonIssue | null {
+/**
+ * Why a value is no plain JSON, by the first thing that is not. Few objects can hold each other a million times over, so
+ * `fine` keeps how deep each was found to be in order.
+ */
+export function uiJsonValueIssue(value: unknown, depth = 0, fine = new Map<object, number>()): UiJsonIssue | null {
   if (depth > UI_TOOLS_SAVE_LIMITS.sandboxStateDepth) return 'too_deep';
   if (value === null || typeof value === 'string' || typeof value === 'boolean') return null;
   if (typeof value === 'number') return Number.isFinite(value) ? null : 'not_finite';
   if (typeof value !== 'object') return 'not_json';
+  if ((fine.get(value) ?? -1) >= depth) return null;
   if (isRecord(value)) {
     const prototype = Object.getPrototypeOf(value);
     if (prototype !== null && prototype !== Object.prototype) return 'not_plain';
   }
   for (const member of Array.isArray(value) ? value : Object.values(value)) {
-    const issue = uiJsonValueIssue(member, depth + 1);
+    const issue = uiJsonValueIssue(member, depth + 1, fine);
     if (issue) return issue;
   }
+  fine.set(value, depth);
   return null;
+}
+
+/** Whether Core keeps so much for a widget. Counts no further than that. */
+export function fitsSandboxState(state: unknown): boolean {
+  let left: number = UI_TOOLS_SAVE_LIMITS.sandboxStateBytes;
+  const take = (value: unknown): boolean => {
+    if (typeof value === 'string' && value.length > left) return false;
+    if (typeof value !== 'object' || value === null) left -= utf8Bytes(JSON.stringify(value));
+    else if (Array.isArray(value)) {
+      left -= Math.max(2, value.length + 1);
+      return left >= 0 && value.every(take);
+    } else {
+      const members = Object.entries(value);
+      left -= Math.max(2, members.length * 2 + 1);
+      return left >= 0 && members.every(([name, member]) => take(name) && take(member));
+    }
+    return left >= 0;
+  };
+  return take(state);
 }
 const json: Reader<unknown> = (value, issues) => (uiJsonValueIssue(value) === null ? value : refuse(issues));
 

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { UiSandbox } from '../../../core-adapter/ui-components/sandbox.ts';
 import {
   readUiWidgetFrameMessage,
@@ -16,6 +16,7 @@ import { api, ask } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import { useAbout, useSendWords } from './parts/about.tsx';
+import { createBusyLimit } from './parts/busyLimit.ts';
 import { componentWords } from './parts/componentWords.ts';
 import { DrawLater } from './parts/DrawLater.tsx';
 import { Fallback } from './parts/Fallback.tsx';
@@ -43,9 +44,10 @@ export function Widget({ sandbox, title, fallbackText }: WidgetProps) {
   const { artifactId, artifactVersionId, autoHeight, contentHeight = HEIGHT } = sandbox;
   const height = Math.min(contentHeight, MOST_HEIGHT[autoHeight ? 'auto' : 'fixed']);
   const { componentId } = useAbout();
-  const [address, setAddress] = useState<string | 'away' | null>(null);
+  const [address, setAddress] = useState<string | 'away' | 'busy' | null>(null);
   const [tries, setTries] = useState(0);
-  useLivesOn(address !== null && address !== 'away');
+  const isShown = address !== null && address !== 'away' && address !== 'busy';
+  useLivesOn(isShown);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each try asks anew.
   useEffect(() => {
@@ -64,7 +66,7 @@ export function Widget({ sandbox, title, fallbackText }: WidgetProps) {
   }, [artifactId, artifactVersionId, componentId, tries]);
 
   if (address === null) return <Skeleton height={height} />;
-  if (address === 'away') {
+  if (!isShown) {
     const again = () => {
       setAddress(null);
       setTries(tries + 1);
@@ -72,14 +74,23 @@ export function Widget({ sandbox, title, fallbackText }: WidgetProps) {
     return (
       <>
         <Fallback text={fallbackText} />
-        <DrawLater why="widgetAway" again={again} />
+        <DrawLater why={address === 'busy' ? 'widgetBusy' : 'widgetAway'} again={again} />
       </>
     );
   }
-  return <Frame address={address} height={height} title={title ?? t.component} />;
+  return (
+    <Frame address={address} height={height} title={title ?? t.component} whenTooBusy={() => setAddress('busy')} />
+  );
 }
 
-function Frame({ address, height, title }: { address: string; height: number; title: string }) {
+interface FrameProps {
+  address: string;
+  height: number;
+  title: string;
+  whenTooBusy: () => void;
+}
+
+function Frame({ address, height, title, whenTooBusy }: FrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const { runId, componentId } = useAbout();
   const colours = useColours();
@@ -89,6 +100,7 @@ function Frame({ address, height, title }: { address: string; height: number; ti
     // The frame's origin has no name that could be given here; nothing secret is ever said.
     frame.current?.contentWindow?.postMessage(message, '*');
   };
+  const tooBusy = useEffectEvent(whenTooBusy);
   const showTheme = (now: Colours) => tell(widgetTheme(componentId, now));
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a change of the colours is news.
   useEffect(() => showTheme(colours), [colours]);
@@ -97,8 +109,7 @@ function Frame({ address, height, title }: { address: string; height: number; ti
     let promptAt = Number.NEGATIVE_INFINITY;
     const states = createWidgetStates(runId, componentId);
     const answer = (message: object) => frame.current?.contentWindow?.postMessage(message, '*');
-    const hear = ({ source, data }: MessageEvent) => {
-      if (!source || source !== frame.current?.contentWindow) return;
+    const read = (data: unknown) => {
       const request = readUiSandboxStateMessage(data, componentId);
       if (request) {
         const work = request.type === 'state.load' ? states.load() : states.save(request.state);
@@ -113,6 +124,14 @@ function Frame({ address, height, title }: { address: string; height: number; ti
       }
       // What the person is reading is not changed under their hand.
       setAsked(held => held ?? message);
+    };
+    const isTooMuch = createBusyLimit();
+    // A message is unpacked when its data are first looked at, so that of others costs nothing here.
+    const hear = (event: MessageEvent) => {
+      if (!event.source || event.source !== frame.current?.contentWindow) return;
+      if (!isTooMuch(() => read(event.data))) return;
+      removeEventListener('message', hear);
+      tooBusy();
     };
     addEventListener('message', hear);
     return () => removeEventListener('message', hear);

@@ -4,7 +4,13 @@ import { useWords } from '../../../words/useWords.ts';
 import { componentWords } from './componentWords.ts';
 
 /** Under the text that stands for what could not be shown now. */
-export function DrawLater({ why = 'drawLater', again }: { why?: 'drawLater' | 'widgetAway'; again(): void }) {
+export function DrawLater({
+  why = 'drawLater',
+  again,
+}: {
+  why?: 'drawLater' | 'widgetAway' | 'widgetBusy';
+  again(): void;
+}) {
   const t = useWords(componentWords);
   const { retry } = useWords(commonWords);
   return (

@@ -45,6 +45,10 @@ export const componentWords = {
 
   // Widgets and tools.
   widgetAway: { zh: '小组件现在无法载入。', en: 'The widget can’t be loaded now.' },
+  widgetBusy: {
+    zh: '小组件让窗口无法响应，已停止。',
+    en: 'The widget was stopped, because it kept the window busy.',
+  },
   widgetPrompt: {
     zh: (words: string) => `小组件想发送消息：“${words}”`,
     en: (words: string) => `The widget wants to send: “${words}”`,

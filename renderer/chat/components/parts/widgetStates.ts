@@ -1,6 +1,9 @@
 /** What a widget keeps lies with Core. */
-import type { UiSandboxStateOutcome } from '../../../../core-adapter/ui-components/widgets/widgetState.ts';
-import { readUiSandboxComponentState } from '../../../../core-adapter/ui-components/widgets/widgetState.ts';
+import {
+  fitsSandboxState,
+  readUiSandboxComponentState,
+  type UiSandboxStateOutcome,
+} from '../../../../core-adapter/ui-components/widgets/widgetState.ts';
 import { runRoutes } from '../../../../core-contracts/run-stream/routes.ts';
 import { createWorkInTurn } from '../../../../shared/workByKey.ts';
 import { api, ask, isRefusal } from '../../../state/bridge.ts';
@@ -27,32 +30,35 @@ const withCore = (runId: string, componentId: string) => ({
 });
 
 const inTurn = createWorkInTurn<string>();
+/** Loading and saving by turns can't be put together. */
+const MOST_IN_LINE = 20;
 
 /**
  * Answers a widget's requests one after the other, so that what it saved last is what stays. It may save at each move of a
- * slider: of what waits meanwhile only the newest goes to Core, and its outcome is that of all.
+ * slider: of what waits meanwhile only the newest goes to Core, and its outcome is that of all. So it is with what it loads.
  */
 export function createWidgetStates(runId: string, componentId: string, core = withCore(runId, componentId)) {
-  let waiting: { newest: { data: unknown }; outcome: Outcome } | null = null;
-  const next = (work: () => Outcome): Outcome => inTurn(`${runId} ${componentId}`, work);
+  let waiting: { data?: { newest: unknown }; outcome: Outcome } | null = null;
+  let inLine = 0;
+  const wait = (data?: { newest: unknown }): Outcome => {
+    if (inLine === MOST_IN_LINE) return Promise.resolve({ ok: false, reasonCode: 'busy' });
+    inLine++;
+    const outcome = inTurn(`${runId} ${componentId}`, () => {
+      inLine--;
+      if (waiting?.outcome === outcome) waiting = null;
+      return data ? core.save(data.newest) : core.load();
+    });
+    waiting = { ...(data && { data }), outcome };
+    return outcome;
+  };
   return {
-    load(): Outcome {
-      // What is saved after this is not what it asks for.
-      waiting = null;
-      return next(core.load);
-    },
-    save(data: unknown): Outcome {
-      if (waiting) {
-        waiting.newest.data = data;
-        return waiting.outcome;
-      }
-      const newest = { data };
-      const outcome = next(() => {
-        if (waiting?.newest === newest) waiting = null;
-        return core.save(newest.data);
-      });
-      waiting = { newest, outcome };
-      return outcome;
+    /** What is saved after this is not what it asks for. */
+    load: (): Outcome => (waiting && !waiting.data ? waiting.outcome : wait()),
+    save(newest: unknown): Outcome {
+      if (!fitsSandboxState(newest)) return Promise.resolve({ ok: false, reasonCode: 'too_large' });
+      if (!waiting?.data) return wait({ newest });
+      waiting.data.newest = newest;
+      return waiting.outcome;
     },
   };
 }
