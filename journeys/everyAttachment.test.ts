@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { attachmentRoutes } from '../core-contracts/attachments/routes.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import { speechRoutes } from '../core-contracts/speechRoutes.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
@@ -59,7 +60,10 @@ test('what a person says in a project takes along files, a folder, a page and a 
 
     await electron.answerMessageBox('Allow Voice Input');
     await page.click(button('Speak'));
+    // What was said is kept until it is text.
+    core.steer(speechRoutes.transcribe, { status: 503, times: 1 });
     await page.click(button('Stop recording'));
+    await page.click(button('Try again'));
     const said = 'Which ferry leaves after nine?';
     await page.waitFor(text => document.querySelector('textarea')?.value === text, said);
     await page.press('Enter');

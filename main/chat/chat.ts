@@ -19,6 +19,7 @@ import { type UploadedAttachmentLedger, withChatOriginAttestation } from '../dev
 import type { CoreDeviceSigner } from '../device-node/keys/coreDeviceSignatures.ts';
 import type { RunStartWhileHidden } from '../device-node/polling/devicePollPause.ts';
 import { type ConversationScopes, createChatRequests } from '../shared/core-requests/chatRequests.ts';
+import type { KeptScopes } from '../shared/core-requests/conversationScopes.ts';
 import type { CoreRequestBases } from '../shared/core-requests/coreAddresses.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 import type { UserRequests } from '../shared/core-requests/userRequests.ts';
@@ -64,7 +65,7 @@ export interface ChatOptions {
 
   prepareAttachments?: PrepareAttachments;
   // What other services hand in; without them nothing of it happens.
-  scopes?: ConversationScopes;
+  scopes?: ConversationScopes & { keepIn(kept: KeptScopes): void };
   observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
   runLeft?(sessionId: string, runId: string): void;
   nudgeDeviceQueue?(): void;
@@ -77,7 +78,7 @@ export interface ChatOptions {
   fetch?: Fetch;
 }
 
-const NO_SCOPES: ConversationScopes = { headersFor: () => ({}), noteObjects() {} };
+const NO_SCOPES = { headersFor: () => ({}), noteObjects() {}, keepIn() {} };
 
 /** What is begun under one of these keys is never settled under another. */
 const assistantRunOwnerKey = (user: unknown, contextId: string | null | undefined): string =>
@@ -116,6 +117,7 @@ export function openChat(options: ChatOptions) {
     account: () => (userToken() === '' ? '' : accountIdOf(session.user()) || 'unknown'),
     clock,
   });
+  scopes.keepIn({ store: options.store, account: unsent.account });
   const askBff = createChatRequests({ fetchJson, baseUrl: bases.bff, scopes });
   const askGateway = createChatRequests({ fetchJson, baseUrl: bases.gateway, scopes });
   const relay = createRunStreamRelay({
@@ -188,7 +190,12 @@ export function openChat(options: ChatOptions) {
     fetchAssistantJson: fetchBrellAssistantJson(askBff),
     findSessionIdForRun: runId => held.ofRun(runId)?.sessionId ?? null,
     reconnectAfterSeqForRun: runId => held.ofRun(runId)?.state?.runs.get(runId)?.reconnectAfterSeq ?? null,
-    reduceRunFacts: (sessionId, action) => relay.reduceAssistantRunFacts(held.of(sessionId), action),
+    reduceRunFacts(sessionId, action, runId) {
+      const conversation = held.of(sessionId);
+      // A page that was loaded anew lacks events that are held here already.
+      if (action.type === 'eventsPage') conversation.updates.run(runId);
+      relay.reduceAssistantRunFacts(conversation, action);
+    },
     reduceCancelResponse: (sessionId, runId, body) =>
       relay.reduceCancelResponse(held.of(sessionId), runId, body, log.durableRun),
     ...(options.onRunStop && { onStop: options.onRunStop }),

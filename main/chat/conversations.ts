@@ -7,7 +7,7 @@ import { CONVERSATION_LIST_LIMIT } from '../../core-contracts/conversations/valu
 import { isRecord, own } from '../../shared/reading/read.ts';
 import { count } from '../../shared/reading/values.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
-import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
+import { type AskBff, durableRunError, isGone } from '../shared/core-requests/chatRequests.ts';
 import type { SendEvent } from './conversationUpdates.ts';
 import type { HeldConversations } from './heldConversations.ts';
 import type { RunCancel } from './runCancel.ts';
@@ -39,11 +39,12 @@ export function createConversations(options: ConversationsOptions) {
   }
 
   /** The body of Core's answer. Throws for a refusal, and when somebody else is signed in by then. */
-  async function ask(path: string, request: Parameters<AskBff>[1], accepted: readonly number[] = []) {
+  async function ask(path: string, request: Parameters<AskBff>[1], { mayBeGone = false } = {}) {
     const identity = held.identity();
-    const { ok, status, data } = await askBff(path, request);
+    const answer = await askBff(path, request);
+    const { ok, status, data } = answer;
     identity.throwIfAborted();
-    if (!ok && !accepted.includes(status)) throw new Error(durableRunError(data, status));
+    if (!ok && !(mayBeGone && isGone(answer))) throw new Error(durableRunError(data, status));
     return { status, body: isRecord(data) ? data : {} };
   }
 
@@ -74,12 +75,13 @@ export function createConversations(options: ConversationsOptions) {
   async function handleUpdateCoreConversationMetadata(sessionId: string, changes: unknown) {
     const token = signedIn('Sign in to update a VeskBrell conversation.');
     const path = conversationRoutes.metadata.path({ conversationId: sessionId });
-    const { body: held } = await ask(path, { token });
+    const { body: held } = await ask(path, { token, scopeOf: sessionId });
     const { conversation } = held;
     const expectedVersion = count(isRecord(conversation) ? own(conversation, 'version') : undefined);
     if (expectedVersion === undefined) throw new Error('VeskBrell metadata version is unavailable.');
     const { body } = await ask(path, {
       token,
+      scopeOf: sessionId,
       method: 'PATCH',
       body: {
         ...(isRecord(changes) && changes),
@@ -109,11 +111,8 @@ export function createConversations(options: ConversationsOptions) {
   async function handleGetCoreSession(sessionId: string): Promise<ConversationSession | null> {
     const token = userToken();
     if (token === '') return null;
-    const { status, body } = await ask(
-      conversationRoutes.metadata.path({ conversationId: sessionId }),
-      { token },
-      [404],
-    );
+    const path = conversationRoutes.metadata.path({ conversationId: sessionId });
+    const { status, body } = await ask(path, { token, scopeOf: sessionId }, { mayBeGone: true });
     return status === 404 ? null : coreConversationSession(body['conversation']);
   }
 
@@ -121,7 +120,7 @@ export function createConversations(options: ConversationsOptions) {
     const token = signedIn('Sign in before deleting a VeskBrell conversation.');
     const path = conversationRoutes.delete.path({ conversationId: sessionId });
     await cancel.handleCancelChat(sessionId, 'session_deleted');
-    await ask(path, { token, method: 'DELETE' }, [404]);
+    await ask(path, { token, method: 'DELETE', scopeOf: sessionId }, { mayBeGone: true });
     held.forget(sessionId);
     for (const owner of ownerKeys()) attempts.clearSession(sessionId, owner);
     conversationDeleted(sessionId);

@@ -83,7 +83,7 @@ test('refusals have their words, and only a read says how long to wait', async (
 });
 
 test('a run is read, stopped and begun by its id, as Core has it', async t => {
-  const { core, chat, handlers, heard } = await startTestChat(t);
+  const { core, chat, handlers, heard, on, told } = await startTestChat(t);
   core.runs.pace(0);
   assert.deepEqual(await handlers['run:create'](null, ' ', { userText: 'x' }), {
     success: false,
@@ -104,6 +104,12 @@ test('a run is read, stopped and begun by its id, as Core has it', async t => {
   assert.equal((await heard('runtime:run', ({ run }) => !run.pending)).run.status, 'cancelled');
   assert.equal(JSON.parse(core.requests(runRoutes.cancel)[0]!.text).reason, 'user_cancelled');
   assert.equal(chat.held.find('c')?.state?.runs.get(runId)?.status, 'cancelled');
+  // A page that was loaded anew asks for what is held here already.
+  await handlers['run:listEvents'](null, runId, { afterSeq: 0 });
+  await handlers['conversation:loadMessages'](null, 'c');
+  told.length = 0;
+  const { events } = await handlers['run:listEvents'](null, runId, { afterSeq: 0 });
+  assert.deepEqual([events.length > 1, on('runtime:run').at(-1)?.run.events.length], [true, events.length]);
 
   const artifacts = [{ manifest: { artifact_id: 'a1' }, conversationId: 'c' }, { title: 'nameless' }];
   core.steer(runGatewayRoutes.artifacts, { body: { artifacts }, times: 1 });

@@ -40,7 +40,8 @@ export interface DurableRunOptions {
   fetchAssistantJson: FetchDurableJson;
   findSessionIdForRun(runId: string): string | null;
   reconnectAfterSeqForRun(runId: string): number | null;
-  reduceRunFacts(sessionId: string, action: AssistantRunAction): unknown;
+  /** The window has by then what is held of the run. */
+  reduceRunFacts(sessionId: string, action: AssistantRunAction, runId: string): unknown;
   /** The same for Core's answer to a stop, which stands even when it disagrees with what is held. */
   reduceCancelResponse(sessionId: string, runId: string, body: unknown): unknown;
   /** Ends at once what the run does on this computer. */
@@ -89,7 +90,7 @@ export function createDurableRunIpcHandlers(options: DurableRunOptions) {
   /** Into the state of the conversation that has the run, if one is held. */
   function fold(runId: string, action: AssistantRunAction) {
     const sessionId = findSessionIdForRun(runId);
-    if (sessionId !== null) reduceRunFacts(sessionId, action);
+    if (sessionId !== null) reduceRunFacts(sessionId, action, runId);
   }
 
   const getRun = (runId: unknown) =>

@@ -16,7 +16,7 @@ import { RUN_CANCEL_REASON, RUN_CANCEL_SOURCE } from '../../core-contracts/run-s
 import { type Clock, pause } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord } from '../../shared/reading/read.ts';
-import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
+import { type AskBff, durableRunError, isGone } from '../shared/core-requests/chatRequests.ts';
 import type { HeldConversation, HeldConversations } from './heldConversations.ts';
 import type { RunStreamRelay } from './runStreamRelay.ts';
 
@@ -82,9 +82,9 @@ export function createRunCancel(options: RunCancelOptions) {
       try {
         const { attachmentId } = reference;
         const path = attachmentRoutes.delete.path({ attachmentId, conversationId: sessionId });
-        const { status, data } = await askBff(path, { token, method: 'DELETE' });
+        const answer = await askBff(path, { token, method: 'DELETE' });
         // A deletion whose answer was lost finds nothing the second time.
-        if (status !== 204 && status !== 404) throw new Error(durableRunError(data, status));
+        if (answer.status !== 204 && !isGone(answer)) throw new Error(durableRunError(answer.data, answer.status));
       } catch (error) {
         first ??= error;
         remaining.push(reference);
@@ -125,13 +125,13 @@ export function createRunCancel(options: RunCancelOptions) {
       );
     const create = creating.get(runId);
     let answer = await ask();
-    if (answer.status === 404 && create) {
+    if (isGone(answer) && create) {
       // Core had not got to it yet: a run that comes after this would go on.
       await create;
       answer = await ask();
     }
     const { ok, status, data } = answer;
-    if (status === 404) {
+    if (isGone(answer)) {
       await discard(token, target);
       return { state: null, cancelled: true, found: false, wasOver: false };
     }

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { agentAreaRoutes } from '../../core-contracts/knowledge/agentRoutes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { TestClock } from '../../shared/testClock.ts';
 import { createLocalCore } from '../../stand-ins/core/localCore.ts';
 import { openTestStore } from '../account/testing/openTestStore.ts';
+import { VeskConversationScopes } from '../shared/core-requests/conversationScopes.ts';
 import { startTestChat } from './testing/testChat.ts';
 import { createUnsentMessages } from './unsent.ts';
 
@@ -34,6 +36,33 @@ test('a message that was on its way when the process was killed is sent by the n
   const [first, ...later] = core.requests(runRoutes.create).map(({ text }) => text);
   assert.deepEqual(new Set(later), new Set([first]), 'the same run each time');
   assert.deepEqual(next.chat.unsent.messages(), []);
+});
+
+test('the chat of a named agent outlives a restart, with what was on its way there, before anybody lists the agents', async t => {
+  const core = await createLocalCore();
+  t.after(core.close);
+  const { store, open } = openTestStore(t);
+  const scopes = new VeskConversationScopes();
+  const killed = await startTestChat(t, { core, store, scopes });
+  const headers = { Authorization: `Bearer ${killed.account.token}`, 'Content-Type': 'application/json' };
+  const body = JSON.stringify({ name: 'Gardener' });
+  const made = await fetch(core.bffUrl + agentAreaRoutes.list.path(), { method: 'POST', headers, body });
+  const { agent } = (await made.json()) as { agent: { id: string; conversationId: string } };
+  const { id: veskId, conversationId: id } = agent;
+  scopes.register(id, veskId);
+  core.steer(runRoutes.create, { until: new Promise(() => {}), times: 1 });
+  void killed.handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'm' });
+  await core.requestTo(runRoutes.create);
+
+  // Who doesn't know the agent hasn't learned that its chat is gone, and stops or deletes nothing there.
+  const stranger = await startTestChat(t, { core });
+  await assert.rejects(async () => stranger.handlers['conversation:get'](null, id), /no such conversation/);
+  await assert.rejects(async () => stranger.handlers['conversation:delete'](null, id), /no such conversation/);
+
+  const next = await startTestChat(t, { core, store: open().store, scopes: new VeskConversationScopes() });
+  assert.equal((await next.handlers['conversation:get'](null, id))?.id, id);
+  const answer = await next.handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'm' });
+  assert.deepEqual([answer.success, next.chat.unsent.messages()], [true, []]);
 });
 
 test('a draft is on the disk a second after it was written, a sent one at once, and belongs to its account', async t => {

@@ -6,10 +6,11 @@ import { Notice } from '../design/Notice.tsx';
 import { Spinner } from '../design/Spinner.tsx';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
+import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { speechWords } from './speechWords.ts';
 import './VoiceButton.css';
-import { speak, stopVoice, voice } from './voice.ts';
+import { speak, stopVoice, throwAway, unwritten, voice, writeAgain } from './voice.ts';
 
 export interface VoiceProps {
   chat: string;
@@ -70,10 +71,31 @@ function Elapsed({ since }: { since: number }) {
   );
 }
 
-/** Why nothing was written. */
-export function VoiceProblem({ chat }: { chat: string }) {
+/** Why nothing was written, and what can be done about it. */
+export function VoiceProblem({ chat, onEnd }: VoiceProps) {
   const t = useWords(speechWords);
-  const { problem, chat: spokenFor } = useStore(voice, held => held);
+  const common = useWords(commonWords);
+  const { phase, problem, chat: spokenFor } = useStore(voice, held => held);
+  const isUnwritten = useStore(unwritten, all => all.some(one => one.chat === chat));
+  if (isUnwritten && phase !== 'writing') {
+    const ways = (
+      <>
+        <Button size="small" disabled={phase !== 'idle'} onClick={async () => onEnd(chat, await writeAgain(chat))}>
+          {common.retry}
+        </Button>
+        <Button size="small" kind="quiet" onClick={() => throwAway(chat)}>
+          {t.throwAway}
+        </Button>
+      </>
+    );
+    return (
+      <div className="Composer-problem">
+        <Notice kind="warning" action={ways}>
+          {t.notWritten}
+        </Notice>
+      </div>
+    );
+  }
   if (!problem || spokenFor !== chat) return null;
   const open = (
     <Button size="small" onClick={() => void api.permissions.openSettings('microphone')}>

@@ -6,7 +6,11 @@ export const speechWords = {
   denied: { zh: '系统没有允许使用麦克风。', en: 'The system does not let VeskBrell use the microphone.' },
   openSettings: { zh: '系统设置', en: 'System settings' },
   noSound: { zh: '没有录到声音，请再试一次。', en: 'Nothing was recorded. Please try again.' },
-  notWritten: { zh: '录音没能转成文字，请再试一次。', en: 'The recording was not turned into text. Please try again.' },
+  notWritten: {
+    zh: '录音没能转成文字。录音还在这里。',
+    en: 'The recording was not turned into text. It is still here.',
+  },
+  throwAway: { zh: '丢弃', en: 'Discard' },
   readAloud: { zh: '朗读', en: 'Read aloud' },
   stopReading: { zh: '停止朗读', en: 'Stop reading' },
   gettingReady: { zh: '正在准备朗读…', en: 'Getting ready to read…' },

@@ -11,11 +11,25 @@ export interface Voice {
   chat: string;
   /** When the recording began, by `performance.now`. */
   since: number;
-  problem: 'denied' | 'noSound' | 'notWritten' | null;
+  problem: 'denied' | 'noSound' | null;
 }
 const IDLE: Voice = { phase: 'idle', chat: '', since: 0, problem: null };
 export const voice = createStore<Voice>(IDLE);
-losesOnReload(() => voice.get().phase !== 'idle');
+
+/** What was said for a chat. */
+interface Spoken {
+  chat: string;
+  recording: Blob;
+  /** The same each time: Core takes it once. */
+  idempotencyKey: string;
+  /** Once Core has it. */
+  attachmentId: string | null;
+}
+/** What is not text yet: it waits here, for whoever said it, until it is, or is thrown away. */
+export const unwritten = createStore<readonly Spoken[]>([]);
+losesOnReload(() => voice.get().phase !== 'idle' || unwritten.get().length > 0);
+const letGo = (spoken: Spoken) => unwritten.set(held => held.filter(one => one !== spoken));
+export const throwAway = (chat: string): void => unwritten.set(held => held.filter(one => one.chat !== chat));
 
 let stopRecording: (() => void) | null = null;
 export const stopVoice = () => stopRecording?.();
@@ -39,18 +53,29 @@ async function record(stream: MediaStream, maxMs: number): Promise<Blob> {
   return new Blob(pieces, { type: recorder.mimeType });
 }
 
-async function write(recording: Blob): Promise<string | null> {
-  const sent = await ask(
-    api.speech.uploadRecording({
-      // A recorder also names the codec.
-      mimeType: recording.type.split(';')[0]!.trim(),
-      contentBase64: encodeBase64(new Uint8Array(await recording.arrayBuffer())),
-      idempotencyKey: crypto.randomUUID(),
-    }),
-  );
-  if (isRefusal(sent)) return null;
-  const written = await ask(api.speech.transcribe({ attachmentId: sent.attachmentId }));
-  return isRefusal(written) ? null : written.text.trim();
+/** Null when it could not be turned into text, which may do another time. */
+async function write(spoken: Spoken): Promise<string | null> {
+  const { recording } = spoken;
+  if (spoken.attachmentId === null) {
+    const sent = await ask(
+      api.speech.uploadRecording({
+        // A recorder also names the codec.
+        mimeType: recording.type.split(';')[0]!.trim(),
+        contentBase64: encodeBase64(new Uint8Array(await recording.arrayBuffer())),
+        idempotencyKey: spoken.idempotencyKey,
+      }),
+    );
+    if (isRefusal(sent)) return null;
+    spoken.attachmentId = sent.attachmentId;
+  }
+  const written = await ask(api.speech.transcribe({ attachmentId: spoken.attachmentId }));
+  if (!isRefusal(written)) return written.text.trim();
+  if (written.status === 404) {
+    // Core keeps it for a while only.
+    spoken.attachmentId = null;
+    spoken.idempotencyKey = crypto.randomUUID();
+  }
+  return null;
 }
 
 /** Counts who was signed in: what one person says is never sent in the name of the next. */
@@ -58,6 +83,7 @@ let people = 0;
 session.onIdentity(() => {
   people++;
   stopVoice();
+  unwritten.set([]);
 });
 // Whatever takes the microphone away ends the recording.
 api.speech.onMicrophoneState(({ phase }) => void (phase === 'idle' && stopVoice()));
@@ -92,9 +118,34 @@ export async function speak(chat: string): Promise<string | null> {
   }
   if (!isSpeaker()) return end();
   if (recording.size === 0) return end('noSound');
+  const spoken = { chat, recording, idempotencyKey: crypto.randomUUID(), attachmentId: null };
+  unwritten.set(held => [...held, spoken]);
+  return writeDown(chat, [spoken]);
+}
+
+/** Tries once more with what was said for this chat, in its order. Resolves like `speak`. */
+export async function writeAgain(chat: string): Promise<string | null> {
+  if (voice.get().phase !== 'idle') return null;
+  return writeDown(
+    chat,
+    unwritten.get().filter(one => one.chat === chat),
+  );
+}
+
+async function writeDown(chat: string, all: readonly Spoken[]): Promise<string | null> {
+  const speaker = people;
   voice.set({ ...IDLE, chat, phase: 'writing' });
-  const text = await write(recording);
-  if (!isSpeaker()) return end();
-  end(text === null ? 'notWritten' : text === '' ? 'noSound' : null);
-  return text || null;
+  const texts: string[] = [];
+  let hasFailed = false;
+  for (const spoken of all) {
+    const text = await write(spoken);
+    if (speaker !== people) break;
+    hasFailed = text === null;
+    if (text === null) break;
+    letGo(spoken);
+    if (text !== '') texts.push(text);
+  }
+  const isOwn = speaker === people;
+  voice.set({ ...IDLE, chat, problem: isOwn && !hasFailed && texts.length === 0 ? 'noSound' : null });
+  return isOwn && texts.length > 0 ? texts.join(' ') : null;
 }

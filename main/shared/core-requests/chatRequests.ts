@@ -1,6 +1,6 @@
 /** Requests to Core about conversations and their runs, in the name of whoever began them. */
 import type { Method } from '../../../core-contracts/routes.ts';
-import { coreErrorMessage } from '../../../shared/coreErrorBody.ts';
+import { coreErrorCode, coreErrorMessage } from '../../../shared/coreErrorBody.ts';
 import type { FetchJsonOptions, JsonAnswer } from './fetchJson.ts';
 
 /** What belongs to the conversation of a named agent is asked for in that agent's name. */
@@ -44,6 +44,10 @@ export function createChatRequests(options: {
       ...(signal && { signal }),
     });
 }
+
+/** Core has nothing of that name. What belongs to an agent it also hides from whoever asks in another's name: that is there. */
+export const isGone = ({ status, data }: Pick<JsonAnswer, 'status' | 'data'>): boolean =>
+  status === 404 && coreErrorCode(data) !== 'vesk_scope_not_found';
 
 /** What a failed answer says, in words for the person. */
 export const durableRunError = (data: unknown, status: number): string =>

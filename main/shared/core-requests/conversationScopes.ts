@@ -7,7 +7,9 @@ import { urlHasOrigin } from '../../../core-adapter/core-access/coreEndpoints.ts
 import { NAMED_AGENT_ID } from '../../../core-contracts/conversation-facts/messages.ts';
 import { NAMED_AGENT_HEADER } from '../../../core-contracts/headers.ts';
 import { parsedJson } from '../../../shared/json.ts';
-import { isRecord } from '../../../shared/reading/read.ts';
+import { isRecord, readable, record } from '../../../shared/reading/read.ts';
+import { like } from '../../../shared/reading/values.ts';
+import type { KeyValueStore } from '../stores/keyValueStore.ts';
 import type { ConversationScopes } from './chatRequests.ts';
 import { CORE_REQUEST_BASES } from './coreAddresses.ts';
 
@@ -63,9 +65,39 @@ function keep<V>(held: Map<string, V>, key: string, value: V, max: number) {
   }
 }
 
+/** Where the agents of conversations outlive the process, each account's by itself. */
+export interface KeptScopes {
+  store: Pick<KeyValueStore, 'get' | 'set'>;
+  /** Empty when nobody is signed in. */
+  account(): string;
+}
+const keyOf = (account: string) => `conversationAgents.${account}`;
+const readPairs = readable(record({ conversationId: like(CONVERSATION_ID), veskId: like(NAMED_AGENT_ID) }));
+
 export class VeskConversationScopes implements ConversationScopes {
-  readonly #agents = new Map<string, string>();
+  #kept: KeptScopes | null = null;
+  /** Whose agents are held. */
+  #account: string | null = null;
+  #held = new Map<string, string>();
   readonly #objects = new Map<string, string>();
+
+  /**
+   * From now on the agents are known again after a restart: an open chat is read, and a message that was on its way is
+   * sent, before anybody has listed them.
+   */
+  keepIn(kept: KeptScopes): void {
+    this.#kept = kept;
+  }
+  get #agents(): Map<string, string> {
+    const account = this.#kept?.account() ?? '';
+    if (account !== this.#account) {
+      this.clear();
+      this.#account = account;
+      const pairs = account === '' ? null : readPairs(this.#kept?.store.get(keyOf(account)));
+      this.#held = new Map(pairs?.map(({ conversationId, veskId }) => [conversationId, veskId]));
+    }
+    return this.#held;
+  }
 
   /** False when one of them is no id. */
   register(conversationId: unknown, veskId: unknown): boolean {
@@ -74,12 +106,19 @@ export class VeskConversationScopes implements ConversationScopes {
       CONVERSATION_ID.test(conversationId) &&
       typeof veskId === 'string' &&
       NAMED_AGENT_ID.test(veskId);
-    if (isPair) keep(this.#agents, conversationId, veskId, VESK_CONVERSATION_SCOPE_LIMIT);
-    return isPair;
+    if (!isPair) return false;
+    const agents = this.#agents;
+    keep(agents, conversationId, veskId, VESK_CONVERSATION_SCOPE_LIMIT);
+    if (this.#account) {
+      const pairs = Array.from(agents, ([conversation, agent]) => ({ conversationId: conversation, veskId: agent }));
+      this.#kept?.store.set(keyOf(this.#account), pairs);
+    }
+    return true;
   }
-  /** Somebody else is signed in, or nobody. */
+  /** Somebody else is signed in, or nobody. What is kept stays theirs. */
   clear(): void {
-    this.#agents.clear();
+    this.#account = null;
+    this.#held = new Map();
     this.#objects.clear();
   }
 

@@ -131,7 +131,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
         <Asks conversationId={conversationId} field={field} />
         <NowLines conversationId={conversationId} />
         <SendProblemNotice chatId={chatId} />
-        <VoiceProblem chat={chatId} />
+        <VoiceProblem chat={chatId} onEnd={endVoice} />
         <div className="Composer-box">
           <Chips chatId={chatId} />
           <textarea

@@ -6,18 +6,12 @@ import type { WorkEntry } from '../state/lines.ts';
 import { type LiveRun, newLiveRun } from '../state/liveRun.ts';
 import { chats } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
-import { workEntries } from './entries.ts';
+import { mayHaveWork, workEntries } from './entries.ts';
 import { useKernelRecords } from './kernelRecords.ts';
 import { usePaced } from './usePaced.ts';
 import { Work, WorkOf } from './Work.tsx';
 
 export { KernelChoices } from './KernelChoices.tsx';
-
-/** A plain answer has hardly more events, and a step adds two. */
-const PLAIN_EVENTS = 7;
-/** Whether a run of earlier days may have done more than answer; its events are read only when somebody asks. */
-const mayHaveWork = ({ durableRun: run }: ChatMessage) =>
-  run !== undefined && ((run.route ?? 'chat_answer') !== 'chat_answer' || run.lastSnapshotSeq > PLAIN_EVENTS);
 
 export interface RunWorkProps {
   chatId: string;

@@ -13,7 +13,7 @@ import { sourcesOf } from '../details/sources.ts';
 import { createChats } from '../state/chats.ts';
 import { chatWords } from '../state/chatWords.ts';
 import type { Speech, WorkEntry } from '../state/lines.ts';
-import { foldedWork, workEntries } from './entries.ts';
+import { foldedWork, mayHaveWork, workEntries } from './entries.ts';
 import { answerWithSteps, stepCounts } from './stepsText.ts';
 
 const speech: Speech = { t: wordsIn(chatWords, 'en'), language: 'en' };
@@ -78,6 +78,18 @@ test('steps and words stand in the order in which they came', async () => {
   for (const [text, lines] of cases) {
     const { live, reply } = await played(text);
     assert.deepEqual(workEntries(live, reply.content ?? '', speech).map(told), lines, text);
+  }
+});
+
+test('an earlier run offers its steps if it had a single one, and a plain answer none', async () => {
+  const { live } = await played('/plain');
+  const of = (status: 'succeeded' | 'failed', steps: number) => {
+    // Beside those of the script there is the one of its making; one that fails lacks that of its text.
+    const events = live.run!.events.length + Number(status === 'succeeded') + steps;
+    return { durableRun: { ...live.run!, route: 'chat_answer', status, lastSnapshotSeq: events } };
+  };
+  for (const status of ['succeeded', 'failed'] as const) {
+    assert.deepEqual([mayHaveWork(of(status, 0)), mayHaveWork(of(status, 1))], [false, true], status);
   }
 });
 

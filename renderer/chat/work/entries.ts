@@ -13,6 +13,7 @@ import {
   summarizeAssistantRunToolSteps,
 } from '../../../core-adapter/run-step-facts/toolActivity.ts';
 import { own } from '../../../shared/reading/read.ts';
+import type { ChatMessage } from '../state/chatState.ts';
 import { commentariesIn } from '../state/commentaries.ts';
 import { type ChatWords, type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 import type { LiveRun } from '../state/liveRun.ts';
@@ -23,6 +24,15 @@ import { researchEntries } from './researchLines.ts';
 import { routeEntries } from './routeLines.ts';
 import { taskEntries, underTheirSteps } from './taskLines.ts';
 import { toolLine } from './toolLine.ts';
+
+/** An answer without a step has so many events, and one that fails lacks that of its text. */
+const PLAIN_EVENTS = 6;
+/** Whether a run of earlier days may have done more than answer; its events are read only when somebody asks. */
+export const mayHaveWork = ({ durableRun: run }: Pick<ChatMessage, 'durableRun'>): boolean => {
+  if (!run) return false;
+  const plain = run.status === 'succeeded' ? PLAIN_EVENTS : PLAIN_EVENTS - 1;
+  return (run.route ?? 'chat_answer') !== 'chat_answer' || run.lastSnapshotSeq > plain;
+};
 
 type Events = readonly AssistantRunEvent[];
 /** After everything else that follows the same event. */
