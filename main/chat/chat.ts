@@ -117,7 +117,7 @@ export function openChat(options: ChatOptions) {
     account: () => (userToken() === '' ? '' : accountIdOf(session.user()) || 'unknown'),
     clock,
   });
-  scopes.keepIn({ store: options.store, account: unsent.account });
+  scopes.keepIn({ store: options.store, account: () => accountIdOf(session.user()) });
   const askBff = createChatRequests({ fetchJson, baseUrl: bases.bff, scopes });
   const askGateway = createChatRequests({ fetchJson, baseUrl: bases.gateway, scopes });
   const relay = createRunStreamRelay({
