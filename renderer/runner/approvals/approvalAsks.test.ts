@@ -29,6 +29,7 @@ function play(waiting: LocalApprovalRequest[]) {
   const fake = createFakeApi({
     'localRunner:listApprovals': () => waiting,
     'localRunner:listAgentRuns': () => ({ ok: true, value: [] }),
+    'localRunner:provideSshSecret': () => ({ ok: false, code: 'ssh_secret_not_accepted' }),
     'localRunner:decideApproval': (approvalId, decision) => {
       decided.push([approvalId, decision]);
       return { ok: false, code: 'approval_review_stale' };
@@ -91,6 +92,13 @@ test('only what the Runner offers can be allowed for longer', async () => {
     await played.settle();
     assert.deepEqual(verbs(played), [...expected, 'Don’t allow'], JSON.stringify(more));
   }
+});
+
+test('who typed a password that was refused is told what can be done, not to try what cannot work', async () => {
+  const played = play([question({ kind: 'ssh_credential' })]);
+  await played.approvals.load();
+  await played.settle();
+  assert.match((await choose(played, 'Continue'))?.error ?? '', /can’t be sent again/);
 });
 
 test('a danger is acknowledged first, and what changed since it was shown is read again', async () => {

@@ -15,7 +15,7 @@ import type { Ask, AskChoice } from '../../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import type { Text } from '../../words/useWords.ts';
-import { choiceWords, questionWords, refusalWords } from './approvalWords.ts';
+import { choiceWords, notTaken, questionWords, refusalWords } from './approvalWords.ts';
 import type { RunChats } from './runChats.ts';
 
 export interface Question {
@@ -64,17 +64,21 @@ export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: App
     });
   }
 
-  async function told(id: string, request: Promise<OperationResult<unknown>>): Promise<Refusal | null> {
+  async function told(
+    id: string,
+    request: Promise<OperationResult<unknown>>,
+    otherwise?: Text,
+  ): Promise<Refusal | null> {
     const answer = await ask(operationAnswer(request));
     void load();
     if (!isRefusal(answer)) return null;
     if (answer.code === 'approval_review_stale') {
       change(id, { reviewDigest: null, round: (store.get().byId.get(id)?.round ?? 0) + 1 });
     }
-    return inWords(answer);
+    return inWords(answer, otherwise);
   }
-  function inWords(refusal: Refusal): Refusal {
-    const words = refusalWords[refusal.code ?? ''];
+  function inWords(refusal: Refusal, otherwise?: Text): Refusal {
+    const words = refusalWords[refusal.code ?? ''] ?? otherwise;
     return words ? { ...refusal, error: say(words) } : refusal;
   }
 
@@ -98,7 +102,7 @@ export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: App
     if (isTyped(request)) {
       const provide = kind === 'ssh_credential' ? localRunner.provideSshSecret : localRunner.provideVpnSecret;
       const secret = () => store.get().byId.get(id)?.secret ?? '';
-      return [{ verb: choiceWords.send, kind: 'primary', run: () => told(id, provide(id, secret())) }, no];
+      return [{ verb: choiceWords.send, kind: 'primary', run: () => told(id, provide(id, secret()), notTaken) }, no];
     }
     // Its card has the button that opens what it asks for.
     if (kind === 'vpn_takeover' && vpn?.takeover) return [no];

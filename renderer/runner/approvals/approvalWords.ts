@@ -122,6 +122,16 @@ export const placesOf = (
     return pattern === '**' ? rules.wholeFolder : pattern;
   });
 
+/** The Runner takes what was typed once, whatever comes of it. */
+export const notTaken: Text = {
+  zh: '登录没有被接受，也不能在这里再次提交。请选择“不允许”，再让助手重新连接。',
+  en: 'The sign-in wasn’t accepted and can’t be sent again. Choose “Don’t allow”, then ask the assistant to connect anew.',
+};
+const noChannel: Text = {
+  zh: '本机执行器的版本较旧，无法在这里登录。更新后可以登录。',
+  en: 'This Local Runner is too old to sign in from here. Once it is updated, you can.',
+};
+
 /** By code, where the person can make something of it. */
 export const refusalWords: Readonly<Partial<Record<string, Text>>> = {
   acknowledgement_missing: { zh: '请先勾选上面的说明。', en: 'Please tick the box above first.' },
@@ -145,6 +155,8 @@ export const refusalWords: Readonly<Partial<Record<string, Text>>> = {
   runner_unavailable: { zh: '本机执行器没有运行。', en: 'The Local Runner isn’t running.' },
   ssh_secret_invalid: { zh: '请输入一行文字。', en: 'Please enter one line.' },
   vpn_secret_invalid: { zh: '请输入一行文字。', en: 'Please enter one line.' },
+  ssh_secret_channel_unavailable: noChannel,
+  vpn_secret_channel_unavailable: noChannel,
 };
 
 export const sandboxWords = {
