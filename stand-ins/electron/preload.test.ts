@@ -116,6 +116,30 @@ test('the main process knows which frame speaks, and an answer reaches only who 
   ]);
 });
 
+test('what a page before has left takes nothing from the one that came', async () => {
+  const main = application(
+    { '/index.html': '<!doctype html><iframe src="/frame.html"></iframe>', '/frame.html': '<!doctype html>' },
+    `require('electron').contextBridge.exposeInMainWorld('api', { make: () => () => 'made' });`,
+    '',
+    'nodeIntegrationInSubFrames: true',
+  );
+  await using app = await launch({ main });
+  type Frame = { api: { make(): () => string }; made?: () => string };
+  await app.page.evaluate(async () => {
+    const frame = document.querySelector('iframe')!;
+    const made = () => (frame.contentWindow as unknown as Frame).api.make();
+    made();
+    // The page before is held by somebody, and clears away what it no longer needs.
+    Object.assign(window, { held: (frame.contentWindow as unknown as Frame).api.make });
+    const loaded = new Promise(resolve => (frame.onload = resolve));
+    frame.contentWindow!.location.reload();
+    await loaded;
+    Object.assign(window, { made: made() });
+  });
+  for (let times = 0; times < 3; times++) await app.page.protocol('HeapProfiler.collectGarbage');
+  assert.equal(await app.page.evaluate(() => (window as unknown as Required<Frame>).made()), 'made');
+});
+
 test('a page reaches other private schemes by frames, scripts and fetch', async () => {
   const main = smallApplication({
     'main.mjs': `

@@ -20,7 +20,9 @@ export function worldLink(secret: string, side: 'page' | 'preload') {
 
   // The page may replace these later, and would then hear what passes.
   const { CustomEvent } = globalThis;
-  const dispatch = EventTarget.prototype.dispatchEvent.bind(window);
+  // The window of a page that has gone leads to the one that came, and its signals would reach that.
+  const line = document;
+  const dispatch = EventTarget.prototype.dispatchEvent.bind(line);
   const detailOf = Object.getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')!.get!;
   const [inbox, outbox] = side === 'page' ? [`${secret}<`, `${secret}>`] : [`${secret}>`, `${secret}<`];
 
@@ -96,7 +98,7 @@ export function worldLink(secret: string, side: 'page' | 'preload') {
 
   const call = (id: number, args: unknown[]) => ask({ type: 'call', id, args: args.map(pass) });
 
-  window.addEventListener(inbox, event => {
+  line.addEventListener(inbox, event => {
     const signal = detailOf.call(event) as Signal | null;
     if (!signal) return;
     if (signal.type === 'answer') answer = signal;
