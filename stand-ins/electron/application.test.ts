@@ -80,9 +80,20 @@ test('the main process decides where a page may go, what it may load, ask for an
       webContents.loadURL(process.argv[2]);
     });`);
   const { createServer } = await import('node:http');
-  const server = createServer((_request, response) => {
-    response.setHeader('Content-Type', 'text/html');
-    response.end('<!doctype html><title>Served</title><a target="_blank" href="/linked">link</a>');
+  const reached: unknown[] = [];
+  const pages: Record<string, string> = {
+    '/worker': `new WebSocket('ws://' + location.host + '/blocked').onerror = () => postMessage('refused')`,
+    '/shared': `onconnect = ({ ports: [port] }) =>
+      fetch('/blocked').then(() => port.postMessage('reached'), () => port.postMessage('refused'))`,
+  };
+  const server = createServer(({ url = '' }, response) => {
+    reached.push(url);
+    response.setHeader('Content-Type', pages[url] ? 'text/javascript' : 'text/html');
+    response.end(pages[url] ?? '<!doctype html><title>Served</title><a target="_blank" href="/linked">link</a>');
+  });
+  server.on('upgrade', ({ url }, socket) => {
+    reached.push(`line ${url}`);
+    socket.destroy();
   });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as { port: number };
@@ -91,11 +102,19 @@ test('the main process decides where a page may go, what it may load, ask for an
     await using running = await launch({ main: application, args: [`${at}/`] });
     const { page } = running;
     const result = await page.evaluate(async () => ({
+      refused: await Promise.all([
+        new Promise(resolve => (new WebSocket('/blocked').onerror = resolve)).then(() => 'refused'),
+        new Promise(resolve => (new WebSocket('/line').onerror = resolve)).then(() => 'refused'),
+        new Promise(resolve => (new Worker('/worker').onmessage = ({ data }) => resolve(data))),
+        new Promise(resolve => (new SharedWorker('/shared').port.onmessage = ({ data }) => resolve(data))),
+      ]),
       header: (await fetch('/open')).headers.get('x-added'),
       blocked: await fetch('/blocked').catch((error: Error) => error.name),
       permission: await Notification.requestPermission(),
       opened: window.open('/opened') === null || window.open('/opened')?.closed,
     }));
+    assert.deepEqual(result.refused, ['refused', 'refused', 'refused', 'refused']);
+    assert.deepEqual([reached.includes('line /line'), reached.filter(one => /blocked/.test(`${one}`))], [true, []]);
     assert.equal(result.header, 'yes');
     assert.equal(result.blocked, 'TypeError');
     assert.equal(result.permission, 'denied');
@@ -121,6 +140,7 @@ test('the main process decides where a page may go, what it may load, ask for an
     const said = linesOf(running.output());
     for (const line of [
       `request xhr ${at}/open`,
+      `request webSocket ${at.replace('http', 'ws')}/line`,
       `asked notifications ${at}/`,
       `open ${at}/opened`,
       `open ${at}/linked`,

@@ -6,6 +6,7 @@ import { frameOwners } from './pages.ts';
 import { noPeerCalls } from './peerCalls.ts';
 import { PreloadLine } from './preloadLine.ts';
 import type { FromPage } from './preloadWorld.ts';
+import { askedLines, LINES_ARE_ASKED_AT } from './socketLines.ts';
 import { hasPageHalf, type PreloadScript, pageHalf, preloadHalf, WORLD } from './source.ts';
 import { structuredText } from './structuredText.ts';
 import { watchPage } from './watchPage.ts';
@@ -61,6 +62,7 @@ export class FrameTree {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const inner = connection().session(sessionId);
       if (targetInfo.type === 'iframe') this.attach(inner).catch(() => {});
+      else inner.tell('Runtime.evaluate', { expression: `(${askedLines})('${LINES_ARE_ASKED_AT}')` });
       inner.tell('Runtime.runIfWaitingForDebugger');
     });
     const preload = this.#preload;

@@ -8,11 +8,14 @@ import { privilegesOf, toApplicationAddress, toBrowserAddress, toBrowserPolicy }
 import { start } from '../session/settings.ts';
 import { type RequestFacts, resourceTypeOf } from '../session/webRequest.ts';
 import type { WebContents } from '../webContents.ts';
+import type { WebFrameMain } from './frames.ts';
 import { isFirstAddress } from './history.ts';
-import { frameOwners } from './pages.ts';
+import { frameOwners, pages } from './pages.ts';
+import { LINES_ARE_ASKED_AT } from './socketLines.ts';
 
 type Paused = EventOf<'Fetch.requestPaused'>;
-type Owner = NonNullable<ReturnType<typeof frameOwners.get>>;
+/** Without a frame it is a worker that several pages share. */
+type Owner = { contents: WebContents; frame: WebFrameMain | null };
 type Headers = Record<string, string | string[]>;
 
 /** A longer message would end the browser. */
@@ -53,7 +56,11 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     const request = factsOf(paused, owner, ++lastId);
     const { contents, frame } = owner;
     const isDocument = paused.resourceType === 'Document';
-    if (isDocument && contents.preventsNavigation(frame, request.url, paused.redirectedRequestId !== undefined)) {
+    if (
+      isDocument &&
+      frame &&
+      contents.preventsNavigation(frame, request.url, paused.redirectedRequestId !== undefined)
+    ) {
       return fail(browser, paused, 'Aborted');
     }
     if (request.resourceType === 'mainFrame') checkPermissions(contents, request.url).catch(() => {});
@@ -131,9 +138,11 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
       const responseHeaders = [{ name: 'content-type', value: 'text/html' }];
       return browser.tell('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders });
     }
-    const owner = frameOwners.get(frameId) ?? (await ownerOfNewFrame(frameId));
+    const owner =
+      frameOwners.get(frameId) ?? (await ownerOfWorker(browser, frameId)) ?? (await ownerOfNewFrame(frameId));
     if (isRefused(frameId)) return void fail(browser, paused, 'Aborted').catch(() => {});
     if (!owner) return browser.tell('Fetch.continueRequest', { requestId });
+    if (request.url.startsWith(LINES_ARE_ASKED_AT)) return void answerLine(browser, paused, owner, ++lastId);
     // The browser looks for an icon of its own accord.
     const scheme = schemeOf(request.url);
     const isOwnIdea = scheme === 'file' ? new URL(request.url).pathname === '/favicon.ico' : privilegesOf(scheme);
@@ -156,6 +165,28 @@ async function ownerOfNewFrame(frameId: string): Promise<Owner | undefined> {
     if (owner) return owner;
   }
   return undefined;
+}
+
+/** Such a worker is of the partition whose pages are of its site. The platform tells of it without a page. */
+async function ownerOfWorker(browser: ProtocolSession, id: string): Promise<Owner | undefined> {
+  const found = id && (await browser.send('Target.getTargetInfo', { targetId: id }).catch(() => null));
+  if (!found || !/^(?:shared|service)_worker$/.test(found.targetInfo.type)) return undefined;
+  const { origin } = new URL(toApplicationAddress(found.targetInfo.url));
+  const contents = pages.all().find(page => frameOwners.of(page).some(frame => frame.origin === origin));
+  return contents && { contents, frame: null };
+}
+
+/** The protocol passes by what a page opens as a line. So its script asks before it does. */
+async function answerLine(browser: ProtocolSession, paused: Paused, owner: Owner, id: number) {
+  const url = decodeURIComponent(paused.request.url.slice(LINES_ARE_ASKED_AT.length));
+  const request: RequestFacts = { ...factsOf(paused, owner, id), url, resourceType: 'webSocket' };
+  const { cancel } = await owner.contents.session.webRequest.beforeRequest.ask(request);
+  if (cancel) failed(owner.contents, request, 'BlockedByClient');
+  browser.tell('Fetch.fulfillRequest', {
+    requestId: paused.requestId,
+    responseCode: cancel ? 403 : 204,
+    responseHeaders: [{ name: 'Access-Control-Allow-Origin', value: '*' }],
+  });
 }
 
 const schemeOf = (browserUrl: string) => toApplicationAddress(browserUrl).split(':', 1)[0]!;
@@ -207,9 +238,7 @@ function factsOf({ request, resourceType }: Paused, { contents, frame }: Owner, 
     referrer: toApplicationAddress(request.headers.Referer ?? ''),
     timestamp: Date.now(),
     uploadData: bytes.map(part => ({ bytes: part })),
-    webContentsId: contents.id,
-    webContents: contents,
-    frame,
+    ...(frame && { webContentsId: contents.id, webContents: contents, frame }),
   };
 }
 

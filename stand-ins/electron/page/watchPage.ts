@@ -3,6 +3,7 @@ import type { Session as ProtocolSession } from '../chromium/connection.ts';
 import { privateSchemes, TOP_LEVEL } from '../session/schemes.ts';
 import { type FromWatcher, pageWatcher, permissionRequests } from './pageWatcher.ts';
 import { privateAddresses } from './privateAddresses.ts';
+import { askedLines, LINES_ARE_ASKED_AT } from './socketLines.ts';
 
 const WORLD = 'page watcher';
 
@@ -34,6 +35,7 @@ export async function watchPage(
     session.send('Page.addScriptToEvaluateOnNewDocument', { source, ...(worldName && { worldName }) });
   await Promise.all([
     session.send('Runtime.addBinding', { name: binding, executionContextName: WORLD }),
+    addScript(`(${askedLines})('${LINES_ARE_ASKED_AT}')`),
     addScript(`(${permissionRequests})('${secret}')`),
     addScript(`(${privateAddresses})(${JSON.stringify(privateSchemes())}, '${TOP_LEVEL}')`),
     addScript(`(${pageWatcher})('${binding}', '${secret}', ${reportsInput})`, WORLD),
