@@ -7,14 +7,15 @@ import { visitSignIn } from '../stand-ins/connectors/visitor.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { say, signIn, signOut, wholeAnswer } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
 /** All that the application has written anywhere in its folder. */
 const writtenIn = (folder: string) =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter(one => one.isFile())
+    // One that is being written goes by another name until it is whole.
+    .filter(one => one.isFile() && !one.name.endsWith('.tmp'))
     .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'))
     .join('\n');
 
@@ -80,6 +81,16 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await say(page, '/connector');
   assert.match(await wholeAnswer(page), /3 notes of mia@example.com/);
   assert.equal(site.authorization.counts.refreshed, 1);
+
+  // Whoever uses this computer next has a connector of the same name, and is signed in to nothing.
+  const ben = { email: 'ben@veskbrell.test', password: 'another-secret' };
+  desk.core.accounts.create({ ...ben, name: 'Ben', planId: 'pro', madeUp: true });
+  await signOut(page);
+  await signIn(page, ben);
+  await say(page, '/connector');
+  assert.match(await wholeAnswer(page), /wants you to sign in first/);
+  await signOut(page);
+  await signIn(page, desk.core.people.user);
 
   await openNotes(page);
   await page.waitForText(`Signed in at ${SIGN_IN_HOST}`);

@@ -259,6 +259,7 @@ export class IPCManager {
   readonly #deviceMcp = openDesktopDeviceMcp({
     runner: this.#runner,
     userToken: this.#userToken,
+    account: () => this.#account.session.accountOwnerKey('connector-owner-v1'),
     deviceNodeId: () => this.#device.actions.deviceNodeId || null,
     emit: this.sendToRenderer,
   });

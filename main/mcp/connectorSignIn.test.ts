@@ -1,36 +1,104 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
-import { hostError } from '../runner/connection/hostError.ts';
-import { keychainForPeople, openConnectorSignIn } from './connectorSignIn.ts';
+import type { SecretGrantRequest } from '../../core-contracts/mcp/grants.ts';
+import { recordingLog } from '../../shared/log.ts';
+import { makeKeychainTool } from '../../stand-ins/keychain/keychainTool.ts';
+import { openConnectorSignIn } from './connectorSignIn.ts';
+import { createAccountKeychains } from './credentials/accountKeychains.ts';
+import { createServersFile } from './credentials/credentialRegistrar.ts';
+import { createSecurityCliKeychain } from './credentials/keychain.ts';
+import { createNamesFile } from './credentials/oauthKeychain.ts';
 
 const connector = (serverId: string, ref: string) => ({
   config: { serverId, executionSite: { kind: 'runner' }, headerRefs: { 'X-Key': ref } },
 });
+const KEY = 'cred:keychain:notes.key';
+const NOTES = connector('notes', KEY).config;
 
-test('clearing this computer takes the keys of all connectors, also when one can’t be removed', async () => {
-  const removed: string[] = [];
-  const keychain = {
-    available: () => true,
-    async remove(ref: string) {
-      removed.push(ref);
-      if (ref.endsWith('stuck')) throw hostError('keychain_delete_failed');
-    },
-  };
-  const isForgotten = { oauth: false };
-  const { allDataClearing } = openConnectorSignIn({
-    keychain: keychainForPeople(keychain as never, async () => {}),
-    registrar: { forgetAll: () => ['cred:keychain:stuck', 'cred:keychain:on'] } as never,
-    oauth: { forgetAll: async () => void (isForgotten.oauth = true) } as never,
-    coreConfigs: async () => [
-      connector('on', 'cred:keychain:on'),
-      connector('off', 'cred:keychain:off'),
-      connector('signed-in', 'cred:keychain:mcp.signed-in.oauth.0123abcd.1'),
-      null,
-    ],
+function setUp() {
+  const folder = mkdtempSync(join(tmpdir(), 'accounts-'));
+  const tool = makeKeychainTool(folder);
+  const keychainOf = (account: string) => createSecurityCliKeychain({ account, platform: 'darwin', tool: tool.path });
+  const here = { account: 'mia' as string | null, rows: [] as unknown[], oauthForgotten: false };
+  const granted: SecretGrantRequest[] = [];
+  writeFileSync(
+    join(folder, 'servers.json'),
+    JSON.stringify({ v: 1, servers: { notes: { deviceId: null, credentials: [] } } }),
+  );
+  const signIn = openConnectorSignIn({
+    keychains: createAccountKeychains({
+      account: () => here.account,
+      keychainOf,
+      keys: createNamesFile(join(folder, 'keys.json')),
+      signIns: createNamesFile(join(folder, 'sign-ins.json')),
+    }),
+    servers: createServersFile(join(folder, 'servers.json')),
+    registrar: { deviceId: () => null, log: recordingLog(), grant: async request => granted.push(request) },
+    oauth: { forgetAll: async () => void (here.oauthForgotten = true) } as never,
+    coreConfigs: async () => here.rows,
     isStopping: () => false,
     importFrom: {} as never,
   });
-  await assert.rejects(allDataClearing(), { code: 'keychain_delete_failed' });
-  assert.deepEqual(removed.sort(), ['cred:keychain:off', 'cred:keychain:on', 'cred:keychain:stuck']);
-  assert(isForgotten.oauth);
+  const enable = async (config: unknown) => {
+    const answer = await signIn.handlers['localRunner:enableDeviceMcpCredentials'](null, config);
+    return answer.ok ? answer.results.map(({ outcome, code }) => code ?? outcome) : answer.code;
+  };
+  return {
+    ...signIn,
+    tool,
+    keychainOf,
+    here,
+    granted,
+    enable,
+    [Symbol.dispose]: () => rmSync(folder, { recursive: true, force: true }),
+  };
+}
+
+test('two people have connectors of the same name, and neither gets the other’s key', async () => {
+  using desk = setUp();
+  const { here, granted, enable } = desk;
+  const ofMia = desk.keychain()!;
+  await ofMia.write(KEY, 'key of mia');
+  assert.deepEqual(await enable(NOTES), ['granted']);
+
+  here.account = 'ada';
+  assert.deepEqual(await enable(NOTES), ['keychain_item_missing']);
+  // Mia had begun this before she left.
+  await ofMia.write(KEY, 'new key of mia');
+  await desk.keychain()!.write(KEY, 'key of ada');
+  assert.deepEqual(await enable(NOTES), ['granted']);
+  assert.deepEqual([...new Set(granted.map(({ value }) => value))], ['key of mia', 'key of ada']);
+  await desk.keychain()!.remove(KEY);
+
+  here.account = null;
+  assert.deepEqual([desk.keychain(), await enable(NOTES)], [null, 'not_signed_in']);
+  here.account = 'mia';
+  const report = { serverId: 'notes', status: 'needs_auth', reason: 'keychain_credential_missing' };
+  granted.length = 0;
+  await enable(NOTES);
+  assert.equal(granted[0]?.value, 'new key of mia');
+  assert.equal(await desk.noteServerState({ ...report, serverId: 'other' }), null);
+});
+
+test('clearing this computer takes everybody’s keys, also those of connectors that are off', async () => {
+  using desk = setUp();
+  const { here, tool } = desk;
+  await desk.keychainOf('').write('cred:keychain:of-before', 'secret');
+  await desk.keychain()!.write(KEY, 'key of mia');
+  here.account = 'ada';
+  await desk.keychain()!.write(KEY, 'key of ada');
+  await assert.rejects(desk.keychain()!.write('cred:keychain:mcp.notes.oauth.0123abcd.1', 'x'));
+  here.rows = [
+    connector('off', 'cred:keychain:of-before'),
+    connector('on', 'cred:keychain:mcp.on.oauth.0123abcd.1'),
+    null,
+  ];
+  tool.lock(true);
+  await assert.rejects(desk.allDataClearing(), { code: 'keychain_delete_failed' });
+  tool.lock(false);
+  await desk.allDataClearing();
+  assert.deepEqual([tool.items(), here.oauthForgotten], [[], true]);
 });

@@ -22,7 +22,9 @@ function setUp(answers: Record<string, unknown>, changed: Partial<DeviceMcpOptio
     log: recordingLog(),
     deviceNodeId: () => 'node',
     timings: { healthTimeoutMs: 1, coreRequestTimeoutMs: 1 },
-    keychain: null,
+    keychain: () => null,
+    account: () => 'mia',
+    isOwnFolder: rootId => rootId === 'own',
     async control(_method, _path, body) {
       posted.push(body);
       return { ok: true, stored: '2', sourceChanges: 1 };
@@ -37,11 +39,17 @@ function setUp(answers: Record<string, unknown>, changed: Partial<DeviceMcpOptio
 }
 
 test('a scan reaches Core whole, and a torn one does not', async () => {
-  const scan = { sources: [{}], drafts: [{}, {}], scannedAt: 'now' };
-  const { handlers, posted } = setUp({ 'mcpImport.scan': scan });
+  const scan = { sources: [{ bindingId: null }], drafts: [{}, { bindingId: 'own' }], scannedAt: 'now' };
+  const ofOthers = { bindingId: 'of-others' };
+  const found = { ...scan, sources: [ofOthers, ...scan.sources], drafts: [...scan.drafts, ofOthers] };
+  const { handlers, posted } = setUp({ 'mcpImport.scan': found });
   const value = { nodeId: 'node', scannedAt: 'now', sources: 1, drafts: 2, stored: 0, sourceChanges: 1 };
   assert.deepEqual(await handlers['localRunner:mcpImportScan'](null), { ok: true, value });
   assert.deepEqual(posted, [scan]);
+  const people = ['mia', 'ada'];
+  const late = setUp({ 'mcpImport.scan': scan }, { account: () => people.shift()! });
+  assert.deepEqual(await late.handlers['localRunner:mcpImportScan'](null), { ok: false, code: 'account_changed' });
+  assert.deepEqual(late.posted, []);
   const torn = setUp({ 'mcpImport.scan': { sources: [] } });
   assert.deepEqual(await torn.handlers['localRunner:mcpImportScan'](null), {
     ok: false,
@@ -57,7 +65,7 @@ test('a keychain value is kept under its reference, in no answer, and no longer 
     write: async (...item: string[]) => void kept.push(item),
     remove: async (ref: string) => void kept.splice(0, kept.length, ...kept.filter(([one]) => one !== ref)),
   };
-  const { handlers } = setUp({}, { keychain });
+  const { handlers } = setUp({}, { keychain: () => keychain });
   const store = handlers['localRunner:storeMcpKeychainValue'];
   const remove = handlers['localRunner:removeMcpKeychainValue'];
   const codeOf = async (ref: string, value: string) => {

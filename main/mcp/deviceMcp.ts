@@ -21,8 +21,12 @@ export interface DeviceMcpOptions {
   /** Hears what Core answered to the Runner's reports. */
   onRelayed(listener: (path: string, body: unknown, answer: RelayAnswer) => void): unknown;
   deviceNodeId(): string | null;
-  /** The system's keychain; null where there is none. */
-  keychain: Pick<DeviceKeychain, 'available' | 'write' | 'remove'> | null;
+  /** What is there of whoever is signed in; null while nobody is. */
+  keychain(): Pick<DeviceKeychain, 'available' | 'write' | 'remove'> | null;
+  /** Whether they have bound the folder themselves. */
+  isOwnFolder(rootId: string): boolean;
+  /** Names them. */
+  account(): string | null;
   /** A server of this computer says that it lacks a credential, or has it again. */
   noteServerState?(state: { serverId: string; status: unknown; reason: string | null }): Promise<unknown>;
   timings: { healthTimeoutMs: number; coreRequestTimeoutMs: number };
@@ -33,7 +37,13 @@ export interface DeviceMcpOptions {
 const OLDER: readonly string[] = ['runner_method_unsupported', 'rpc_method_not_found'];
 
 export function openDeviceMcp(options: DeviceMcpOptions) {
-  const { link, control, onRelayed, deviceNodeId, keychain, noteServerState, timings, emit, log } = options;
+  const { link, control, onRelayed, deviceNodeId, isOwnFolder, account, noteServerState, timings, emit, log } = options;
+
+  /** What lies in no folder belongs to whoever uses this computer. */
+  function isOwn(found: unknown): boolean {
+    const rootId = own(object(found) ?? {}, 'bindingId') ?? null;
+    return rootId === null || (typeof rootId === 'string' && isOwnFolder(rootId));
+  }
 
   /** Only the id goes on: the page reads Core anew. */
   function noteMcpServerSnapshot(body: unknown, { status, body: answer }: RelayAnswer) {
@@ -64,15 +74,26 @@ export function openDeviceMcp(options: DeviceMcpOptions) {
       'localRunner:mcpImportScan': () =>
         call(async () => {
           const { rpc } = requireConnection(link);
+          const whose = account();
           const answer = await rpc.request('mcpImport.scan', {}, { timeoutMs: timings.coreRequestTimeoutMs });
-          const { sources, drafts, scannedAt } = object(answer) ?? {};
-          if (!Array.isArray(sources) || !Array.isArray(drafts)) throw hostError('mcp_import_scan_invalid');
-          const kept = await control('POST', LOCAL_RUNNER_CONTROL_ROUTES.mcpImportScan.path(), answer);
+          const scan = object(answer) ?? {};
+          if (!Array.isArray(scan['sources']) || !Array.isArray(scan['drafts'])) {
+            throw hostError('mcp_import_scan_invalid');
+          }
+          if (account() !== whose) throw hostError('account_changed');
+          // The Runner looks into all folders that were ever bound here, whoever did that.
+          const [sources, drafts] = [scan['sources'], scan['drafts']].map(rows => rows.filter(isOwn));
+          const { scannedAt } = scan;
+          const kept = await control('POST', LOCAL_RUNNER_CONTROL_ROUTES.mcpImportScan.path(), {
+            ...scan,
+            sources,
+            drafts,
+          });
           return {
             nodeId: deviceNodeId(),
             scannedAt: typeof scannedAt === 'string' ? cut(scannedAt, 40) : null,
-            sources: sources.length,
-            drafts: drafts.length,
+            sources: sources!.length,
+            drafts: drafts!.length,
             stored: count(own(kept, 'stored')) ?? 0,
             sourceChanges: count(own(kept, 'sourceChanges')) ?? 0,
           };
@@ -84,6 +105,7 @@ export function openDeviceMcp(options: DeviceMcpOptions) {
           const secret = credentialValue(value);
           if (reference === undefined) throw hostError('keychain_reference_invalid');
           if (secret === undefined) throw hostError('keychain_value_invalid');
+          const keychain = options.keychain();
           if (!keychain?.available()) throw hostError('keychain_unavailable');
           await keychain.write(reference, secret);
           return { stored: true as const };
@@ -94,6 +116,7 @@ export function openDeviceMcp(options: DeviceMcpOptions) {
         call(async () => {
           const reference = keychainCredentialRef(ref);
           if (reference === undefined) throw hostError('keychain_reference_invalid');
+          const keychain = options.keychain();
           if (keychain?.available()) await keychain.remove(reference);
           return { removed: true as const };
         }, 'keychain_delete_failed'),

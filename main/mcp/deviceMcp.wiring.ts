@@ -16,14 +16,12 @@ import { logger } from '../shared/platform/logger.ts';
 import { accountHome, launchedWith } from '../shared/platform/processEnvironment.ts';
 import { desktopSystem, keepsNoCredentials, mainWindow } from '../shared/processWide.wiring.ts';
 import { createMcpOAuthAuthorizationOpener } from './cloudOAuthOpener.ts';
-import { keychainForPeople, openConnectorSignIn } from './connectorSignIn.ts';
+import { openConnectorSignIn } from './connectorSignIn.ts';
 import { createCoreMcpConfigs } from './coreMcpConfigs.ts';
-import {
-  createJsonFileDeviceMcpCredentialStore,
-  DeviceMcpCredentialRegistrar,
-} from './credentials/credentialRegistrar.ts';
+import { createAccountKeychains } from './credentials/accountKeychains.ts';
+import { createServersFile } from './credentials/credentialRegistrar.ts';
 import { createSecurityCliKeychain } from './credentials/keychain.ts';
-import { createJsonFileMcpOAuthNameIndex, createMcpOAuthKeychain } from './credentials/oauthKeychain.ts';
+import { createNamesFile } from './credentials/oauthKeychain.ts';
 import { type DeviceMcpOptions, openDeviceMcp } from './deviceMcp.ts';
 import { DeviceMcpOAuthHost } from './deviceOAuthHost.ts';
 import { loadMcpOAuthDesktopLibrary } from './oauthLibrary.ts';
@@ -31,6 +29,8 @@ import { loadMcpOAuthDesktopLibrary } from './oauthLibrary.ts';
 export interface DesktopDeviceMcpHub extends Pick<DeviceMcpOptions, 'emit' | 'deviceNodeId'> {
   runner: Pick<OpenLocalRunner, 'host' | 'services'>;
   userToken(): string;
+  /** Names whoever is signed in, as a digest; null while nobody is. */
+  account(): string | null;
 }
 
 /** Some tokens alone have 8 KiB. The keychain gets long ones in parts. */
@@ -40,7 +40,14 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
   const { timings } = host;
   const log = logger.of('mcp');
   const folder = join(app.getPath('userData'), 'mcp');
-  const keychain = createSecurityCliKeychain({ platform: desktopSystem(), isOff: keepsNoCredentials() });
+  const keychains = createAccountKeychains({
+    account: hub.account,
+    keychainOf: account =>
+      createSecurityCliKeychain({ account, platform: desktopSystem(), isOff: keepsNoCredentials() }),
+    keys: createNamesFile(join(folder, 'keys.json')),
+    signIns: createNamesFile(join(folder, 'sign-ins.json')),
+    maxSignInLength: MAX_ENTRY,
+  });
   const configs = createCoreMcpConfigs({
     coreUrl: CORE_REQUEST_BASES.gateway,
     fetchJson,
@@ -52,27 +59,21 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
     requireConnection(host).rpc.request(SECRET_GRANT_METHOD, request, { timeoutMs: timings.healthTimeoutMs });
   const shared = { grant, log, deviceId: hub.deviceNodeId, runnerReady: () => host.current() !== null };
 
-  const registrar = new DeviceMcpCredentialRegistrar({
-    ...shared,
-    keychain,
-    store: createJsonFileDeviceMcpCredentialStore(join(folder, 'credentials.json')),
-  });
-  const index = createJsonFileMcpOAuthNameIndex(join(folder, 'sign-ins.json'));
   const oauth = new DeviceMcpOAuthHost({
     ...shared,
     openExternal,
     library: loadMcpOAuthDesktopLibrary,
-    keychain: keychain.available() ? createMcpOAuthKeychain({ keychain, index, maxValueLength: MAX_ENTRY }) : null,
+    keychains: keychains.available() ? keychains : null,
     reportToCore: report => services.control('POST', LOCAL_RUNNER_CONTROL_ROUTES.mcpOAuthState.path(), report),
     coreConfigs: configs.coreMcpConfigs,
     windowActivity: () => windowActivityOf(mainWindow()),
     changed: () => hub.emit('localRunner:mcpOAuthChanged', {}),
   });
-  const typed = keychainForPeople(keychain, reference => registrar.valueStored(reference));
   const signIn = openConnectorSignIn({
     oauth,
-    registrar,
-    keychain: typed,
+    keychains,
+    servers: createServersFile(join(folder, 'credentials.json')),
+    registrar: shared,
     isStopping: () => host.isStopping,
     coreConfigs: configs.coreMcpConfigs,
     importFrom: {
@@ -93,9 +94,10 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
     ...services,
     link: host,
     timings,
-    keychain: typed,
+    keychain: signIn.keychain,
+    isOwnFolder: rootId => services.records.ownRecord(rootId) !== null,
     log,
-    noteServerState: state => registrar.onServerState(state),
+    noteServerState: signIn.noteServerState,
   });
   const cloudSignIn = createMcpOAuthAuthorizationOpener({ openExternal });
   return {

@@ -25,6 +25,8 @@ type Answer = object | Error;
 async function setUp(changed: Partial<DeviceMcpOAuthHostDeps> = {}) {
   const site = await openConnectorSite();
   const kept = memoryKeychain();
+  const ofAda = memoryKeychain();
+  const here = { account: 'mia' as string | null };
   const log = recordingLog();
   const granted: SecretGrantRequest[] = [];
   const reports: McpOAuthDeviceStateReportV1[] = [];
@@ -34,7 +36,11 @@ async function setUp(changed: Partial<DeviceMcpOAuthHostDeps> = {}) {
   const person = { ignores: false, opened: [] as string[] };
   const host = new DeviceMcpOAuthHost({
     library: loadMcpOAuthDesktopLibrary,
-    keychain: kept.keychain,
+    keychains: {
+      account: () => here.account,
+      accounts: () => ['mia', 'ada'],
+      of: account => ({ signIns: (account === 'mia' ? kept : ofAda).keychain }),
+    },
     log,
     deviceId: () => deviceId,
     async openExternal(url) {
@@ -65,7 +71,21 @@ async function setUp(changed: Partial<DeviceMcpOAuthHostDeps> = {}) {
       await once(news as never, 'changed');
     }
   }
-  return { site, kept, log, granted, reports, core, news, person, host, phase, [Symbol.asyncDispose]: site.close };
+  return {
+    site,
+    kept,
+    ofAda,
+    here,
+    log,
+    granted,
+    reports,
+    core,
+    news,
+    person,
+    host,
+    phase,
+    [Symbol.asyncDispose]: site.close,
+  };
 }
 
 const until = async (holds: () => boolean) => {
@@ -174,6 +194,39 @@ test('what one account had begun ends when another comes', async () => {
   assert.deepEqual([flows, states, person.opened.length], [[], [], 1]);
 });
 
+test('a token that is renewed while somebody else signs in stays with whom it belongs to', async () => {
+  await using desk = await setUp();
+  const { host, here, kept, ofAda, granted, site } = desk;
+  await host.authorize('notes');
+  await desk.phase('completed');
+  await until(() => granted.length > 0);
+  const { credentialRef } = granted[0]!;
+  const before = kept.items.get(credentialRef);
+  const { set } = kept.keychain;
+  kept.keychain.set = async (...entry) => {
+    here.account = 'ada';
+    host.identityChanged();
+    return set(...entry);
+  };
+  granted.length = 0;
+  const late = { refreshed: false, reason: 'refresh_unavailable' };
+  assert.deepEqual(await host.handleRefreshRequest({ serverId: 'notes', credentialRef }), late);
+  assert.notEqual(kept.items.get(credentialRef), before);
+  // Ada has a connector of the same name, and has signed in to nothing.
+  assert.equal(await host.grantForRun(), 0);
+  assert.deepEqual([(await host.status()).states, ofAda.items.size, granted], [[], 0, []]);
+  assert.deepEqual(await host.revoke(credentialRef), { ok: true, revoked: false, remoteRevocation: 'unsupported' });
+
+  kept.keychain.set = set;
+  here.account = 'mia';
+  host.identityChanged();
+  assert.equal(await host.grantForRun(), 1);
+  assert(site.authorization.holder(granted[0]!.value));
+  here.account = 'ada';
+  await host.forgetAll();
+  assert.equal(kept.items.size, 0, 'whoever clears this computer leaves nobody signed in');
+});
+
 test('who clears this computer is signed in nowhere, and leaves nothing in the keychain', async () => {
   await using desk = await setUp();
   const { host, site, kept, reports } = desk;
@@ -249,6 +302,6 @@ test('only connectors that run here have somebody to sign in to', () => {
     [{ ...config, executionSite: { kind: 'cloud_isolated' } }, deviceId],
   ];
   for (const [entry, device] of others) assert.equal(deviceOAuthConfigOf(entry, device), null, JSON.stringify(entry));
-  const without = new DeviceMcpOAuthHost({ keychain: null, openExternal: null } as never);
+  const without = new DeviceMcpOAuthHost({ keychains: null, openExternal: null } as never);
   assert.equal(without.available(), false);
 });

@@ -11,7 +11,7 @@ import {
 } from '../../core-contracts/mcp/forms.ts';
 import { MCP_OAUTH_GRANT_ENV_NAME, type SecretGrantRequest } from '../../core-contracts/mcp/grants.ts';
 import { MCP_OAUTH_CREDENTIAL_REF, parseKernelMcpOAuthRef } from '../../core-contracts/mcp/oauthRefs.ts';
-import { type Cancel, type Clock, every, systemClock } from '../../shared/clock.ts';
+import { type Cancel, type Clock, every, passedSince, systemClock } from '../../shared/clock.ts';
 import { CoalescedFlight } from '../../shared/coalescedFlight.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord, or, orNull, own, readable, record, where } from '../../shared/reading/read.ts';
@@ -23,8 +23,14 @@ import type {
   McpOAuthSignedIn,
 } from '../../window-contract/requests/runner/connectorSignIn.ts';
 import { idleRefreshIntervalMs, type WindowActivity } from '../device-node/polling/idlePollPolicy.ts';
-import type { McpOAuthDeviceStateReportV1, McpOAuthRefreshed } from './oauth/desktopHost.ts';
-import type { DeviceServerConfig, McpOAuthChannel, McpOAuthKeychain } from './oauth/deviceClient.ts';
+import { ofEachAccount } from './credentials/accountsFile.ts';
+import type { McpOAuthDesktopHost, McpOAuthDeviceStateReportV1, McpOAuthRefreshed } from './oauth/desktopHost.ts';
+import type {
+  DeviceServerConfig,
+  McpOAuthChannel,
+  McpOAuthDeviceClient,
+  McpOAuthKeychain,
+} from './oauth/deviceClient.ts';
 import type { McpOAuthLibrary } from './oauthLibrary.ts';
 
 export const MCP_OAUTH_SYNC_INTERVAL_MS = 30_000;
@@ -37,7 +43,13 @@ const CANCEL_TIMEOUT_MS = 3_000;
 export interface DeviceMcpOAuthHostDeps {
   /** Called only where all else is there. */
   library(): McpOAuthLibrary | null;
-  keychain: McpOAuthKeychain | null;
+  keychains: {
+    /** Names whoever is signed in; null while nobody is. */
+    account(): string | null;
+    /** All who have ever signed in to a connector here. */
+    accounts(): readonly string[];
+    of(account: string): { signIns: McpOAuthKeychain };
+  } | null;
   openExternal: ((url: string) => Promise<unknown>) | null;
   channel?: McpOAuthChannel;
   grant(request: SecretGrantRequest): Promise<unknown>;
@@ -135,7 +147,10 @@ export class DeviceMcpOAuthHost {
   readonly #flows = new Map<string, Flow>();
   readonly #starts = createJoinedWork<string, { ok: true; flow: McpOAuthDeviceFlow } | Refused>();
   readonly #reports = new CoalescedFlight();
-  #made: ReturnType<DeviceMcpOAuthHost['make']> | undefined;
+  #library: McpOAuthLibrary | null | undefined;
+  /** Each person's own, so that what one had begun ends with their keychain, and never with another's. */
+  readonly #partsOf = ofEachAccount(account => this.make(account));
+  readonly #hosts: McpOAuthDesktopHost[] = [];
 
   /** Given up with the account that it belongs to. */
   #configs: { at: number; list: readonly DeviceServerConfig[] } | null = null;
@@ -155,19 +170,36 @@ export class DeviceMcpOAuthHost {
     this.#clock = deps.clock ?? systemClock;
   }
 
-  /** The client and what joins it with the Runner and Core; null where one of its ports is missing. */
-  private make() {
-    const { keychain, openExternal, channel = {}, grant, reportToCore, changed } = this.#deps;
-    const library = keychain && openExternal ? this.#deps.library() : null;
-    if (!library || !keychain || !openExternal) return null;
+  /** The client and what joins it with the Runner and Core, which work for whoever is signed in. */
+  private make(account: string) {
+    const { keychains, openExternal, channel = {}, grant, reportToCore, changed } = this.#deps;
+    const library = this.#library!;
     const now = () => this.#clock.now();
-    const client = library.createMcpOAuthDeviceClient({ now, ...channel, keychain, openExternal });
+    const requireHere = () => {
+      if (keychains!.account() !== account) throw codedError('account_changed');
+    };
+    const client = library.createMcpOAuthDeviceClient({
+      now,
+      ...channel,
+      keychain: keychains!.of(account).signIns,
+      async openExternal(url) {
+        requireHere();
+        return openExternal!(url);
+      },
+    });
     const host = library.createMcpOAuthDesktopHost({
       client,
       now,
-      configs: () => this.#deviceConfigs(),
-      grantToRunner: request => grant({ envName: MCP_OAUTH_GRANT_ENV_NAME, ...request }),
+      configs: async () => {
+        requireHere();
+        return this.#deviceConfigs();
+      },
+      async grantToRunner(request) {
+        requireHere();
+        return grant({ envName: MCP_OAUTH_GRANT_ENV_NAME, ...request });
+      },
       reportToCore: async report => {
+        requireHere();
         const identity = this.#identity;
         const answer = await reportToCore(report);
         if (identity !== this.#identity) return null;
@@ -180,16 +212,20 @@ export class DeviceMcpOAuthHost {
       },
       onHandled: () => void this.#tellNews(),
     });
+    this.#hosts.push(host);
     return { client, host };
   }
 
+  /** Null while nobody is signed in, and where one of the ports is missing. */
   get #parts() {
-    if (this.#made === undefined) this.#made = this.make();
-    return this.#made;
+    const account = this.available() ? this.#deps.keychains!.account() : null;
+    return account === null ? null : this.#partsOf(account);
   }
 
   available(): boolean {
-    return this.#parts !== null;
+    const { keychains, openExternal, library } = this.#deps;
+    if (this.#library === undefined) this.#library = keychains && openExternal ? library() : null;
+    return this.#library !== null;
   }
 
   /** Another account has other connectors, and its Core has heard nothing yet. What the last one had begun ends. */
@@ -197,7 +233,7 @@ export class DeviceMcpOAuthHost {
     this.#identity++;
     for (const flow of this.#flows.values()) if (isRunning(flow)) void this.#giveUp(flow);
     this.#flows.clear();
-    this.#made?.host.identityChanged();
+    for (const host of this.#hosts) host.identityChanged();
     this.#configs = null;
     this.#lastReport = null;
     this.#lastGrant = null;
@@ -207,7 +243,7 @@ export class DeviceMcpOAuthHost {
   async #deviceConfigs(isFresh = false): Promise<readonly DeviceServerConfig[]> {
     const { coreConfigs, deviceId } = this.#deps;
     const held = this.#configs;
-    if (!isFresh && held && this.#clock.now() - held.at < CONFIGS_TTL_MS) return held.list;
+    if (!isFresh && held && passedSince(this.#clock, held.at) < CONFIGS_TTL_MS) return held.list;
     const identity = this.#identity;
     try {
       const rows = await coreConfigs();
@@ -230,10 +266,11 @@ export class DeviceMcpOAuthHost {
     if (!this.#parts) return refused('device_oauth_unavailable');
     const why = oneOf(MCP_OAUTH_START_REASONS)(reason);
     if (mcpServerId(serverId) === undefined || why === undefined) return refused('mcp_request_invalid');
-    return this.#starts(serverId, () => this.#begin(serverId, why));
+    const { client } = this.#parts;
+    return this.#starts(`${this.#identity} ${serverId}`, () => this.#begin(client, serverId, why));
   }
 
-  async #begin(serverId: string, reason: McpOAuthStartReason) {
+  async #begin(client: McpOAuthDeviceClient, serverId: string, reason: McpOAuthStartReason) {
     const running = this.#flows.get(serverId);
     if (running && isRunning(running)) {
       return { ok: true as const, flow: { ...running.record } };
@@ -262,19 +299,19 @@ export class DeviceMcpOAuthHost {
       isUnderWay: true,
     };
     this.#flows.set(serverId, flow);
-    void this.#run(flow, config);
+    void this.#run(client, flow, config);
     this.#deps.changed?.();
     return { ok: true as const, flow: { ...flow.record } };
   }
 
-  async #run(flow: Flow, config: DeviceServerConfig) {
+  async #run(client: McpOAuthDeviceClient, flow: Flow, config: DeviceServerConfig) {
     const { log } = this.#deps;
     const { serverId, reason } = flow.record;
     const end = (phase: 'completed' | 'failed', code: string | null) => {
       flow.record = { ...flow.record, phase, code, finishedAt: isoOf(this.#clock.now()) };
     };
     try {
-      await this.#parts!.client.authorize({
+      await client.authorize({
         config,
         reason,
         openExternal: url => this.#openAuthorization(flow, url),
@@ -342,15 +379,15 @@ export class DeviceMcpOAuthHost {
     }
   }
 
-  /** For who clears this computer. */
+  /** For who clears this computer. Nobody stays signed in. */
   async forgetAll(): Promise<void> {
-    if (!this.#parts) return;
-    try {
-      await this.#parts.client.forgetAll();
-    } finally {
-      this.#deps.changed?.();
-      await this.sync();
-    }
+    if (!this.available()) return;
+    const everybody = this.#deps.keychains!.accounts();
+    const done = await Promise.allSettled(everybody.map(account => this.#partsOf(account).client.forgetAll()));
+    this.#deps.changed?.();
+    await this.sync();
+    const failed = done.find(one => one.status === 'rejected');
+    if (failed) throw failed.reason;
   }
 
   async status(): Promise<DeviceMcpOAuthStatus> {
@@ -435,7 +472,7 @@ export class DeviceMcpOAuthHost {
     const last = this.#lastReport;
     if (!windowActivity || !last || this.#core !== 'ok' || last.asksForMore) return true;
     // The last one was answered a little after its tick: else the next tick would always come too early.
-    const sinceLast = this.#clock.now() - last.at + MCP_OAUTH_SYNC_INTERVAL_MS / 2;
+    const sinceLast = passedSince(this.#clock, last.at) + MCP_OAUTH_SYNC_INTERVAL_MS / 2;
     if (sinceLast >= idleRefreshIntervalMs(windowActivity())) return true;
     const states = await this.#parts!.client.states().catch(() => null);
     return !states || mcpOAuthReportKey({ states }) !== last.key;
@@ -443,11 +480,11 @@ export class DeviceMcpOAuthHost {
 
   async tick(): Promise<void> {
     if (!this.#parts || !this.#deps.runnerReady()) return;
-    const now = this.#clock.now();
+    const since = (moment: number) => passedSince(this.#clock, moment);
     const isDue =
-      this.#core === 'off' ? now - this.#coreOffSince >= MCP_OAUTH_CORE_OFF_RETRY_MS : await this.#reportDue();
+      this.#core === 'off' ? since(this.#coreOffSince) >= MCP_OAUTH_CORE_OFF_RETRY_MS : await this.#reportDue();
     if (isDue) await this.sync();
-    if (this.#lastGrant === null || now - this.#lastGrant >= MCP_OAUTH_GRANT_INTERVAL_MS) await this.grantForRun();
+    if (this.#lastGrant === null || since(this.#lastGrant) >= MCP_OAUTH_GRANT_INTERVAL_MS) await this.grantForRun();
   }
 
   onRunnerConnected(): void {

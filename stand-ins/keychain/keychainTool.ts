@@ -5,8 +5,8 @@ import { join } from 'node:path';
 export interface KeychainTool {
   /** The program. */
   path: string;
-  /** The names of what it holds. */
-  items(): string[];
+  /** The names of what it holds, of everybody or of one account. */
+  items(account?: string): string[];
   /** The arguments of every run. Anybody on a computer sees them. */
   calls(): string;
   lock(isLocked: boolean): void;
@@ -22,14 +22,15 @@ case $1 in
     [ -e "$folder/locked" ] && exit 0
     fold -b -w 4095 | while IFS= read -r line || [ -n "$line" ]; do
       case $line in 'add-generic-password -U -a '*' -s '*' -w "'*)
+        account=\${line#* -a }
         rest=\${line#* -s }
         value=\${rest#* -w \\"}
-        printf %s "\${value%\\"}" >"$folder/items/\${rest%% *}"
+        mkdir -p "$folder/items/\${account%% *}"
+        printf %s "\${value%\\"}" >"$folder/items/\${account%% *}/\${rest%% *}"
       esac
     done
     exit 0 ;;
-  find-generic-password) item=$folder/items/$3 ;;
-  delete-generic-password) item=$folder/items/$5 ;;
+  find-generic-password | delete-generic-password) item=$folder/items/$3/$5 ;;
   *) exit 2 ;;
 esac
 [ -e "$folder/locked" ] && exit 51
@@ -45,7 +46,11 @@ export function makeKeychainTool(folder: string): KeychainTool {
   const calls = join(folder, 'calls');
   return {
     path,
-    items: () => readdirSync(join(folder, 'items')).sort(),
+    items: (account = '') =>
+      readdirSync(join(folder, 'items'), { recursive: true, withFileTypes: true })
+        .filter(one => one.isFile() && one.parentPath.endsWith(account))
+        .map(({ name }) => name)
+        .sort(),
     calls: () => (existsSync(calls) ? readFileSync(calls, 'utf8') : ''),
     lock(isLocked) {
       if (isLocked) writeFileSync(join(folder, 'locked'), '');

@@ -1,5 +1,5 @@
 /** When the grant is read: at each sign-in, when Core or the Local Runner is there again, and every few minutes. */
-import { type Clock, every, systemClock } from '../../../shared/clock.ts';
+import { type Clock, every, passedSince, systemClock } from '../../../shared/clock.ts';
 import type { ControlGrantStatus } from '../../../window-contract/requests/desktopControl.ts';
 import type { DesktopControlGrantClient } from './grantClient.ts';
 
@@ -33,7 +33,7 @@ export function createDesktopControlGrantRefresh({ client, signedIn, clock = sys
 
   function readAfterEvent(reason: string) {
     const last = client.lastReadFinishedAt();
-    if (!signedIn() || (last !== 0 && clock.now() - last < DESKTOP_CONTROL_GRANT_EVENT_MIN_GAP_MS)) return;
+    if (!signedIn() || (last !== 0 && passedSince(clock, last) < DESKTOP_CONTROL_GRANT_EVENT_MIN_GAP_MS)) return;
     void client.read(reason);
     startTimer();
   }

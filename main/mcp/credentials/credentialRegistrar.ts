@@ -11,13 +11,14 @@ import {
 } from '../../../core-contracts/mcp/forms.ts';
 import { headerEnvironmentName, type SecretGrantRequest } from '../../../core-contracts/mcp/grants.ts';
 import { isMcpOAuthKeychainItem } from '../../../core-contracts/mcp/oauthRefs.ts';
+import { passedSince } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { orNull, own, type Read, readable, record, where } from '../../../shared/reading/read.ts';
 import { object, oneOf } from '../../../shared/reading/values.ts';
 import { createWorkInTurn } from '../../../shared/workByKey.ts';
 import type { HandedCredential, ServerEnabled } from '../../../window-contract/requests/runner/connectorSignIn.ts';
 import { codeOfFailure } from '../../runner/connection/hostError.ts';
-import { privateFiles } from '../../shared/files/privateFiles.ts';
+import { type AccountsFile, createAccountsFile, NOBODY } from './accountsFile.ts';
 import type { DeviceKeychain } from './keychain.ts';
 
 export const KEYCHAIN_CREDENTIAL_MISSING = 'keychain_credential_missing';
@@ -76,12 +77,14 @@ export interface DeviceMcpCredentialStore {
   save(servers: Readonly<Record<string, DeviceMcpServerCredentials>>): void;
 }
 
-export const createJsonFileDeviceMcpCredentialStore = (path: string): DeviceMcpCredentialStore => ({
-  load() {
-    const read = privateFiles.readJson(path);
-    return (read.state === 'found' && object(own(object(read.value) ?? {}, 'servers'))) || {};
-  },
-  save: servers => privateFiles.writeJson(path, { v: 1, servers }),
+export const createServersFile = (path: string): AccountsFile => createAccountsFile(path, 'servers');
+
+export const createJsonFileDeviceMcpCredentialStore = (
+  file: AccountsFile,
+  account: string = NOBODY,
+): DeviceMcpCredentialStore => ({
+  load: () => object(file.load(account)) ?? {},
+  save: servers => file.save(account, Object.keys(servers).length > 0 ? servers : null),
 });
 
 const readCredentials = readable(credential, { look: MAX_CREDENTIALS });
@@ -208,7 +211,8 @@ export class DeviceMcpCredentialRegistrar {
     const running = this.#running.get(serverId);
     if (running) return running;
     const last = this.#attempts.get(serverId);
-    if (last !== undefined && this.#now() - last <= DEVICE_MCP_NEEDS_AUTH_RETRY_MS) return null;
+    const now = () => this.#now();
+    if (last !== undefined && passedSince({ now }, last) <= DEVICE_MCP_NEEDS_AUTH_RETRY_MS) return null;
     return this.#register(serverId);
   }
 

@@ -9,6 +9,7 @@ import { hostError } from '../../runner/connection/hostError.ts';
 import {
   type CredentialRegistrarOptions,
   createJsonFileDeviceMcpCredentialStore,
+  createServersFile,
   DeviceMcpCredentialRegistrar,
 } from './credentialRegistrar.ts';
 import {
@@ -48,7 +49,7 @@ function setUp(changed: Partial<CredentialRegistrarOptions> = {}) {
       maxUses: 0,
       keychain: { available: () => true, read: async ref => items[ref] ?? null },
       grant: async request => granted.push(request),
-      store: createJsonFileDeviceMcpCredentialStore(join(folder, 'mcp', 'credentials.json')),
+      store: createJsonFileDeviceMcpCredentialStore(createServersFile(join(folder, 'mcp', 'credentials.json'))),
       ...changed,
     });
   const report = { serverId: 'notes', status: 'needs_auth', reason: 'keychain_credential_missing' };
@@ -84,6 +85,8 @@ test('the Runner gets just the credentials that a connector names, and never wha
   assert.equal(desk.granted.length, 4);
   desk.time.now += 60_001;
   assert.notEqual(await next.onServerState(desk.report), null);
+  desk.time.now -= 8 * 3_600_000;
+  assert.notEqual(await next.onServerState(desk.report), null, 'somebody has set the clock back');
   assert.equal(await next.onServerState({ ...desk.report, reason: 'other' }), null);
   next.forgetServer('notes');
   assert.equal(await desk.open().onServerState(desk.report), null);

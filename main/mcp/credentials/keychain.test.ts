@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { makeKeychainTool } from '../../../stand-ins/keychain/keychainTool.ts';
 import { createSecurityCliKeychain } from './keychain.ts';
-import { createJsonFileMcpOAuthNameIndex, createMcpOAuthKeychain } from './oauthKeychain.ts';
+import { createJsonFileMcpOAuthNameIndex, createMcpOAuthKeychain, createNamesFile } from './oauthKeychain.ts';
 
 function setUp() {
   const folder = mkdtempSync(join(tmpdir(), 'keychain-'));
@@ -15,7 +15,7 @@ function setUp() {
   const open = (maxValueLength?: number) =>
     createMcpOAuthKeychain({
       keychain,
-      index: createJsonFileMcpOAuthNameIndex(indexPath),
+      index: createJsonFileMcpOAuthNameIndex(createNamesFile(indexPath)),
       ...(maxValueLength && { maxValueLength }),
     });
   return { tool, keychain, indexPath, open, [Symbol.dispose]: () => rmSync(folder, { recursive: true, force: true }) };
@@ -30,7 +30,9 @@ test('a credential is kept under its reference, and never stands in the argument
   await keychain.write(ref, 'a -s b $(x) `y`');
   assert.equal(await keychain.read(ref), 'a -s b $(x) `y`');
   const longest = `cred:keychain:${'r'.repeat(200)}`;
-  await keychain.write(longest, 'v'.repeat(3_800));
+  const ofSomebody = createSecurityCliKeychain({ platform: 'darwin', tool: tool.path, account: 'a'.repeat(64) });
+  await ofSomebody.write(longest, 'v'.repeat(3_800));
+  assert.equal(await keychain.read(longest), null);
   assert.doesNotMatch(tool.calls(), /secret|vvv|\$\(x\)/);
   await keychain.remove(ref);
   await keychain.remove(ref);

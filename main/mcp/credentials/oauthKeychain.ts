@@ -1,9 +1,7 @@
 /** Keeps what a sign-in left behind as text by its name. The keychain can't be listed, so a file knows the names. */
 import { isMcpOAuthKeychainName } from '../../../core-contracts/mcp/oauthRefs.ts';
-import { own } from '../../../shared/reading/read.ts';
-import { object } from '../../../shared/reading/values.ts';
-import { privateFiles } from '../../shared/files/privateFiles.ts';
 import type { McpOAuthKeychain } from '../oauth/deviceClient.ts';
+import { type AccountsFile, createAccountsFile, NOBODY } from './accountsFile.ts';
 import { type DeviceKeychain, DeviceKeychainError, KEYCHAIN_VALUE_MAX } from './keychain.ts';
 
 export const MCP_OAUTH_KEYCHAIN_PREFIX = 'veskbrell-mcp-oauth.v1.';
@@ -16,13 +14,18 @@ export interface McpOAuthNameIndex {
   save(names: readonly string[]): void;
 }
 
-export const createJsonFileMcpOAuthNameIndex = (path: string): McpOAuthNameIndex => ({
+export const createNamesFile = (path: string): AccountsFile => createAccountsFile(path, 'names');
+
+export const createJsonFileMcpOAuthNameIndex = (
+  file: AccountsFile,
+  account: string = NOBODY,
+  isName: (name: unknown) => name is string = isMcpOAuthKeychainName,
+): McpOAuthNameIndex => ({
   load() {
-    const read = privateFiles.readJson(path);
-    const names = read.state === 'found' ? own(object(read.value) ?? {}, 'names') : null;
-    return Array.isArray(names) ? names.filter(isMcpOAuthKeychainName).slice(0, MAX_NAMES) : [];
+    const names = file.load(account);
+    return Array.isArray(names) ? names.filter(isName).slice(0, MAX_NAMES) : [];
   },
-  save: names => privateFiles.writeJson(path, { v: 1, names }),
+  save: names => file.save(account, names.length > 0 ? names : null),
 });
 
 export function createMcpOAuthKeychain({

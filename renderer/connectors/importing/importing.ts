@@ -27,13 +27,15 @@ export const isNew = ({ existing, proposedConfig }: KernelMcpImportCandidate): b
 
 /** Has the Runner look anew. Where it can't, what it told last still counts. */
 export async function lookForImports(): Promise<KernelMcpImportCandidates | Refusal> {
+  const { identity } = session.get();
   const scan = await ask(operationAnswer(api.localRunner.mcpImportScan()));
   // Those that were taken over from these files say so.
   if (!isRefusal(scan) && scan.sourceChanges > 0) void lookAtConnectors();
   const nodeId = (isRefusal(scan) ? null : scan.nodeId) ?? thisComputer();
   if (nodeId === null) return isRefusal(scan) ? scan : { success: false, code: 'device_not_registered' };
   const found = await readKernel(kernelMcpPaths.candidates(nodeId), readKernelMcpImportCandidates);
-  if (!isRefusal(found)) offeredCount.set({ count: found.candidates.filter(isNew).length });
+  if (!isRefusal(found) && identity === session.get().identity)
+    offeredCount.set({ count: found.candidates.filter(isNew).length });
   return found;
 }
 

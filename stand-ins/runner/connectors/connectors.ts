@@ -13,6 +13,8 @@ interface Grant {
   uses: number;
 }
 const lent = new Map<string, Grant>();
+/** With the session under which they were lent. */
+export const forgetLent = (): void => lent.clear();
 
 export const connectorMethods: Subject = () => ({
   [SECRET_GRANT_METHOD]({ credentialRef, value, ttlMs, maxUses }) {

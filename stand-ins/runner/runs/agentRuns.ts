@@ -10,7 +10,7 @@ import { browse } from '../browser/browse.ts';
 import { browserActions } from '../browser/browserActions.ts';
 import { undoRun } from '../changes/changeMethods.ts';
 import { commandsOf } from '../commands/commandMethods.ts';
-import { type ConnectorWish, useConnector } from '../connectors/connectors.ts';
+import { type ConnectorWish, forgetLent, useConnector } from '../connectors/connectors.ts';
 import { coreOf } from '../core.ts';
 import { filesOf } from '../folders/fileMethods.ts';
 import { foldersOf } from '../folders/folders.ts';
@@ -258,6 +258,7 @@ export const agentRuns: Subject = runner => {
       const ended = runs.all().filter(isUnderWay);
       for (const run of ended) cancel(run, 'agent_task_session_ended');
       const approvals = approvalsOf(runner).endAll(() => true);
+      forgetLent();
       runner.report({ kind: 'session.ended', payload: { reason } });
       return { approvals, grants: 0, runs: ended.length };
     },
