@@ -111,3 +111,28 @@ test('a test decides what a route answers, when, and how much of it', async t =>
     ],
   );
 });
+
+test('what was asked for is done although its answer is lost, and a slow line is uneven', async t => {
+  const core = await createLocalCore();
+  t.after(core.close);
+  const desktop = createTestDesktop(core);
+  await desktop.login();
+  const first = async () => (await desktop.ask(list, list.path())).body.conversations[0];
+  const { conversationId } = await first();
+  for (const [at, lose] of (['cut', 'error', 'late'] as const).entries()) {
+    const title = `Lost ${lose}`;
+    core.steerAll({ lose, when: ({ method }) => method === 'PATCH', times: 1 });
+    const answer = desktop.ask(metadata, metadata.path({ conversationId }), {
+      method: 'PATCH',
+      body: { title, expectedVersion: at + 1 },
+      signal: AbortSignal.timeout(lose === 'late' ? 500 : 60_000),
+    });
+    if (lose === 'error') assert.equal((await answer).status, 503);
+    else await assert.rejects(answer);
+    assert.equal((await first()).title, title);
+  }
+  core.slowDown({ fromMs: 20, toMs: 400 });
+  const ended: number[] = [];
+  await Promise.all([0, 1, 2, 3].map(one => first().then(() => ended.push(one))));
+  assert.notDeepEqual(ended, [0, 1, 2, 3], 'answers overtake each other');
+});

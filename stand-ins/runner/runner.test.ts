@@ -58,3 +58,16 @@ test('rows are kept, sent to who follows, and sent again from the cursor', async
   await assert.rejects(connection.rpc.request('runner.health'), { code: 'not_now' });
   await assert.rejects(connection.rpc.request('sandbox.probe'), { code: 'runner_method_unsupported' });
 });
+
+test('what was asked for is done although its answer is lost', async t => {
+  const { connection, set } = await startTestRunner(t);
+  const { rpc } = connection;
+  const ends = async () => ((await rpc.request('events.list', { afterSeq: 0 })) as { rows: unknown[] }).rows.length;
+  set({ lose: { 'identity.sessionEnded': 'late' } });
+  const late = rpc.request('identity.sessionEnded', { reason: 'logout' }, { timeoutMs: 300 });
+  await assert.rejects(late, { code: 'runner_request_timeout' });
+  assert.equal(await ends(), 1);
+  set({ lose: { 'identity.sessionEnded': 'cut' } });
+  const cut = rpc.request('identity.sessionEnded', { reason: 'logout' });
+  await assert.rejects(cut, { code: 'runner_disconnected' });
+});

@@ -97,6 +97,12 @@ export function startRunner({ dataFolder, socketPath, key }: RunnerStart): void 
     const connection: Connection = { ...peer, capability: null, nativeConfirmationKey: null, isSigner: false };
     connections.add(connection);
 
+    async function doneInSilence(work: () => unknown, how: 'cut' | 'late') {
+      await work();
+      if (how === 'cut') breakOff(0);
+      return new Promise(() => {});
+    }
+
     function answer(method: string, params: JsonRecord, call: RunnerCall): unknown {
       const set = switches();
       if (set.journal) noteAsked(dataFolder, method, params);
@@ -118,7 +124,8 @@ export function startRunner({ dataFolder, socketPath, key }: RunnerStart): void 
       }
       const work = methods[method];
       if (!work) throw new Refusal('method_not_found');
-      return work(params, call);
+      const lost = set.lose?.[method];
+      return lost ? doneInSilence(() => work(params, call), lost) : work(params, call);
     }
   }
 

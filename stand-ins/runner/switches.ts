@@ -8,6 +8,8 @@ export interface Switches {
   refuse?: Readonly<Record<string, string>>;
   /** These methods are never answered. */
   stall?: readonly string[];
+  /** These are done, and nobody hears of it: the connection is closed, or no answer ever comes. */
+  lose?: Readonly<Record<string, 'cut' | 'late'>>;
   /** Nothing is read or answered any more. The process and its socket stay. */
   hangs?: boolean;
   ignoresSigterm?: boolean;

@@ -17,6 +17,8 @@ export interface Steer {
   delayMs?: number;
   /** Waits for this before it answers; what never settles hangs. */
   until?: Promise<unknown>;
+  /** The work is done, and nobody hears of it: the line is cut, something on the way says 503, or no answer ever comes. */
+  lose?: 'cut' | 'error' | 'late';
   /** Cuts the connection once so many bytes of the body are out. */
   cutAfterBytes?: number;
   /** Cuts the connection in the middle of this text, once the body has it; of a single character, inside it. */
@@ -49,6 +51,14 @@ export interface SeenRequest {
 
 const KEPT_REQUESTS = 2_000;
 
+/** A line on which answers take their time and overtake each other. */
+export interface SlowLine {
+  fromMs: number;
+  toMs: number;
+  /** Streams go on as they are; only for requests that pass. */
+  when?: (request: SeenRequest) => boolean;
+}
+
 /** Core's two addresses on loopback, what they were asked, and how a test steers their answers. */
 export async function startServer(of: {
   served: readonly Served[];
@@ -59,8 +69,12 @@ export async function startServer(of: {
   const { served, clock, log } = of;
   const seen: SeenRequest[] = [];
   const waiting = new Set<() => void>();
-  const steers = new Set<{ route: AnyRoute; steer: Steer; left: number }>();
+  const steers = new Set<{ route: AnyRoute | null; steer: Steer; left: number }>();
   let isReachable = true;
+  let line: SlowLine | null = null;
+  /** The waits of a slow line: uneven, and the same in each run. */
+  let waits = 0;
+  const nextWait = ({ fromMs, toMs }: SlowLine) => fromMs + ((++waits * 0.618034) % 1) * (toMs - fromMs);
 
   const answers = new Map<AnyRoute, Map<string, Served>>();
   for (const one of served) {
@@ -82,7 +96,7 @@ export async function startServer(of: {
     const method = (message.method ?? '') as Method;
     const path = message.url ?? '';
     const { headers } = message;
-    const steered = [...steers].map(one => one.route);
+    const steered = [...steers].flatMap(one => one.route ?? []);
     const route = findRoute(new Set([...steered, ...answers.keys()]), side, method, path);
     const cut = () => {
       end.resolve('cut');
@@ -108,6 +122,8 @@ export async function startServer(of: {
     for (const look of [...waiting]) look();
 
     const { steer } = take(request) ?? {};
+    const wait = line && line.when?.(request) !== false ? nextWait(line) : 0;
+    if (wait > 0) await pause(clock, wait / 2, gone.signal);
     if (steer?.delayMs) await pause(clock, steer.delayMs, gone.signal);
     if (steer?.until) await Promise.race([steer.until, end.promise]);
 
@@ -135,6 +151,10 @@ export async function startServer(of: {
     void end.promise.then(how => {
       if (how !== 'answered') reply.onLost?.();
     });
+    if (wait > 0) await pause(clock, wait / 2, gone.signal);
+    if (steer?.lose === 'cut') return cut();
+    if (steer?.lose === 'late') await end.promise;
+    if (steer?.lose === 'error') reply = new Reply(503, '');
     if (gone.signal.aborted) return;
     request.status = reply.status;
     await send(response, reply, { ...reply.headers, ...steer?.headers }, steer, cut);
@@ -143,7 +163,7 @@ export async function startServer(of: {
   function receivedAtMost(request: SeenRequest): number {
     for (const one of steers) {
       const { cutAfterReceived, when = () => true } = one.steer;
-      if (cutAfterReceived === undefined || one.route !== request.route || !when(request)) continue;
+      if (cutAfterReceived === undefined || !isFor(one, request) || !when(request)) continue;
       if (--one.left <= 0) steers.delete(one);
       return cutAfterReceived;
     }
@@ -152,7 +172,7 @@ export async function startServer(of: {
 
   function take(request: SeenRequest) {
     for (const one of [...steers].reverse()) {
-      if (one.route !== request.route || one.steer.when?.(request) === false) continue;
+      if (!isFor(one, request) || one.steer.when?.(request) === false) continue;
       if (one.steer.cutAfterReceived !== undefined) continue;
       if (--one.left <= 0) steers.delete(one);
       return one;
@@ -186,6 +206,12 @@ export async function startServer(of: {
     throw error;
   }
 
+  function steerBy(route: AnyRoute | null, steer: Steer): () => void {
+    const one = { route, steer, left: steer.times ?? Number.POSITIVE_INFINITY };
+    steers.add(one);
+    return () => void steers.delete(one);
+  }
+
   /** The requests so far, of one route where one is given. */
   const requests = (route?: AnyRoute) => (route ? seen.filter(one => one.route === route) : [...seen]);
 
@@ -207,12 +233,12 @@ export async function startServer(of: {
       });
     },
     forgetRequests: () => void seen.splice(0),
-    /** Changes what a route answers; the newest change of a route goes first. Answers how to undo it. */
-    steer(route: AnyRoute, steer: Steer): () => void {
-      const one = { route, steer, left: steer.times ?? Number.POSITIVE_INFINITY };
-      steers.add(one);
-      return () => void steers.delete(one);
-    },
+    /** Changes what a route answers; the newest change goes first. Answers how to undo it. */
+    steer: (route: AnyRoute, steer: Steer) => steerBy(route, steer),
+    /** The same for whatever is asked. */
+    steerAll: (steer: Steer) => steerBy(null, steer),
+    /** Each answer takes its own time from now on; null ends that. */
+    slowDown: (slow: SlowLine | null) => void (line = slow),
     /** Cuts every connection, also those that are yet to come, until it can be reached again. */
     setReachable(reachable: boolean) {
       isReachable = reachable;
@@ -227,6 +253,9 @@ export async function startServer(of: {
     },
   };
 }
+
+const isFor = ({ route }: { route: AnyRoute | null }, request: SeenRequest) =>
+  route === null || route === request.route;
 
 async function send(
   response: ServerResponse,
