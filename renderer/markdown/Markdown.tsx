@@ -51,6 +51,7 @@ function block(token: Token, at: number): ReactNode {
     case 'heading':
       return <Heading key={at} {...(token as Tokens.Heading)} />;
     case 'paragraph':
+    case 'formula':
       return <p key={at}>{inlines(token.tokens)}</p>;
     case 'list':
       return <List key={at} {...(token as Tokens.List)} />;

@@ -1,23 +1,45 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { createElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
 import { type MarkdownBlocks, readMarkdown } from './blocks.ts';
 import type { Token, Tokens } from './lexer.ts';
+import { Markdown } from './Markdown.tsx';
 
 const PIECES = [
   ...['# h', 'text', '- a', '- b', '* c', '1. x', '2. y', '2', '  more', '    code', '> q', '>', '```ts', '```', '~~~'],
   ...['| a | b |', '|--|--|', '| 1 | 2 |', '---', '===', '**b', '**', '*i*', '`c`', '`', '[x](http', '://a.b)'],
   ...['[r]', '[r]: https://a.b "t"', '[r]:', '<div>', '</div>', '<!-- c', '-->', '&amp;', '\\', '- [ ] t', '\t', '+'],
+  ...[
+    '$$',
+    '$',
+    '\\(x^2',
+    '\\)',
+    '\\[',
+    '\\]',
+    '$x_1$',
+    '](',
+    ')',
+    '![',
+    '***',
+    '他说：',
+    '“好”',
+    '<',
+    'a@b.c',
+    '\ud800',
+    '&#x',
+  ],
 ];
-const BREAKS = ['\n', '\n', '\n\n', '\n\n\n', ' ', '\n  \n'];
+const BREAKS = ['\n', '\n', '\n\n', '\n\n\n', ' ', '\n  \n', '', ''];
+let seed = 1;
+const random = (below: number) => {
+  seed = (seed * 1_103_515_245 + 12_345) & 0x7fffffff;
+  return (seed >> 8) % below;
+};
 
 test('a text that grew is read as if it had come at once', () => {
-  let seed = 1;
-  const random = (below: number) => {
-    seed = (seed * 1_103_515_245 + 12_345) & 0x7fffffff;
-    return (seed >> 8) % below;
-  };
   for (let document = 0; document < 400; document++) {
-    const pieces = Array.from({ length: 2 + random(12) }, () => PIECES[random(PIECES.length)]! + BREAKS[random(6)]);
+    const pieces = Array.from({ length: 2 + random(12) }, () => PIECES[random(PIECES.length)]! + BREAKS[random(8)]);
     const text = pieces.join('');
     let growing: MarkdownBlocks | undefined;
     for (let at = 0; at <= text.length; at += 1 + random(5)) {
@@ -25,6 +47,30 @@ test('a text that grew is read as if it had come at once', () => {
       const { blocks } = readMarkdown(text.slice(0, at), false, growing);
       assert.deepEqual(blocks, readMarkdown(text.slice(0, at)).blocks, JSON.stringify(text.slice(0, at)));
     }
+  }
+});
+
+test('every beginning of a text can be drawn', () => {
+  for (let document = 0; document < 100; document++) {
+    const text = Array.from({ length: 12 }, () => PIECES[random(PIECES.length)]! + BREAKS[random(8)]!).join('');
+    for (let at = 1; at <= text.length; at++) {
+      const part = text.slice(0, at);
+      assert.doesNotThrow(() => {
+        renderToStaticMarkup(createElement(Markdown, { text: part, isGrowing: true }));
+      }, JSON.stringify(part));
+    }
+  }
+});
+
+test('no two pieces that come again and again take ever longer', () => {
+  for (let pair = 0; pair < 60; pair++) {
+    const piece =
+      PIECES[random(PIECES.length)]! + BREAKS[random(8)] + PIECES[random(PIECES.length)] + BREAKS[random(8)];
+    const text = piece.repeat(60_000 / piece.length);
+    const begun = performance.now();
+    readMarkdown(text, true);
+    // Mostly some hundredths of a second.
+    assert.ok(performance.now() - begun < 4_000, JSON.stringify(piece));
   }
 });
 
@@ -62,6 +108,7 @@ Text
 ---
 
 The end.`,
+  'The area is $a^2 * b$ for $5, so\n\n$$\na &= b \\\\\n- c\n$$\n\nand \\(x_1\\) is **it**.',
   '答案**重点：**内容，他说**“好”**了。见https://example.com/a。后面\n\n1. 用*一句话*说清楚。\n2. 再看。',
 ];
 

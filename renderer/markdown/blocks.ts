@@ -26,13 +26,21 @@ const isContent = ({ type }: Token) => type !== 'space';
 
 /** How many tokens are final, whatever is added to the text. */
 function settledTokens(tokens: readonly Token[]): number {
-  let at = tokens.findLastIndex(isContent);
-  if (at < 0) return 0;
-  // A block ends surely only where an empty line follows it.
-  while (at > 0 && isContent(tokens[at - 1]!)) at--;
-  // `2` may become the second item of the list before it.
-  const before = tokens.slice(0, at).findLastIndex(isContent);
-  return before >= 0 && tokens[before]!.type === 'list' ? settledTokens(tokens.slice(0, before + 1)) : at;
+  const lastBefore = (end: number) => {
+    let at = end - 1;
+    while (at >= 0 && !isContent(tokens[at]!)) at--;
+    return at;
+  };
+  let at = lastBefore(tokens.length);
+  while (at >= 0) {
+    // A block ends surely only where an empty line follows it.
+    while (at > 0 && isContent(tokens[at - 1]!)) at--;
+    // `2` may become the second item of the list before it.
+    const before = lastBefore(at);
+    if (tokens[before]?.type !== 'list') return at;
+    at = before;
+  }
+  return 0;
 }
 
 const lengthOf = (tokens: readonly Token[]) => tokens.reduce((sum, { raw }) => sum + raw.length, 0);

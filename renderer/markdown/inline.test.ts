@@ -32,6 +32,17 @@ test('emphasis, code and links are told from signs that mean themselves', () => 
       '见<https://a.b/c>https://a.b/c</>。(<http://www.d.e>www.d.e</>), <mailto:f@g.hi>f@g.hi</>!',
     ],
     ['<https://a.b> <b>c</b> 1 < 2', '<https://a.b>https://a.b</> <b>c</b> 1 < 2'],
+    ['**他说：*好*。**后 **Use "*x*" now**', '<b>他说：<i>好</>。</>后 <b>Use "<i>x</>" now</>'],
+    ['**他说*好***了，*说：**好**。*', '<b>他说<i>好</></>了，<i>说：<b>好</>。</>'],
+    [
+      '**So** $a_1*b*c_2$ and \\(\\hat{x}*y*\\), \\[ a\\_b \\], $$\\{x\\}$$.',
+      '<b>So</> $a_1*b*c_2$ and \\(\\hat{x}*y*\\), \\[ a\\_b \\], $$\\{x\\}$$.',
+    ],
+    ['From $5 *to* $10, $5 or *US$* 6, \\$5 *x*$', 'From $5 <i>to</> $10, $5 or <i>US$</> 6, $5 <i>x</>$'],
+    ['\\[1\\] \\(see *below*\\)', '[1] (see <i>below</>)'],
+    ['$$\na &= b \\\\\n- c*d*\n$$\nand *so*', '$$|a &= b \\\\|- c*d*|$$and <i>so</>'],
+    ['So:\n\\[\n# x\n\\]', 'So:\\[|# x|\\]'],
+    ['[a *b](c\\', '[a *b](c\\'],
     ['[a][1] [1] [2]\n\n[1]: https://a.b', '<https://a.b>a</> <https://a.b>1</> [2]'],
   ];
   for (const [source, expected] of cases) assert.equal(read(source), expected, source);

@@ -3,6 +3,7 @@
  * somebody has written, and what is nested stays flat enough to be drawn.
  */
 import type { Token, Tokens } from 'marked';
+import { formulaAt, linesOf } from './formulas.ts';
 
 export type Links = Readonly<Record<string, Pick<Tokens.Link, 'href' | 'title'>>>;
 
@@ -19,7 +20,7 @@ const PLAIN = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}]/u;
 const WORD = /[\p{L}\p{N}]/u;
 const SIGN = /[\p{P}\p{S}]/u;
 const OPENING = /[\p{Ps}\p{Pi}]/u;
-const TO_NEXT = /[^\\`*_~[\]!<\n@hHwW]+/y;
+const TO_NEXT = /[^\\`*_~[\]!<\n@hHwW$]+/y;
 const ADDRESS = new RegExp(`(?:https?://|www\\.)[^\\s<${WIDE_PUNCTUATION}]{1,${MOST_OF_ADDRESS}}`, 'iy');
 const IN_BRACKETS = /<([a-z][a-z\d+.-]{1,31}:[^\s<>]{0,4000}|[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,8})>/iy;
 const TAG = /<(?:[a-z][^<>]*|\/[a-z][^<>]*|[?!][^<>]*)>/iy;
@@ -89,7 +90,10 @@ export function readInline(source: string, links: Links = {}): Token[] {
   };
 
   function emphasis(run: string) {
-    const { opens, closes } = markerRole(run, source[place - 1] ?? ' ', source[place + run.length] ?? ' ');
+    const { opens, closes: mayClose } = markerRole(run, source[place - 1] ?? ' ', source[place + run.length] ?? ' ');
+    const isOpen = (like: string) => marks.some(({ marker }) => marker === like);
+    // What may as well begin something ends only its like: `**he said: *yes*.**`
+    const closes = mayClose && (!opens || isOpen(run) || (run.length === 3 && isOpen(run[0]!) && isOpen(run.slice(1))));
     let left = run;
     while (closes && left !== '') {
       const fits = ({ marker }: Open) => marker[0] === left[0];
@@ -174,7 +178,11 @@ export function readInline(source: string, links: Links = {}): Token[] {
       continue;
     }
     const character = source[place]!;
-    if (character === '\\') {
+    const formula = character === '\\' || character === '$' ? formulaAt(source, place) : null;
+    if (formula) {
+      tokens.push(...verbatim(formula));
+      place += formula.length;
+    } else if (character === '\\') {
       const next = source[place + 1] ?? '';
       if (next === '\n') add({ type: 'br', raw: '\\\n' }, 2);
       else if (ESCAPED.test(next)) add({ type: 'escape', raw: `\\${next}`, text: next }, 2);
@@ -205,6 +213,13 @@ export function readInline(source: string, links: Links = {}): Token[] {
     add(source.slice(place).trim() === '' ? text('\n') : { type: 'br', raw: '\n' }, 1);
   }
 }
+
+/** In a formula no sign means anything. */
+export const verbatim = (formula: string): Token[] =>
+  linesOf(formula).flatMap((raw, at) => {
+    const line = { type: 'escape', raw, text: raw } as Token;
+    return at === 0 ? [line] : [{ type: 'br', raw: '\n' } as Token, line];
+  });
 
 const html = (raw: string): Token => ({ type: 'html', raw, text: raw, block: false, pre: false }) as Token;
 const linkTo = (raw: string, words: string, href: string): Token =>
@@ -290,7 +305,7 @@ function destination(source: string, from: number) {
     const begin = end;
     for (let depth = 0; end - begin < MOST_OF_ADDRESS && end < source.length; end++) {
       const character = source[end]!;
-      if (character === '\\') end++;
+      if (character === '\\' && end + 1 < source.length) end++;
       else if (character === '(') depth++;
       else if ((character === ')' && depth-- === 0) || SPACE.test(character)) break;
       // Another link begins: this one has no end.

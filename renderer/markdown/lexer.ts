@@ -1,13 +1,23 @@
 /** Markdown as the assistant writes it, in the tokens of its blocks. No HTML is ever made of it. */
 import { Lexer, Marked, type Token, type Tokens, type TokensList } from 'marked';
-import { type Links, readInline } from './inline.ts';
+import { formulaBlock, formulaLine } from './formulas.ts';
+import { type Links, readInline, verbatim } from './inline.ts';
 
 export type { Links, Token, Tokens };
 
 /** Lists and quotes inside each other. What lies deeper is plain text: nobody could read it, and the page would break. */
 const MOST_NESTED = 12;
 
-const { defaults } = new Marked({ gfm: true });
+const FORMULA = {
+  name: 'formula',
+  level: 'block',
+  start: formulaLine,
+  tokenizer(source: string) {
+    const raw = formulaBlock(source);
+    return raw === null ? undefined : { type: 'formula', raw, text: raw, tokens: verbatim(raw.trim()) };
+  },
+} as const;
+const { defaults } = new Marked({ gfm: true, extensions: [FORMULA] });
 
 class BoundedLexer extends Lexer {
   #depth = 0;

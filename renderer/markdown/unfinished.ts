@@ -2,6 +2,7 @@
  * The end of a text that is still being written: markers whose meaning is not known yet stay out of sight, and what is
  * open counts as closed, so that nothing flashes up in another form.
  */
+import { formulaAt, openFormulaAt, withLastFormula } from './formulas.ts';
 import { markerRole } from './inline.ts';
 
 /** A line that may become a heading, an item, a quote, a rule, a fence or the underline of a heading. */
@@ -49,6 +50,8 @@ export function calmedMarkdown(source: string): string {
     const last = lines.at(-1)!.trim();
     return last !== '' && fence.startsWith(last) ? lines.slice(0, -1).join('\n') : source;
   }
+  const formula = withLastFormula(lines, calmedMarkdown);
+  if (formula !== null) return formula;
   if (isMarker(lines.at(-1)!, BEGINS_BLOCK) && lines.at(-1)!.trim() !== '') {
     // A setext underline or a rule takes the line before it along.
     lines = lines.slice(0, -1);
@@ -85,7 +88,11 @@ function closedInline(text: string): string {
   let at = 0;
   while (at < text.length) {
     const character = text[at]!;
-    if (character === '\\') {
+    const formula = character === '\\' || character === '$' ? formulaAt(text, at) : null;
+    const unfinished = formula ? null : openFormulaAt(text, at);
+    if (unfinished !== null) return end(text.slice(0, at) + unfinished, open);
+    if (formula) at += formula.length;
+    else if (character === '\\') {
       if (at === text.length - 1) return end(text.slice(0, at), open);
       at += 2;
     } else if (character === '`') {
