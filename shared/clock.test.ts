@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { every, pause } from './clock.ts';
+import { every, passedSince, pause, steadyNow } from './clock.ts';
 import { TestClock } from './testClock.ts';
 
 test('waits run in order of their time, also those started on the way', async () => {
@@ -33,4 +33,16 @@ test('a pause ends early when its signal aborts, and leaves nothing behind', asy
   abort.abort();
   await done;
   assert.equal(clock.waiting, 0);
+});
+
+test('a clock that is set back neither stops what waits nor makes what is old young again', () => {
+  const clock = new TestClock(1_000);
+  const now = steadyNow(clock);
+  const seen = [now()];
+  for (const at of [1_500, 200, 300, 100, 100, 150]) {
+    clock.set(at);
+    seen.push(now());
+  }
+  assert.deepEqual(seen, [1_000, 1_500, 1_500, 1_600, 1_600, 1_600, 1_650]);
+  assert.deepEqual([passedSince(clock, 100), passedSince(clock, 151)], [50, Number.POSITIVE_INFINITY]);
 });

@@ -27,6 +27,26 @@ export function passedSince(clock: Pick<Clock, 'now'>, moment: number): number {
   return passed >= 0 ? passed : Number.POSITIVE_INFINITY;
 }
 
+/**
+ * The time of a clock, which goes on from where it was when somebody sets the clock back. For moments that are kept in
+ * memory and compared with each other; nobody is to be shown them.
+ */
+export function steadyNow(clock: Pick<Clock, 'now'>): () => number {
+  let last = Number.NEGATIVE_INFINITY;
+  let setBackBy = 0;
+  return () => {
+    const now = clock.now() + setBackBy;
+    if (now < last) setBackBy += last - now;
+    last = Math.max(last, now);
+    return last;
+  };
+}
+
+export const steadyClock = (clock: Clock): Clock => ({
+  now: steadyNow(clock),
+  after: (ms, work) => clock.after(ms, work),
+});
+
 /** Runs `work` every `ms`, first one `ms` from now. */
 export function every(clock: Clock, ms: number, work: () => void): Cancel {
   let cancel: Cancel;

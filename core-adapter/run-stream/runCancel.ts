@@ -1,6 +1,7 @@
 /** Asks Core to stop a run, and says who wants that as long as Core takes it. */
 import { type RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../core-contracts/run-stream/values.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
+import { type Deadline, deadlineIn, timeLeft } from '../../shared/deadline.ts';
 
 export interface AssistantRunCancelBody {
   reason: string;
@@ -10,7 +11,7 @@ export interface AssistantRunCancelBody {
 
 const REFUSED_FOR_MS = 10 * 60_000;
 const UNSPECIFIED = 'unspecified';
-let refusedUntil = 0;
+let refused: Deadline | null = null;
 
 function categoryOf(source: string): (typeof RUN_CANCEL_CATEGORIES)[number] {
   if (source.startsWith('user') || source === 'session_deleted') return 'user';
@@ -25,9 +26,9 @@ export async function sendAssistantRunCancel<Answer extends { status: number }>(
   clock: Clock = systemClock,
 ): Promise<Answer> {
   const named = source && source !== UNSPECIFIED && RUN_CANCEL_SOURCE.test(source) ? source : null;
-  if (!named || clock.now() < refusedUntil) return send({ reason });
+  if (!named || timeLeft(clock, refused) > 0) return send({ reason });
   const answer = await send({ reason, source: named, cancelSource: categoryOf(named) });
   if (answer.status !== 400) return answer;
-  refusedUntil = clock.now() + REFUSED_FOR_MS;
+  refused = deadlineIn(clock, REFUSED_FOR_MS);
   return send({ reason });
 }

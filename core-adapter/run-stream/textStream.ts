@@ -1,6 +1,7 @@
 /** Whether Core brings a reply's text in segments, and the segments that it has written so far. */
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
+import { type Deadline, deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import {
   ASSISTANT_RUN_TEXT_SEGMENT_STREAM,
   type AssistantRunTextSegment,
@@ -38,15 +39,15 @@ export async function readTextSegments(
 }
 
 /** Until when Core's two kinds are known, by its address. */
-const known = new Map<string, { stream: AssistantRunTextStream; until: number }>();
+const known = new Map<string, { stream: AssistantRunTextStream; until: Deadline }>();
 
 /** Asks once which stream Core has; whatever goes wrong, the plain one always works. */
 export async function assistantRunTextStreamFor(options: TextSegmentsOptions): Promise<AssistantRunTextStream> {
   const { baseUrl, clock = systemClock }: { baseUrl: string; clock?: Clock } = options;
   const found = known.get(baseUrl);
-  if (found && clock.now() < found.until) return found.stream;
-  const remember = (stream: AssistantRunTextStream, until: number) => {
-    known.set(baseUrl, { stream, until });
+  if (found && timeLeft(clock, found.until) > 0) return found.stream;
+  const remember = (stream: AssistantRunTextStream, forMs: number) => {
+    known.set(baseUrl, { stream, until: deadlineIn(clock, forMs) });
     return stream;
   };
   const answer = await read(urlOf(options), options);
@@ -54,6 +55,6 @@ export async function assistantRunTextStreamFor(options: TextSegmentsOptions): P
     return remember(ASSISTANT_RUN_TEXT_SEGMENT_STREAM, Number.POSITIVE_INFINITY);
   }
   return answer?.status === 404
-    ? remember(PLAIN_TEXT_STREAM, clock.now() + ASSISTANT_RUN_TEXT_STREAM_PROBE_TTL_MS)
+    ? remember(PLAIN_TEXT_STREAM, ASSISTANT_RUN_TEXT_STREAM_PROBE_TTL_MS)
     : PLAIN_TEXT_STREAM;
 }

@@ -8,7 +8,7 @@ import { artifactGatewayRoutes } from '../../core-contracts/artifacts/routes.ts'
 import { commandRoutes } from '../../core-contracts/commands/routes.ts';
 import { signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import { hexId } from '../../core-contracts/ids.ts';
-import { type Clock, systemClock } from '../../shared/clock.ts';
+import { type Clock, steadyNow, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { either, isRecord, type JsonRecord, own, record } from '../../shared/reading/read.ts';
@@ -89,6 +89,7 @@ export const cancelledHere = () => new NativeArtifactError(CANCELLED_HERE, 'The 
 
 export function createArtifactCommands(options: ArtifactCommandsOptions) {
   const { request, deviceNodeId, packages, emit, requestPoll, log, clock = systemClock } = options;
+  const now = steadyNow(clock);
   const commands = new Map<string, Tracked>();
   const followed = new Map<string, { startedAt: number; nextAt: number }>();
 
@@ -242,7 +243,7 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
     const tracked = commands.get(commandId);
     // Cancelled while Core was asked: it stays so.
     if (!isAwaiting()) return tracked?.record ?? update(commandId, { phase: 'cancelled', failureCode: CANCELLED_HERE });
-    followed.set(commandId, { startedAt: clock.now(), nextAt: 0 });
+    followed.set(commandId, { startedAt: now(), nextAt: 0 });
     const confirmed = update(commandId, { phase: 'confirmed' });
     requestPoll();
     return confirmed;
@@ -261,7 +262,7 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
 
   function expireStaleFollows(): void {
     for (const [commandId, { startedAt }] of [...followed]) {
-      if (clock.now() - startedAt <= COMMAND_FOLLOW_TIMEOUT_MS) continue;
+      if (now() - startedAt <= COMMAND_FOLLOW_TIMEOUT_MS) continue;
       followed.delete(commandId);
       end(commandId, 'expired', 'native_artifact_watch_timeout');
     }
@@ -296,8 +297,8 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
         followed.delete(commandId);
         continue;
       }
-      if (clock.now() < follow.nextAt) continue;
-      follow.nextAt = clock.now() + COMMAND_FOLLOW_INTERVAL_MS;
+      if (now() < follow.nextAt) continue;
+      follow.nextAt = now() + COMMAND_FOLLOW_INTERVAL_MS;
       try {
         await look(commandId);
       } catch (error) {

@@ -1,7 +1,7 @@
 /** Places that the person chose in the system's box. The window holds only a token for each. */
 import { randomBytes } from 'node:crypto';
 import { basename, dirname, join, resolve } from 'node:path';
-import { type Clock, systemClock } from '../../shared/clock.ts';
+import { type Clock, steadyClock, systemClock } from '../../shared/clock.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { numberedNames } from '../shared/files/fileNames.ts';
 import { holdFolder } from '../shared/files/heldFolder.ts';
@@ -27,7 +27,8 @@ export interface SaveDestinationsOptions {
 }
 
 export function createSaveDestinations(options: SaveDestinationsOptions) {
-  const { showSaveDialog, downloadsDir, displayPathOf, clock = systemClock } = options;
+  const { showSaveDialog, downloadsDir, displayPathOf } = options;
+  const clock = steadyClock(options.clock ?? systemClock);
   const chosen = new Map<string, ChosenFile & { expiresAt: number }>();
 
   async function ask(fileName: string, title = 'Save artifact as'): Promise<ChosenFile | null> {

@@ -1,4 +1,5 @@
 /** What pages want beyond themselves: further windows and files. Both wait for the person. */
+import { passedSince } from '../../shared/clock.ts';
 import { onOneLine } from '../../shared/shownText.ts';
 import type { InAppBrowserNotice } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import type { PageDownload, Partition } from '../shared/platform/partition.ts';
@@ -31,8 +32,7 @@ export function createPopups({ core, tabs, passDownloadOnce }: PopupsOptions) {
 
   return {
     onWindowOpen(tab: InAppBrowserTabRecord, { url, disposition }: { url: string; disposition: string }) {
-      const sinceInput = clock.now() - tab.lastUserInputAt;
-      if (sinceInput <= POPUP_GESTURE_WINDOW_MS) {
+      if (passedSince(clock, tab.lastUserInputAt) <= POPUP_GESTURE_WINDOW_MS) {
         // One for each input.
         tab.lastUserInputAt = 0;
         const { groupId, openedBy } = tab;

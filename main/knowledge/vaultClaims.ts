@@ -1,6 +1,6 @@
 /** Claims what Core has for this computer's vaults: often while somebody works with them, else every few minutes. */
 import { VAULT_LIMITS, vaultDeviceRoutes } from '../../core-contracts/knowledge/vault.ts';
-import type { Clock } from '../../shared/clock.ts';
+import { type Clock, steadyClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
@@ -24,7 +24,8 @@ export interface VaultClaimsOptions {
 }
 
 export function createVaultClaims(options: VaultClaimsOptions) {
-  const { coreRequest, hasVaults, clock, log } = options;
+  const { coreRequest, hasVaults, log } = options;
+  const clock = steadyClock(options.clock);
   let lastActivityAt = Number.NEGATIVE_INFINITY;
   let inFlight = false;
   let claimStreak = 0;

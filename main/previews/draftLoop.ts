@@ -1,6 +1,6 @@
 /** A page that the assistant is writing, rebuilt here from Core's frames and shown as it grows. */
 import { DESKTOP_DRAFT_CANVAS_RUNTIME_PATH, DESKTOP_DRAFT_FRAME_PATH } from '../../core-contracts/previews/routes.ts';
-import type { Cancel, Clock } from '../../shared/clock.ts';
+import { type Cancel, type Clock, steadyClock } from '../../shared/clock.ts';
 import type { Turn } from '../../shared/latest.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
@@ -55,7 +55,8 @@ const codeOf = (error: unknown, fallback: string) => {
 };
 
 export function createDraftLoop(options: DraftLoopOptions) {
-  const { stage, mounts, signedCoreRequest, landed, signedIn, background, clock, log } = options;
+  const { stage, mounts, signedCoreRequest, landed, signedIn, background, log } = options;
+  const clock = steadyClock(options.clock);
   let current: Draft | null = null;
   let cancelTick: Cancel | null = null;
   let runtime: LocalDraftCanvasRuntime | null = null;

@@ -15,7 +15,7 @@ import {
   DEVICE_QUEUE_UNAVAILABLE_CODE,
 } from '../../core-contracts/tasks/deviceQueue.ts';
 import { BoundedMap } from '../../shared/boundedMap.ts';
-import type { Cancel, Clock } from '../../shared/clock.ts';
+import { type Cancel, type Clock, passedSince } from '../../shared/clock.ts';
 import { type Deadline, deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -233,7 +233,8 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
   function handOff(conversationId: string, items: readonly SessionDeviceQueuedMessageV1[]): boolean {
     const now = clock.now();
     const { handedOff } = state;
-    if (items.some(({ queueId }) => now - (handedOff.get(queueId) ?? now) >= DEVICE_QUEUE_HANDOFF_MS)) return false;
+    if (items.some(({ queueId }) => passedSince(clock, handedOff.get(queueId) ?? now) >= DEVICE_QUEUE_HANDOFF_MS))
+      return false;
     const queueIds = items.map(({ queueId }) => queueId).filter(id => !handedOff.has(id));
     for (const id of queueIds) handedOff.set(id, now);
     if (queueIds.length > 0) options.emit('deviceQueue:releasable', { conversationId, queueIds, auto: true });

@@ -1,6 +1,6 @@
 /** What the assistant may do in a terminal: see its end, and write one line where the person works with it. */
 import { homedir } from 'node:os';
-import { type Clock, pause, systemClock } from '../../shared/clock.ts';
+import { type Clock, pause, steadyClock, systemClock } from '../../shared/clock.ts';
 import { int } from '../../shared/reading/values.ts';
 import type { TerminalExit } from '../../window-contract/terminal/localTerminalContracts.ts';
 import { redactLogText } from '../shared/platform/redaction.ts';
@@ -46,7 +46,8 @@ export interface AgentTerminalOptions {
   clock?: Clock;
 }
 
-export function createAgentTerminal({ host, home = homedir(), clock = systemClock }: AgentTerminalOptions) {
+export function createAgentTerminal({ host, home = homedir(), ...options }: AgentTerminalOptions) {
+  const clock = steadyClock(options.clock ?? systemClock);
   const { sessions } = host;
 
   function found(sessionId: string, message = 'Unknown terminal.'): TerminalSession {

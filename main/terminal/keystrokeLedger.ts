@@ -2,7 +2,7 @@
  * Knows which keys the person really pressed in a page, since the system tells this process before the page. Text is
  * accepted only when it is made of them, each used once.
  */
-import { type Clock, systemClock } from '../../shared/clock.ts';
+import { type Clock, steadyClock, systemClock } from '../../shared/clock.ts';
 import { type KeyCandidates, type KeyPress, keystrokeCandidates } from './keystrokes.ts';
 
 const RECENT_MS = 2000;
@@ -38,7 +38,7 @@ export class KeystrokeLedger {
 
   constructor({ readClipboard = async () => '', clock = systemClock }: KeystrokeLedgerOptions = {}) {
     this.#readClipboard = readClipboard;
-    this.#clock = clock;
+    this.#clock = steadyClock(clock);
   }
 
   setClipboardReader(reader: () => Promise<string>): void {

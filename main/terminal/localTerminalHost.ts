@@ -9,6 +9,7 @@ import { tmpdir } from 'node:os';
 import { basename, isAbsolute, join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { type Clock, systemClock } from '../../shared/clock.ts';
+import { deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { byteLength } from '../../shared/reading/values.ts';
@@ -193,7 +194,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   }
 
   function discoverTty(session: TerminalSession, file: string, removeFolder: () => void) {
-    const until = clock.now() + ttyDiscoveryTimeoutMs;
+    const until = deadlineIn(clock, ttyDiscoveryTimeoutMs);
     const look = () => {
       if (session.exit) return removeFolder();
       const device = textOf(file).trim();
@@ -204,7 +205,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
         session.pendingSize = null;
         return;
       }
-      if (clock.now() < until) return void clock.after(ttyDiscoveryPollMs, look);
+      if (timeLeft(clock, until) > 0) return void clock.after(ttyDiscoveryPollMs, look);
       removeFolder();
       log.warn(`${labelOf(session)}: pty device not reported; resizes after start are unavailable`);
     };
@@ -273,8 +274,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     // Nobody reads on: a program that still prints must be able to end.
     child.stdout?.resume();
     trees.signal(tree, 'SIGHUP', label);
-    const until = clock.now() + killGraceMs;
-    while (clock.now() < until && trees.alive(tree).length > 0) await pause(END_LOOK_MS);
+    const until = deadlineIn(clock, killGraceMs);
+    while (timeLeft(clock, until) > 0 && trees.alive(tree).length > 0) await pause(END_LOOK_MS);
     trees.signal(trees.alive(tree), 'SIGKILL', label);
     if (!session.exit) child.kill('SIGKILL');
   }

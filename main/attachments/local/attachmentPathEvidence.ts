@@ -1,6 +1,6 @@
 /** The folders that a person has shown to this process: picked in its own box, pasted, or allowed in a box of the system. */
 import { isAbsolute, resolve } from 'node:path';
-import { type Clock, systemClock } from '../../../shared/clock.ts';
+import { type Clock, steadyNow, systemClock } from '../../../shared/clock.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import {
   confirmNatively,
@@ -105,19 +105,19 @@ export const createAttachmentPathsConfirmer =
 export class AttachmentGrantRegistry {
   readonly maxEntries: number;
   readonly ttlMs: number;
-  readonly #clock: Pick<Clock, 'now'>;
+  readonly #now: () => number;
   readonly #expiries = new Map<string, number>();
 
   constructor({ maxEntries = 256, ttlMs = 12 * 3_600_000, clock = systemClock as Pick<Clock, 'now'> } = {}) {
     this.maxEntries = maxEntries;
     this.ttlMs = ttlMs;
-    this.#clock = clock;
+    this.#now = steadyNow(clock);
   }
   grant(candidate: unknown): void {
     if (!isPath(candidate)) return;
     for (const key of formsOf(candidate)) {
       this.#expiries.delete(key);
-      this.#expiries.set(key, this.#clock.now() + this.ttlMs);
+      this.#expiries.set(key, this.#now() + this.ttlMs);
     }
     for (const oldest of this.#expiries.keys()) {
       if (this.#expiries.size <= this.maxEntries) break;
@@ -130,7 +130,7 @@ export class AttachmentGrantRegistry {
       formsOf(candidate).filter(key => {
         const expiry = this.#expiries.get(key);
         if (expiry === undefined) return false;
-        if (expiry > this.#clock.now()) return true;
+        if (expiry > this.#now()) return true;
         this.#expiries.delete(key);
         return false;
       }).length > 0

@@ -7,7 +7,7 @@ import {
 } from '../../../core-contracts/browser/actionRecords.ts';
 import { readToolArguments } from '../../../core-contracts/browser/toolArguments.ts';
 import type { HostResponseV1 } from '../../../core-contracts/runner/hostRequest.ts';
-import { type Clock, systemClock } from '../../../shared/clock.ts';
+import { type Clock, steadyClock, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isRecord, own, type Reader, reasons } from '../../../shared/reading/read.ts';
@@ -74,7 +74,8 @@ const ENDED = "The user ended Vesk's control of the browser.";
 export type InAppBrowserExecutor = ReturnType<typeof createInAppBrowserExecutor>;
 
 export function createInAppBrowserExecutor(options: ExecutorOptions) {
-  const { host, cursor, debuggers, log, clock = systemClock, pageFactsSupported = () => false } = options;
+  const { host, cursor, debuggers, log, pageFactsSupported = () => false } = options;
+  const clock = steadyClock(options.clock ?? systemClock);
   const timings = { ...IN_APP_BROWSER_EXECUTOR_TIMINGS, ...options.timings };
   const echoes = createEchoes(clock, timings.dispatchGraceMs);
   const runs = createBrowserRuns({ host, clock, cursor, debuggers, echoes, timings });

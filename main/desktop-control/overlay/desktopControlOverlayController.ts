@@ -2,7 +2,7 @@
  * Shows on the desktop what the assistant does there, and watches the person's hand: a click or a key of theirs takes the
  * desktop over, a move of the mouse only gets the drawing out of the way.
  */
-import { type Clock, every, pause, systemClock } from '../../../shared/clock.ts';
+import { type Clock, every, pause, steadyNow, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { browserCursorMoveMs, type CursorPoint } from '../../../window-contract/browser/inAppBrowserCursor.ts';
 import {
@@ -73,6 +73,8 @@ export type DesktopControlOverlayController = ReturnType<typeof createDesktopCon
 
 export function createDesktopControlOverlayController(options: OverlayControllerOptions) {
   const { displayForIndex, displayForPoint, clock = systemClock, log } = options;
+  // The person's hand counts also after they have set the clock back.
+  const now = steadyNow(clock);
   const windows = createOverlayWindows(options);
   let active: ActiveRun | null = null;
   let isStepShown = false;
@@ -175,7 +177,7 @@ export function createDesktopControlOverlayController(options: OverlayController
     } catch {
       return;
     }
-    if (injecting === 'mouse' || clock.now() < echoUntil.mouse || !baseline) {
+    if (injecting === 'mouse' || now() < echoUntil.mouse || !baseline) {
       baseline = point;
       return;
     }
@@ -190,7 +192,7 @@ export function createDesktopControlOverlayController(options: OverlayController
   async function checkActivity() {
     if (!options.inputActivity || isReading) return;
     isReading = true;
-    const readAt = clock.now();
+    const readAt = now();
     const activity = await options.inputActivity().catch(() => null);
     const pressed = activity && pressedSince(activity, readAt);
     if (pressed && !ask(options.appFocused)) await pause(clock, timings.focusMs);
@@ -230,7 +232,7 @@ export function createDesktopControlOverlayController(options: OverlayController
     );
     emit();
     options.onTakeover?.({ paused: true, cause });
-    lastInputAt = clock.now();
+    lastInputAt = now();
     waits.pause = every(clock, timings.pausePollMs, () => void checkPauseIdle());
     return true;
   }
@@ -238,7 +240,7 @@ export function createDesktopControlOverlayController(options: OverlayController
   async function checkPauseIdle() {
     if (!takenOver || isReading) return;
     isReading = true;
-    const readAt = clock.now();
+    const readAt = now();
     const activity = (await options.inputActivity?.().catch(() => null)) ?? null;
     isReading = false;
     if (!takenOver) return;
@@ -246,7 +248,7 @@ export function createDesktopControlOverlayController(options: OverlayController
       if (typeof ago === 'number' && Number.isFinite(ago) && ago >= 0)
         lastInputAt = Math.max(lastInputAt, readAt - ago);
     }
-    if (clock.now() - lastInputAt < timings.pauseIdleMs || ask(options.stepActive)) return;
+    if (now() - lastInputAt < timings.pauseIdleMs || ask(options.stepActive)) return;
     log.info(
       `Desktop control overlay: no input for ${timings.pauseIdleMs / 1000} s while paused; handed back to Vesk.`,
     );
@@ -255,7 +257,7 @@ export function createDesktopControlOverlayController(options: OverlayController
 
   function delivered(hand: Hand) {
     if (injecting === hand) injecting = null;
-    echoUntil = { ...echoUntil, [hand]: clock.now() + timings.inputEchoMs };
+    echoUntil = { ...echoUntil, [hand]: now() + timings.inputEchoMs };
   }
 
   const presenter: StepPresenter = {
@@ -263,17 +265,17 @@ export function createDesktopControlOverlayController(options: OverlayController
       isStepShown = desktopOverlayActionWords('en', capability) !== null;
       if (!isStepShown) return;
       cancel('grace');
-      const now = clock.now();
+      const at = now();
       active = {
         capability,
         app: desktopOverlayLine(app, DESKTOP_OVERLAY_APP_CHARS) || (active?.app ?? null),
-        since: active?.since ?? now,
+        since: active?.since ?? clock.now(),
         displayId: active?.displayId ?? null,
       };
       movedAway = false;
       baseline = null;
       // What was pressed since the last reading still counts.
-      if (!waits.hand) countsSince = { mouse: now, keys: now };
+      if (!waits.hand) countsSince = { mouse: at, keys: at };
       if (!takenOver) {
         const named = displayIndex === undefined ? null : displayForIndex(displayIndex);
         const display = named ?? windows.of(active.displayId)?.display ?? displayForIndex();

@@ -1,5 +1,5 @@
 /** Two small steps that need no confirmation: a notification, and facts about this computer that identify nobody. */
-import { type Clock, systemClock } from '../../../shared/clock.ts';
+import { type Clock, steadyNow, systemClock } from '../../../shared/clock.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { DesktopControlError } from '../companion/desktopControlError.ts';
 import type { DesktopControlExtension } from './controlExtension.ts';
@@ -27,6 +27,7 @@ export interface DesktopNotifyOptions {
 
 export function createDesktopNotifyExtension(options: DesktopNotifyOptions): DesktopControlExtension {
   const { supported, show, clock = systemClock } = options;
+  const steady = steadyNow(clock);
   /** When each was shown, the oldest first: a run that goes in circles must not flood the person. */
   const shown: number[] = [];
   const fail = (code: string, message: string) => new DesktopControlError(`desktop_notify_${code}`, message);
@@ -44,7 +45,7 @@ export function createDesktopNotifyExtension(options: DesktopNotifyOptions): Des
       if (title === null || body === null) {
         throw fail('invalid', 'A notification needs a title (≤ 64 characters) and an optional body (≤ 240).');
       }
-      const now = clock.now();
+      const now = steady();
       while (shown.length > 0 && now - shown[0]! > windowMs) shown.shift();
       if (shown.length >= perWindow) {
         throw fail(

@@ -2,7 +2,7 @@
  * Keeps input away from every app but the one that is meant, and always from this application: its buttons are the
  * person's to press.
  */
-import { pause } from '../../../shared/clock.ts';
+import { passedSince, pause } from '../../../shared/clock.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { recordOf } from '../companion/answers.ts';
@@ -177,7 +177,7 @@ export function noteFront(step: Step, { front, target, resolved }: FocusGuard): 
 }
 
 export function recentApp({ memory: { lastActedApp }, clock }: StepWorld) {
-  const isRecent = lastActedApp && clock.now() - lastActedApp.at <= DESKTOP_CONTROL_REACTIVATE_WINDOW_MS;
+  const isRecent = lastActedApp && passedSince(clock, lastActedApp.at) <= DESKTOP_CONTROL_REACTIVATE_WINDOW_MS;
   return isRecent ? lastActedApp : null;
 }
 

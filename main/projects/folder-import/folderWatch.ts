@@ -5,7 +5,7 @@
 import { watch } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import type { Clock } from '../../../shared/clock.ts';
+import { type Clock, passedSince } from '../../../shared/clock.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { IGNORED_FOLDERS, localFolderChangeRelevant } from './ignoredNames.ts';
 
@@ -66,7 +66,7 @@ export function createFolderWatch(options: FolderWatchOptions) {
 
   async function isEcho(path: string): Promise<boolean> {
     const written = selfWrites.get(path.normalize('NFC'));
-    if (!written || clock.now() - written.at > LOCAL_WRITE_BACK_ECHO_MS) return false;
+    if (!written || passedSince(clock, written.at) > LOCAL_WRITE_BACK_ECHO_MS) return false;
     try {
       const stats = await fs.lstat(path);
       if (stats.isDirectory()) return written.digest === 'folder';

@@ -1,4 +1,5 @@
 import { type Clock, pause, systemClock } from '../../../shared/clock.ts';
+import { type Deadline, deadlineIn, timeLeft } from '../../../shared/deadline.ts';
 import type { Log } from '../../../shared/log.ts';
 import { createLogFiles, type LogFileCalls, type LogLine } from './logFiles.ts';
 import { type LogTail, type LogTailOptions, readLogTail } from './logTail.ts';
@@ -41,7 +42,7 @@ export function createLogger({ clock = systemClock, homeDir = accountHome(), fil
   let waiting: LogLine[] = [];
   let dropped = 0;
   let writing: Promise<void> | null = null;
-  let silentUntil = 0;
+  let silent: Deadline | null = null;
 
   const write =
     (level: Level): Write =>
@@ -56,7 +57,7 @@ export function createLogger({ clock = systemClock, homeDir = accountHome(), fil
     };
 
   function start() {
-    if (target && !writing && clock.now() >= silentUntil) {
+    if (target && !writing && timeLeft(clock, silent) === 0) {
       writing = writeWaiting(target).finally(() => {
         writing = null;
       });
@@ -80,7 +81,7 @@ export function createLogger({ clock = systemClock, homeDir = accountHome(), fil
         dropped -= reported;
       } catch {
         dropped += lines.length - (reported > 0 ? 1 : 0);
-        silentUntil = clock.now() + RETRY_MS;
+        silent = deadlineIn(clock, RETRY_MS);
         return;
       }
     }
