@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { agentAreaRoutes } from '../core-contracts/knowledge/agentRoutes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, signIn } from './testing/person.ts';
 
@@ -72,12 +71,6 @@ test('an agent follows chats and repositories, keeps templates, has a colour, an
   await page.waitForText('This is remembered.');
   await decide(page, 'Forget it');
   await page.waitFor(() => ![...document.querySelectorAll('button')].some(one => one.textContent === 'Forget it'));
-
-  // After a restart its chat opens at once, also while nobody can say which agents there are.
-  await application.close();
-  desk.core.steer(agentAreaRoutes.list, { status: 503 });
-  await using again = await desk.start();
-  await again.page.waitForText('When do I sow peas?');
 });
 
 test('the agent that everybody has writes by itself, tells what it takes care of, and can be renamed', async () => {

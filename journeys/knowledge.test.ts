@@ -3,6 +3,8 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { agentAreaRoutes } from '../core-contracts/knowledge/agentRoutes.ts';
+import { memoryRoutes } from '../core-contracts/knowledge/routes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
@@ -110,9 +112,12 @@ test('a named agent has a chat of its own, also after a restart', async () => {
     await say(page, 'When do I sow peas?');
     assert.notEqual(await wholeAnswer(page), '');
   }
+  // The chat opens at once, also while nobody can say which agents there are.
+  const undo = desk.core.steer(agentAreaRoutes.list, { status: 503 });
   await using application = await desk.start();
   const { page } = application;
   await page.waitForText('When do I sow peas?');
+  undo();
   assert.equal(await page.evaluate(() => document.querySelector('h1')?.textContent), 'Gardener');
 });
 
@@ -167,7 +172,8 @@ test('a folder of notes is read and followed, and written to only where the pers
   await using desk = await setUpDesk();
   await using application = await desk.start();
   const { page, electron } = application;
-  const { vaults, people, runs } = desk.core;
+  const { core } = desk;
+  const { vaults, people, runs } = core;
   const folder = mkdtempSync(join(tmpdir(), 'notes-'));
   const note = (name: string) => join(folder, name);
   mkdirSync(note('Kitchen'));
@@ -175,6 +181,8 @@ test('a folder of notes is read and followed, and written to only where the pers
   writeFileSync(note('Oven.md'), 'Two hours.\n');
   writeFileSync(note('list.txt'), 'No note.');
   symlinkSync('/etc', note('etc'));
+  // Core finds nothing for a moment: the place comes back by itself.
+  core.steer(memoryRoutes.memories, { status: 404, times: 2 });
   await signIn(page, people.user);
   runs.pace(100);
   const texts = () => {
@@ -187,11 +195,15 @@ test('a folder of notes is read and followed, and written to only where the pers
     assert.ok(isSo(), `${what}: ${JSON.stringify(vaults.of(people.user.userId))}`);
   };
 
+  await until(() => core.requests(memoryRoutes.memories).length === 2, 'Core is asked');
+  await page.waitFor(() => !document.querySelector('.Sidebar-places')?.textContent.includes('Knowledge'));
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
   await page.click(button('Knowledge'));
   await electron.answerOpenDialog([folder]);
   await page.click(button('Connect a folder'));
   await page.waitForText('2 notes · up to date');
   await until(() => Object.keys(texts()).length === 2, 'Both notes are read');
+  await page.waitFor(() => document.querySelector('.PlacePage')?.textContent.includes(' memories · 2 notes · '));
   writeFileSync(note('Oven.md'), 'Three hours.\n');
   await until(() => texts()['Oven.md'] === 'Three hours.\n', 'The change is read');
   assert.deepEqual(Object.keys(texts()).sort(), ['Kitchen/Sourdough.md', 'Oven.md']);

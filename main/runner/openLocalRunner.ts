@@ -139,6 +139,12 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     answer: (...asked) => services.requests.answer(...asked),
     notified: (...told) => services.requests.notified(...told),
     firstOnConnection: connection => services.firstOnConnection(connection),
+    async beforeSigner({ rpc }) {
+      if (status.hasSandboxReports()) return;
+      const answer = await rpc.request('sandbox.probe', {}, { timeoutMs: host.timings.healthTimeoutMs });
+      const told = object(answer);
+      status.setSandboxReports(told ? own(told, 'reports') : answer);
+    },
     healthAnswered(answer) {
       status.noteHealth(answer);
       if (approvalKey.isDue()) void approvalKey.syncRemoteApprovalKey('recheck');
@@ -147,12 +153,6 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     log,
     ...(timings && { timings }),
     ...(clock && { clock }),
-  });
-  host.onReady(async ({ rpc }) => {
-    if (status.hasSandboxReports()) return;
-    const answer = await rpc.request('sandbox.probe', {}, { timeoutMs: host.timings.healthTimeoutMs });
-    const told = object(answer);
-    status.setSandboxReports(told ? own(told, 'reports') : answer);
   });
   const services = openRunnerServices({
     ...platform,

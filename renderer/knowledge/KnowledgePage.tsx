@@ -1,4 +1,6 @@
+import { useMemo } from 'react';
 import { PlacePage } from '../page/PlacePage.tsx';
+import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import { NamedAgents } from './Agents.tsx';
 import { ContactPreferences } from './agents/Contacts.tsx';
@@ -8,19 +10,23 @@ import { Memories, WaitingMemories } from './Memories.tsx';
 import { MemorySettings } from './MemorySettings.tsx';
 import { SourceSettings } from './SourceSettings.tsx';
 import { Sources } from './Sources.tsx';
+import { memories, vaults } from './stores.ts';
 import { Vaults } from './Vaults.tsx';
 import { WikiPages } from './wiki/WikiPages.tsx';
 
 /** What VeskBrell knows of the person, and where it reads. */
 export default function KnowledgePage() {
   const t = useWords(knowledgeWords);
+  const steps = useStore(vaults, held => held.steps);
+  const kept = useStore(memories, held => held.kept);
+  const news = useMemo(() => ({ steps, kept }), [steps, kept]);
   return (
     <PlacePage title={t.knowledge}>
       <WaitingMemories />
       <Memories />
       <Vaults />
       <Sources />
-      <WikiPages />
+      <WikiPages news={news} />
       <NamedAgents />
       <MemorySettings />
       <SourceSettings />

@@ -134,7 +134,7 @@ export const offers: Offers = {
       icon: BookIcon,
       words: knowledgeWords.knowledge,
       Page: lazy(() => import('./KnowledgePage.tsx')),
-      isThere: () => memories.get().refusal?.status !== 404,
+      isThere: () => memories.get().kept !== null || memories.get().refusal?.status !== 404,
       watch: memories.subscribe,
     },
     {

@@ -45,6 +45,8 @@ function loadAgents() {
   if (session.get().phase !== 'signedIn') return;
   void agents.load();
   void loadTaskKeeper();
+  // Nobody can ask again on a page that a refusal took out of the sidebar.
+  if (memories.get().refusal) void memories.load();
 }
 addEventListener('focus', loadAgents);
 connection.onChanged(isOnline => void (isOnline && loadAgents()));

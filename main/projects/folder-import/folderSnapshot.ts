@@ -15,6 +15,7 @@ import { inParallel } from '../../../shared/inParallel.ts';
 import { byteLength } from '../../../shared/reading/values.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { fileHashCacheKey } from '../../shared/files/fileHashCache.ts';
+import { workInTurns } from '../../shared/files/inTurns.ts';
 import { readRegular } from '../../shared/files/readRegular.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
 import { gitignored, type IgnoreRule, parseGitignore } from './gitignore.ts';
@@ -54,7 +55,9 @@ export interface LocalFolderScan {
   identity: Pick<Stats, 'dev' | 'ino'>;
 }
 
-const GITIGNORE_BYTES = 1024 * 1024;
+/** Each entry of the folder is held against each rule. Real folders have a few hundred. */
+const GITIGNORE_BYTES = 256 * 1024;
+const GITIGNORE_RULES = 5_000;
 /** Reads side by side: a disk answers several at once. */
 const READERS = 16;
 const PROGRESS_EVERY = 50;
@@ -64,6 +67,10 @@ const changing = () =>
   new LocalFolderImportError(FOLDER_CHANGING, 'The folder is being changed right now. Try again in a moment.');
 const unreadable = (path: string) =>
   new LocalFolderImportError('local_import_file_unreadable', `VeskBrell can’t read “${path}”. Check who may open it.`);
+
+/** Without its rules, what it leaves out would travel. */
+const tooManyRules = (path: string) =>
+  new LocalFolderImportError('local_import_gitignore_too_long', `“${path}” is too long for VeskBrell to follow.`);
 
 /** What is gone by now was there a moment ago; anything else is in the way for good. */
 function failureOf(error: unknown, path: string): LocalFolderImportError {
@@ -79,7 +86,7 @@ async function rulesIn(root: string, folder: string): Promise<IgnoreRule[]> {
     return parseGitignore(new TextDecoder().decode(read.bytes).normalize('NFC'), folder.normalize('NFC'));
   }
   if (read.state === 'missing' || read.code === 'not_regular') return [];
-  throw unreadable(path);
+  throw read.code === 'too_large' ? tooManyRules(path) : unreadable(path);
 }
 
 export interface ScanOptions {
@@ -111,6 +118,7 @@ export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOpti
     if (!files.has(path) || entry.name === entry.name.normalize('NFC')) files.set(path, file);
   };
 
+  const nextPiece = workInTurns();
   let level = [{ folder: '', above: [] as IgnoreRule[] }];
   while (level.length > 0) {
     const below: typeof level = [];
@@ -121,6 +129,7 @@ export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOpti
       const rules = entries.some(entry => entry.name === '.gitignore')
         ? [...above, ...(await rulesIn(rootPath, folder))]
         : above;
+      if (rules.length > GITIGNORE_RULES) throw tooManyRules(join(folder, '.gitignore'));
       for (const entry of entries) {
         const onDisk = folder === '' ? entry.name : `${folder}/${entry.name}`;
         const path = onDisk.normalize('NFC');
@@ -128,6 +137,7 @@ export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOpti
         else if (entry.isDirectory()) below.push({ folder: onDisk, above: rules });
         else await take(entry, path, onDisk);
         if (++scanned % PROGRESS_EVERY === 0) onProgress?.(scanned);
+        await nextPiece();
       }
     });
     level = below;

@@ -85,6 +85,21 @@ test('a file that cannot be read, or is gone since, never counts as deleted', as
   await assert.rejects(build, { code: 'local_folder_changing' });
 });
 
+test('a folder whose rules are too many to follow, or that can’t be listed in part, is not read at all', async t => {
+  const rules = Array.from({ length: 5_001 }, (_, at) => `${at}.txt`);
+  for (const written of [rules.join('\n'), '#'.repeat(300_000)]) {
+    const folder = folderWith(t, { 'sub/.gitignore': written, 'sub/7.txt': 'secret' });
+    await assert.rejects(scanLocalFolder(folder), { code: 'local_import_gitignore_too_long' });
+  }
+  const folder = folderWith(t, { 'a.txt': 'a', 'closed/b.txt': 'b', '.gitignore': rules.slice(1).join('\n') });
+  assert.equal((await scanLocalFolder(folder)).files.length, 3);
+  const { readdir } = fs.promises;
+  t.mock.method(fs.promises, 'readdir', (path: string, ...more: []) =>
+    path.endsWith('closed') ? Promise.reject(Object.assign(new Error(), { code: 'EACCES' })) : readdir(path, ...more),
+  );
+  await assert.rejects(scanLocalFolder(folder), { code: 'local_import_file_unreadable' });
+});
+
 /** The service with a Core that takes what it is sent, and a watcher that the test moves. */
 function desk(t: TestContext, files: Record<string, string> = { 'a.txt': 'a' }) {
   const folder = folderWith(t, files);

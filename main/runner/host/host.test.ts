@@ -26,7 +26,10 @@ test('it starts, proves itself, and ends with the application', async t => {
   assert.equal(highRiskApprovals.mode, 'native');
   const asked = () => desk.asked().map(([method]) => method);
   while (!asked().includes('events.subscribe')) await new Promise(resolve => setTimeout(resolve, 10));
-  const first = ['runner.challenge', 'runner.hello', 'identity.attachSigner', 'events.subscribe'];
+  const first = [
+    ...['runner.challenge', 'runner.hello'],
+    ...['sandbox.probe', 'identity.attachSigner', 'events.subscribe'],
+  ];
   assert.deepEqual(
     asked().filter(method => first.includes(method)),
     first,

@@ -60,6 +60,8 @@ export interface LocalRunnerHostOptions {
   notified(connection: RunnerConnection, method: string, params: unknown): void;
   /** Comes before anything else that is said on a new connection: the end of a session that nobody could hear. */
   firstOnConnection(connection: RunnerConnection): Promise<unknown>;
+  /** What has to be known before the Runner can ask Core for anything. */
+  beforeSigner?(connection: RunnerConnection): Promise<unknown>;
   /** Each answer to a health check. */
   healthAnswered(answer: unknown): void;
   changed(): void;
@@ -487,7 +489,9 @@ export class LocalRunnerHost implements RunnerLink {
     await this.#options.firstOnConnection(connection);
     if (!isCurrent()) return;
     this.#connected.tell(connection);
-    // An older Runner has no signer.
+    // An older Runner has neither.
+    await this.#options.beforeSigner?.(connection).catch(() => {});
+    if (!isCurrent()) return;
     await rpc.request('identity.attachSigner', { deviceId: this.#options.deviceId() }, { timeoutMs }).catch(() => {});
     if (!isCurrent()) return;
     await this.#options.intake.subscribe(connection, timeoutMs);

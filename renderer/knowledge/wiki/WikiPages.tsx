@@ -1,4 +1,5 @@
 /** The pages that Core writes from what it knows of the person. */
+import { useEffect, useRef } from 'react';
 import {
   readKnowledgeCounts,
   readWikiHealth,
@@ -16,17 +17,29 @@ import { useWords } from '../../words/useWords.ts';
 import { foundationResult } from '../parts/results.ts';
 import { wikiWords } from './wikiWords.ts';
 
-/** `veskId`: of a named agent, which has pages of its own. */
-export function WikiPages({ veskId }: { veskId?: string }) {
+export interface WikiPagesProps {
+  /** Of a named agent, which has pages of its own. */
+  veskId?: string;
+  /** Another value each time that something was read or remembered, which they count. */
+  news?: unknown;
+}
+
+export function WikiPages({ veskId, news }: WikiPagesProps) {
   const t = useWords(wikiWords);
   const scope = veskId === undefined ? {} : { veskId };
   const read = (operation: string) => foundationResult(api.knowledgeFoundation.call(operation, {}, scope));
   const asked = useAnswer(() => part(read('wiki.list'), readWikiPages), veskId);
-  const { answer: counted } = useAnswer(() => part(read('overview'), readKnowledgeCounts), veskId);
+  const counting = useAnswer(() => part(read('overview'), readKnowledgeCounts), veskId);
   const { answer: health } = useAnswer(() => part(read('wiki.health'), readWikiHealth), veskId);
+  const { again } = counting;
+  const counted = useRef(news);
+  useEffect(() => {
+    if (counted.current !== news) void again();
+    counted.current = news;
+  }, [news, again]);
   // Missing where this Core has none. While Core is away, the lists above say so.
   if (!asked.answer) return null;
-  const { memories = 0, notes = 0, pages: written = 0 } = counted ?? {};
+  const { memories = 0, notes = 0, pages: written = 0 } = counting.answer ?? {};
   return (
     <section>
       <div className="Knowledge-head">
