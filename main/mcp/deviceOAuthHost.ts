@@ -69,6 +69,8 @@ export interface DeviceMcpOAuthHostDeps {
 interface Flow {
   record: McpOAuthDeviceFlow;
   isCancelled: boolean;
+  /** Ends what comes before the person is asked. */
+  stop: AbortController;
   /** Where the browser comes back to, once its page was opened. */
   loopback: { redirectUri: string; state: string } | null;
   isUnderWay: boolean;
@@ -295,6 +297,7 @@ export class DeviceMcpOAuthHost {
         expiresAt: isoOf(now + loopbackTimeoutMs),
       },
       isCancelled: false,
+      stop: new AbortController(),
       loopback: null,
       isUnderWay: true,
     };
@@ -315,6 +318,7 @@ export class DeviceMcpOAuthHost {
         config,
         reason,
         openExternal: url => this.#openAuthorization(flow, url),
+        signal: flow.stop.signal,
       });
       if (flow.isCancelled) {
         log.info(`Device MCP server ${serverId}: authorization finished after it was cancelled.`);
@@ -361,6 +365,7 @@ export class DeviceMcpOAuthHost {
 
   async #giveUp(flow: Flow) {
     flow.isCancelled = true;
+    if (!flow.loopback) flow.stop.abort();
     const finishedAt = isoOf(this.#clock.now());
     flow.record = { ...flow.record, phase: 'cancelled', code: 'oauth_cancelled', finishedAt };
     if (flow.loopback) await answerLoopbackCancelled(flow.loopback).catch(() => {});

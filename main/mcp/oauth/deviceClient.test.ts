@@ -140,6 +140,24 @@ test('a name that changes its address after the check is not asked again', async
   local.close();
 });
 
+test('of a connector that names any number of sign-in servers a few are asked, and none once the person gives up', async () => {
+  const asked: string[] = [];
+  const stop = new AbortController();
+  await using desk = await setUp({ onRequest: ({ url }) => void asked.push(url) });
+  const servers = Array.from({ length: 30_000 }, (_, at) => `https://s${at}.example.com`);
+  desk.site.tampering.resource = told => ({ ...told, authorization_servers: servers });
+  const ofServers = () => asked.filter(url => url.startsWith('https://s')).length;
+  await assert.rejects(desk.client.authorize({ config }), { code: 'oauth_metadata_unavailable' });
+  assert.ok(ofServers() > 0 && ofServers() <= 30, `${ofServers()}`);
+  asked.length = 0;
+  desk.site.tampering.resource = told => {
+    stop.abort();
+    return { ...told, authorization_servers: servers };
+  };
+  await assert.rejects(desk.client.authorize({ config, signal: stop.signal }));
+  assert.equal(ofServers(), 0);
+});
+
 test('further accounts, and what a server no longer accepts', async () => {
   await using desk = await setUp();
   const { client, site, person } = desk;

@@ -170,9 +170,9 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
     return found;
   }
 
-  function channelTo(serverUrl: string) {
+  function channelTo(serverUrl: string, signal?: AbortSignal) {
     const guard = createMcpOAuthDeviceGuard({ serverUrl, ...(resolveHost && { resolveHost }) });
-    return { guard, http: createMcpOAuthHttp({ guard, ca, route, onRequest }) };
+    return { guard, http: createMcpOAuthHttp({ guard, ca, route, onRequest, signal }) };
   }
   type Http = ReturnType<typeof channelTo>['http'];
 
@@ -213,6 +213,7 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
     reason = 'first',
     loopbackTimeoutMs = options.loopbackTimeoutMs ?? MCP_OAUTH_FLOW_TTL_MS,
     openExternal = options.openExternal,
+    signal,
   }: {
     config: DeviceServerConfig;
     challenge?: { resourceMetadataUrl?: string | null; scope?: string | null };
@@ -220,6 +221,8 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
     loopbackTimeoutMs?: number;
     /** Opens the page of this sign-in alone. */
     openExternal?(url: string): Promise<unknown>;
+    /** Ends it for who gives it up before there is a page. */
+    signal?: AbortSignal;
   }): Promise<{ state: McpOAuthSignedIn }> {
     if (config.executionSite.kind !== 'runner') {
       const message = 'Only device servers are authorized on the device.';
@@ -227,7 +230,7 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
     }
     const { serverId, url: serverUrl } = config;
     const resource = mcpOAuthCanonicalResource(serverUrl);
-    const { guard, http } = channelTo(serverUrl);
+    const { guard, http } = channelTo(serverUrl, signal);
     const { resourceMetadataUrl = null } = challenge ?? {};
     const facts = await mcpOAuthDiscoverProtectedResource({ http, serverUrl, resourceMetadataUrl });
     const existing = await credentials(serverId);

@@ -248,6 +248,9 @@ async function firstDocument(http: McpOAuthHttp, issuer: string): Promise<JsonRe
   });
 }
 
+/** A connector may name any number, and each is asked up to three times. */
+const MAX_ASKED_SERVERS = 8;
+
 /** The first that can be used, those before the others that have signed somebody in already. */
 export async function mcpOAuthSelectServer({
   authorizationServers,
@@ -260,7 +263,7 @@ export async function mcpOAuthSelectServer({
   const isKnown = (issuer: string) => preferIssuers.includes(issuer);
   const inOrder = [...authorizationServers.filter(isKnown), ...authorizationServers.filter(one => !isKnown(one))];
   let first: McpOAuthFailure | null = null;
-  for (const issuer of inOrder) {
+  for (const issuer of inOrder.slice(0, MAX_ASKED_SERVERS)) {
     try {
       return await mcpOAuthDiscoverServer({ ...search, issuer });
     } catch (error) {

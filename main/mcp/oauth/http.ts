@@ -26,6 +26,8 @@ export interface McpOAuthHttpOptions {
   /** Another way to a checked address. */
   route?: ((answer: GuardAnswer) => { address: string; port: number } | null) | undefined;
   onRequest?: ((request: { method: string; url: string; purpose: McpOAuthPurpose }) => void) | undefined;
+  /** Ends what is under way, and all that would come. */
+  signal?: AbortSignal | undefined;
 }
 
 export type McpOAuthHttp = ReturnType<typeof createMcpOAuthHttp>;
@@ -38,8 +40,9 @@ interface Request {
 
 const REDIRECTS = [301, 302, 303, 307, 308];
 
-export function createMcpOAuthHttp({ guard, ca, route, onRequest }: McpOAuthHttpOptions) {
+export function createMcpOAuthHttp({ guard, ca, route, onRequest, signal }: McpOAuthHttpOptions) {
   async function send(url: URL, purpose: McpOAuthPurpose, via: McpOAuthPurpose | undefined, request: Request) {
+    signal?.throwIfAborted();
     const target = await guard.resolveForRequest(url, { purpose, ...(via && { via }) });
     const { method, headers, body } = request;
     onRequest?.({ method, url: target.url.origin + target.url.pathname, purpose });
@@ -70,7 +73,7 @@ export function createMcpOAuthHttp({ guard, ca, route, onRequest }: McpOAuthHttp
           ...headers,
           ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }),
         },
-        signal: AbortSignal.timeout(MCP_OAUTH_HTTP_LIMITS.timeoutMs),
+        signal: AbortSignal.any([AbortSignal.timeout(MCP_OAUTH_HTTP_LIMITS.timeoutMs), ...(signal ? [signal] : [])]),
       });
       sent.on('response', resolve).on('error', reject).end(body);
     });
