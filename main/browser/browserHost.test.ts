@@ -205,6 +205,7 @@ test('a page that crashes, goes or is closed while it is handed over keeps nobod
 
 test('tabs belong to their account, and come back to it alone', async () => {
   const { ask, openPage, tabs, host, desk, store, clock, pages, wiped } = openTestBrowser();
+  ask('inAppBrowser:closeTab', openPage(B).tabId);
   openPage(A);
   const before = structuredClone([...store]);
   await clock.advance(500);
@@ -212,6 +213,7 @@ test('tabs belong to their account, and come back to it alone', async () => {
   // The user of the old session is still stored when it ends.
   host.sessionEnded();
   assert.deepEqual([tabs(), pages.at(-1)!.isDestroyed()], [[], true]);
+  assert.deepEqual(ask('inAppBrowser:reopenClosedTab'), { ok: false, code: 'browser_nothing_to_reopen' });
   desk.account = 'ben';
   host.identityChanged();
   await clock.advance(0);

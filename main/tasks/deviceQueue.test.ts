@@ -16,6 +16,7 @@ import { RunStartWhileHidden } from '../device-node/polling/devicePollPause.ts';
 import { createHubRequests } from '../shared/core-requests/fetchJson.ts';
 import { openDeviceQueue } from './deviceQueue.ts';
 
+const { deviceQueueClaim } = conversationRoutes;
 const nodeId = `device_node_${'a'.repeat(32)}`;
 
 async function startDesk(t: TestContext, of: Partial<Parameters<typeof startTestChat>[1]> = {}) {
@@ -177,16 +178,56 @@ test('killed between claim and send, the next start sends it; killed before the 
   await until(() => next.chat.unsent.messages().length === 0);
   next.queue.stop();
 
-  // Core has handed the text over, and the answer never came.
-  const lost = phone(next, 'Lost');
+  // Core hands the text over, and the answer never comes.
   const stores = openTestStore(t);
-  stores.store.set(`claims.${next.chat.unsent.account()}`, [{ queueId: lost.queueId, conversationId, origin: 'ios' }]);
-  core.deviceQueue.put({ ...lost, state: 'claimed', userText: null });
-  const last = { ...(await startDesk(t, { core, store: stores.store })), conversationId };
+  const torn = { ...(await startDesk(t, { core, store: stores.store })), conversationId };
+  core.steer(deviceQueueClaim, { lose: 'late', times: 1 });
+  const { queueId } = phone(torn, 'Lost');
+  torn.queue.start();
+  await core.requestTo(deviceQueueClaim, ({ path }) => path.includes(queueId));
+  await until(() => core.deviceQueue.waitingFor(nodeId).length === 0);
+  const last = { ...(await startDesk(t, { core, store: stores.open().store })), conversationId };
   last.queue.start();
   await until(() => last.notices.length > 0);
   assert.deepEqual(last.notices, ['A message from your iPhone could not be sent on this computer']);
   assert.equal((await questions(last)).length, 1);
+});
+
+test('what is claimed while somebody else signs in waits for whom it belongs to', async t => {
+  const desk = await startDesk(t);
+  const { core } = desk;
+  const late = Promise.withResolvers<void>();
+  core.steer(deviceQueueClaim, { until: late.promise, times: 1 });
+  phone(desk, 'For Mia');
+  desk.queue.start();
+  await core.requestTo(deviceQueueClaim);
+  await desk.signIn(core.people.admin);
+  core.forgetRequests();
+  late.resolve();
+  await until(() => core.deviceQueue.waitingFor(nodeId).length === 0);
+  // Whatever would go now, goes before this is answered.
+  for (const _ of [1, 2, 3]) await desk.queue.handlers['deviceQueue:list'](null, desk.conversationId);
+  assert.deepEqual([core.requests(runRoutes.create), desk.chat.unsent.messages()], [[], []]);
+  Object.assign(desk, { desktop: await desk.signIn() });
+  desk.queue.nudge();
+  await until(async () => (await questions(desk)).length === 1);
+  assert.deepEqual(await questions(desk), ['For Mia']);
+});
+
+test('a chat that was closed to other devices stays closed when a start from elsewhere is told again', async t => {
+  const desk = await startDesk(t);
+  const { conversationId } = desk;
+  const switchOf = (changedAt: string | null) => {
+    const of = { conversationId, nodeId: deviceNodeIdForDeviceId('b'.repeat(64)), deviceSwitch: true, generation: 1 };
+    return { ...of, enabled: false, effective: false, changedAt };
+  };
+  const claim = async (changedAt: string | null) => {
+    desk.core.steer(remoteControlRoutes.list, { body: { ok: true, threads: [switchOf(changedAt)] }, times: 1 });
+    await desk.queue.claimRemoteStart(conversationId);
+    return desk.core.requests(remoteControlRoutes.change).length;
+  };
+  assert.equal(await claim(new Date().toISOString()), 0);
+  assert.equal(await claim(null), 1);
 });
 
 test('what the window claims is sent here, and whoever sends it as well gets the same run', async t => {

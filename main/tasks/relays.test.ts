@@ -46,12 +46,17 @@ test('a change of a routine carries only what it names, and a pause nothing at a
   assert.deepEqual(sent, [['name', 'target', 'tags']]);
   const none = await handlers['routines:remove'](null, '  ');
   assert.equal(!none.success && none.error, 'routineId is required.');
+  const { promise: late, resolve: answer } = Promise.withResolvers<void>();
+  core.forgetRequests();
+  core.steer(routineRoutes.list, { until: late, times: 1 });
+  const reading = handlers['routines:list']();
+  await core.requestTo(routineRoutes.list);
+  account.token = 'of somebody else';
+  answer();
+  const nothing = { success: false, error: 'Sign in to load routines.', routines: [] };
+  assert.deepEqual(await reading, nothing);
   account.token = '';
-  assert.deepEqual(await handlers['routines:list'](), {
-    success: false,
-    error: 'Sign in to load routines.',
-    routines: [],
-  });
+  assert.deepEqual(await handlers['routines:list'](), nothing);
 });
 
 test('Core’s words for a routine read in every spelling', () => {

@@ -152,6 +152,7 @@ test('an approval is reviewed, a rejection goes as it is, and a page signs nothi
 test('Core’s first list is no news; after it only what is new, and what was read here is read there', async () => {
   const clock = new TestClock();
   let notifications: object[] = [{ id: 'n1', kind: 'run_completed', payload: { runId: 'old' } }];
+  let late: Promise<void> | null = null;
   const marked: string[] = [];
   const news: string[] = [];
   const center = createTaskNotificationCenter({
@@ -162,7 +163,9 @@ test('Core’s first list is no news; after it only what is new, and what was re
     startupDelayMs: 60_000,
     async request(path, { method = 'GET' } = {}) {
       if (method === 'POST') marked.push(path);
-      return { ok: true, status: 200, payload: { notifications, unread: 1 }, retryAfter: null };
+      const payload = { notifications, unread: 1 };
+      await late;
+      return { ok: true, status: 200, payload, retryAfter: null };
     },
     onNewUnread: items => void news.push(...items.map(({ id }) => id)),
   });
@@ -197,6 +200,14 @@ test('Core’s first list is no news; after it only what is new, and what was re
   center.clear();
   center.observeRunEvent('c', fact(0));
   assert.equal(news.filter(id => id === local).length, 2);
+
+  const { promise, resolve } = Promise.withResolvers<void>();
+  late = promise;
+  const reading = center.poll({ force: true });
+  center.clear();
+  resolve();
+  assert.equal((await reading).kind, 'skipped');
+  assert.deepEqual(center.snapshot().items, [], 'what Core says of one person is not shown to the next');
 });
 
 test('a window that comes up again is told sooner, and an odd entry leaves no other unread', async () => {

@@ -10,6 +10,7 @@ import { defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
 import { createAgentTerminal } from './agentTerminal.ts';
 import { createFolderCommands } from './folderCommands.ts';
 import { createLocalTerminalHost, type LocalTerminalHostOptions } from './localTerminalHost.ts';
+import { openTerminal } from './openTerminal.ts';
 
 const canRun = process.platform !== 'win32' && existsSync('/usr/bin/script');
 const folder = mkdtempSync(join(tmpdir(), 'terminal-test-'));
@@ -101,6 +102,38 @@ test('the programs of a terminal end with an application that was killed', { ski
   // All that the shell hears of it.
   desk.host.sessions.get(id)!.child.stdin!.destroy();
   await until(() => !isRunning(name));
+});
+
+test('a yes in a box that was left open at a sign-out opens no terminal, and none for the next person', async () => {
+  const boxes: ((answer: { response: number }) => void)[] = [];
+  const terminal = openTerminal(
+    {
+      log: recordingLog(),
+      home: folder,
+      prefersChinese: () => false,
+      sshAgentSocket: () => null,
+      person: {
+        log: recordingLog(),
+        automation: () => ({ automated: false, reasons: [] }),
+        showMessageBox: () => new Promise(resolve => void boxes.push(resolve)),
+      },
+    } as never,
+    { rootFor: () => folder, emit() {} },
+  );
+  const ask = async () => {
+    const answer = terminal.forAssistant.authorize('site');
+    answer.catch(() => {});
+    await new Promise(setImmediate);
+    return { answer, press: boxes.pop() };
+  };
+  const left = await ask();
+  terminal.sessionEnded();
+  left.press!({ response: 1 });
+  await assert.rejects(left.answer, { code: 'terminal_open_cancelled' });
+  const next = await ask();
+  next.press!({ response: 1 });
+  await next.answer;
+  await terminal.stop();
 });
 
 test('what cannot be opened says why', { skip: !canRun }, async () => {

@@ -38,13 +38,19 @@ test('nor is it after a start of the application in between, however far it got'
     encryptSecretForStore: (text: unknown) => Buffer.from(String(text)).toString('base64'),
     decryptSecretFromStore: (_: string, sealed: unknown) => Buffer.from(String(sealed), 'base64').toString(),
   };
-  const begunSteps = () => createBegunSteps({ store, secrets });
+  const begunSteps = (of = store) => createBegunSteps({ store: of, secrets });
   let isDown = true;
   const answer = (path: string) => {
     if (isDown && /complete|fail$/.test(path)) throw refusal(409, 'device_node_lease_stale');
   };
   const before = await openControlDesk(t, { answer, executor: { begunSteps: begunSteps() } });
   const [done, torn] = [before.work(TYPE), before.work(TYPE)];
+  // What the disk holds at the moment of an input is all that is left of a process that is killed then.
+  const left = new Map<string, unknown>();
+  before.served.onAsked = method => {
+    if (method === 'type-text' && left.size === 0)
+      for (const [key, value] of structuredClone(held)) left.set(key, value);
+  };
   before.waiting.push(done);
   await before.claim();
   before.waiting.push(torn);
@@ -69,6 +75,18 @@ test('nor is it after a start of the application in between, however far it got'
     false,
   );
   assert.deepEqual([...held.values()], [{}], 'nothing is kept once Core knows');
+
+  const killed = {
+    get: (key: string) => left.get(key),
+    set: (key: string, value: unknown) => void left.set(key, value),
+  };
+  const last = await openControlDesk(t, { executor: { begunSteps: begunSteps(killed) } });
+  last.waiting.push(done);
+  await last.claim();
+  assert.deepEqual(
+    [last.receipts[0]?.failureCode, last.served.asked.some(({ method }) => method === 'type-text')],
+    ['desktop_input_unconfirmed', false],
+  );
 });
 
 test('typing at a point is the assistant’s own click and keys, and a later click the person’s', async t => {

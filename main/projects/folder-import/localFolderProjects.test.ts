@@ -112,6 +112,7 @@ function desk(t: TestContext, files: Record<string, string> = { 'a.txt': 'a' }) 
   const state = {
     owner: 'mia',
     picked: folder as string | null,
+    onEvent: (_: LocalFolderImportProgress): void => {},
     answer: (body: LocalFolderImportRequest): unknown => answerFor(id('workspace_project'), body),
   };
   const sent: { path: string; body: LocalFolderImportRequest; key: string }[] = [];
@@ -133,7 +134,10 @@ function desk(t: TestContext, files: Record<string, string> = { 'a.txt': 'a' }) 
       sent.push({ path, body, key });
       return { status: 201, data: await state.answer(body) };
     },
-    emit: event => events.push(event),
+    emit(event) {
+      events.push(event);
+      state.onEvent(event);
+    },
     watcher(root, listener) {
       heard.set(root, listener);
       return { close: () => void heard.delete(root) };
@@ -262,9 +266,10 @@ test('what stands in the way of an import', async t => {
 
   // Somebody else signs in while the folder is read: nothing leaves for their account.
   const before = sent.length;
-  const syncing = projects.resync(projectId);
-  state.owner = 'ada';
-  await assert.rejects(syncing, { code: 'not_signed_in' });
+  state.onEvent = ({ phase }) => {
+    if (phase === 'scanning') state.owner = 'ada';
+  };
+  await assert.rejects(projects.resync(projectId), { code: 'not_signed_in' });
   assert.equal(sent.length, before);
   state.owner = '';
   await assert.rejects(projects.importFromPicker(), { code: 'not_signed_in' });
