@@ -196,6 +196,8 @@ export class IPCManager {
   readonly #terminal = openDesktopTerminal({
     store: this.store,
     rootFor: this.#projectRoot,
+    isRootThere: projectId =>
+      this.#runner.services.records.isRootThere(projectId) ?? this.#projects.folders.isRootThere(projectId),
     emit: this.sendToRenderer,
   });
   readonly #runner = openDesktopLocalRunner({
@@ -484,6 +486,7 @@ export class IPCManager {
     this.#device.actions.attachTaskHandler(
       createProjectFileSaveHandler({
         rootFor: this.#projects.folders.rootFor,
+        isRootThere: this.#projects.folders.isRootThere,
         runnerFilesFor: this.#runner.services.files.projectFilesForProject,
         ledger: this.#projects.folders,
         log,

@@ -6,7 +6,9 @@ import { knowledgeVeskIdOf } from '../../core-adapter/knowledge/veskScope.ts';
 import { VAULT_SOURCE_ID } from '../../core-contracts/knowledge/vault.ts';
 import { isRecord } from '../../shared/reading/read.ts';
 import { cut } from '../../shared/reading/values.ts';
+import type { VaultFolderTrouble } from '../../window-contract/requests/vault.ts';
 import { isInside } from '../shared/files/fileNames.ts';
+import { type FolderIdentity, folderIdentity, identityOf, isChosenFolder } from '../shared/files/folderIdentity.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { VaultSyncError } from './vaultPaths.ts';
 
@@ -15,6 +17,8 @@ export interface VaultAuthorization {
   /** The account that it belongs to. */
   ownerKey: string;
   rootPath: string;
+  /** Null where an older version kept it. */
+  root: FolderIdentity | null;
   /** Stands for the path at Core, which never hears of that. */
   rootHash: string;
   label: string;
@@ -45,6 +49,7 @@ function readGrant(value: unknown): VaultAuthorization[] {
       id: text(value['id']),
       ownerKey,
       rootPath,
+      root: folderIdentity(value['root']) ?? null,
       rootHash,
       label: text(value['label']) || 'Obsidian',
       sourceId: VAULT_SOURCE_ID.test(sourceId) ? sourceId : null,
@@ -84,6 +89,11 @@ export interface VaultGrantsOptions {
   deviceNodeId(): string;
 }
 
+const TROUBLES: Readonly<Record<VaultFolderTrouble, string>> = {
+  vault_root_unavailable: 'The vault folder is not available.',
+  vault_root_changed: 'The vault folder moved since it was authorized.',
+};
+
 const notAuthorized = () =>
   new VaultSyncError('vault_not_authorized_on_device', 'This vault is not authorized on this Mac.');
 
@@ -102,12 +112,30 @@ export function createVaultGrants({ store, ownerKey, deviceNodeId }: VaultGrants
   }
   const active = () => own().filter(one => one.revokedAt === null);
 
+  function look(grant: VaultAuthorization): { path: string } | { trouble: VaultFolderTrouble } {
+    const path = realFolder(grant.rootPath);
+    if (path === null) return { trouble: 'vault_root_unavailable' };
+    const isIts = vaultRootHash(deviceNodeId(), path) === grant.rootHash;
+    // Another folder would be taken for one whose notes were deleted.
+    const isThere =
+      isIts &&
+      isChosenFolder(path, grant.root, root => {
+        if (grant.sourceId !== null) save(all().map(one => (one.id === grant.id ? { ...one, root } : one)));
+      });
+    return isThere ? { path } : { trouble: 'vault_root_changed' };
+  }
+
   return {
     pending,
     all,
     save,
     own,
     active,
+    /** Why nothing may be done in its folder now; null when it is there. */
+    trouble(grant: VaultAuthorization): VaultFolderTrouble | null {
+      const found = look(grant);
+      return 'trouble' in found ? found.trouble : null;
+    },
     grantFor(sourceId: string): VaultAuthorization & { sourceId: string } {
       const found = VAULT_SOURCE_ID.test(sourceId) ? active().find(one => one.sourceId === sourceId) : undefined;
       if (!found) throw notAuthorized();
@@ -119,11 +147,14 @@ export function createVaultGrants({ store, ownerKey, deviceNodeId }: VaultGrants
       const held = active().find(
         one => one.rootHash === rootHash && one.sourceId !== null && (one.veskId ?? null) === veskId,
       );
-      if (held) return held;
+      // The person has chosen it again, whatever stood there before.
+      const root = identityOf(rootPath);
+      if (held) return { ...held, rootPath, root };
       return {
         id: sha256(`${owner}:${rootHash}:${veskId ?? ''}:${now}`).slice(0, 24),
         ownerKey: owner,
         rootPath,
+        root,
         rootHash,
         sourceId: null,
         authorizedAt: now,
@@ -135,16 +166,13 @@ export function createVaultGrants({ store, ownerKey, deviceNodeId }: VaultGrants
     /** Where a task works. Asked anew before each step that leads out of here, or into the folder. */
     rootFor(rootHash: string, sourceId: string): string {
       const connecting = pending.get(rootHash);
-      const grant =
-        active().find(one => one.rootHash === rootHash && one.sourceId === sourceId) ??
-        (connecting?.ownerKey === ownerKey() ? connecting : undefined);
+      const isChosenAnew = connecting?.ownerKey === ownerKey() && [null, sourceId].includes(connecting.sourceId);
+      const held = active().find(one => one.rootHash === rootHash && one.sourceId === sourceId);
+      const grant = isChosenAnew ? connecting : held;
       if (!grant) throw notAuthorized();
-      const root = realFolder(grant.rootPath);
-      if (root === null) throw new VaultSyncError('vault_root_unavailable', 'The vault folder is not available.');
-      if (vaultRootHash(deviceNodeId(), root) !== rootHash) {
-        throw new VaultSyncError('vault_root_changed', 'The vault folder moved since it was authorized.');
-      }
-      return root;
+      const found = look(grant);
+      if ('trouble' in found) throw new VaultSyncError(found.trouble, TROUBLES[found.trouble]);
+      return found.path;
     },
   };
 }

@@ -160,6 +160,54 @@ test('no note leaves the computer, and none is written, once the vault is discon
   }
 });
 
+test('while the drive of a vault is gone, Core hears of no missing note and writes none', async () => {
+  const { vault, clock, steps, queue, root, events, stored } = setUp();
+  await vault.connect();
+  await settle();
+  const drive = `${root}-drive`;
+  const isOld = () =>
+    stored.set('knowledgeVaults', [{ ...(stored.get('knowledgeVaults') as [object])[0], root: null }]);
+  for (const before of [() => {}, isOld]) {
+    before();
+    fs.renameSync(root, drive);
+    fs.mkdirSync(root);
+    steps();
+    events.length = 0;
+    queue('claim', 'vault.enumerate', {});
+    queue('writes/claim', 'vault.write', { writes: [write('b.md', 'B')] });
+    await vault.poll();
+    const told = steps();
+    assert.deepEqual(
+      told.filter(step => /tasks/.test(step)),
+      ['tasks/fail', 'writes/tasks/fail'],
+    );
+    assert.deepEqual([fs.readdirSync(root), vault.list()[0]?.trouble], [[], 'vault_root_changed']);
+    assert.ok(events.some(event => event.phase === 'folder_changed'));
+    await clock.advance(10_000);
+    assert.ok(!steps().includes('sources/sync'), 'what stands there now is not listed');
+
+    fs.rmdirSync(root);
+    fs.renameSync(drive, root);
+    queue('writes/claim', 'vault.write', { writes: [write('b.md', 'B')] });
+    await vault.poll();
+    await clock.advance(2_000);
+    assert.ok(steps().includes('sources/sync'), 'it may have been changed elsewhere');
+    assert.equal(vault.list()[0]?.trouble, null);
+    assert.deepEqual(fs.readdirSync(root).sort(), ['a.md', 'b.md']);
+    fs.rmSync(join(root, 'b.md'));
+  }
+
+  // It came back from a backup: the person chooses it again, and it is the same vault.
+  fs.renameSync(root, drive);
+  fs.cpSync(drive, root, { recursive: true });
+  assert.equal(vault.list()[0]?.trouble, 'vault_root_changed');
+  await vault.connect();
+  assert.deepEqual(
+    vault.list().map(({ trouble }) => trouble),
+    [null],
+  );
+});
+
 test('notes that are written are never reported as failed', async () => {
   const { vault, clock, steps, answers, queue, root, events } = setUp();
   await vault.connect();

@@ -92,6 +92,8 @@ export class VaultSync {
       ...options,
       clock,
       active: this.#grants.active,
+      trouble: this.#grants.trouble,
+      troubled: sourceId => emit({ sourceId, phase: 'folder_changed' }),
       sync: id => this.sync(id),
       requested: sourceId => {
         this.#workWaits();
@@ -100,10 +102,12 @@ export class VaultSync {
     });
   }
 
-  #entry({ id, sourceId, label, rootPath, authorizedAt, revokedAt, veskId }: VaultAuthorization): VaultListEntry {
+  #entry(grant: VaultAuthorization): VaultListEntry {
+    const { id, sourceId, label, rootPath, authorizedAt, revokedAt, veskId } = grant;
     const lastTask = this.#lastTasks.get(sourceId ?? '') ?? null;
     const named = veskId === undefined ? {} : { veskId };
-    return { id, sourceId: sourceId ?? '', label, rootPath, authorizedAt, revokedAt, lastTask, ...named };
+    const trouble = revokedAt === null ? this.#grants.trouble(grant) : null;
+    return { id, sourceId: sourceId ?? '', label, rootPath, authorizedAt, revokedAt, lastTask, trouble, ...named };
   }
 
   list(): VaultListEntry[] {

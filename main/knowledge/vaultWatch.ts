@@ -1,9 +1,10 @@
 /** Watches the folders of notes, so that Core reads an edited note again within seconds. */
-import { statSync, watch } from 'node:fs';
+import { watch } from 'node:fs';
 import { VAULT_LIMITS } from '../../core-contracts/knowledge/vault.ts';
 import type { Cancel, Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import { mountedFolder } from '../shared/files/folderIdentity.ts';
 import type { VaultAuthorization } from './vaultGrants.ts';
 import { VaultSyncError, vaultChangeRelevant } from './vaultPaths.ts';
 
@@ -20,6 +21,10 @@ export const defaultVaultWatch: VaultWatch = (root, listener) => {
 
 export interface VaultWatchersOptions {
   active(): readonly VaultAuthorization[];
+  /** Why nothing may be done in its folder now. */
+  trouble(grant: VaultAuthorization): string | null;
+  /** That has changed. */
+  troubled(sourceId: string): void;
   /** Core's answer, with `created`. */
   sync(sourceId: string): Promise<unknown>;
   requested(sourceId: string): void;
@@ -32,28 +37,19 @@ export interface VaultWatchersOptions {
 interface Watched {
   rootPath: string;
   /** A watcher says nothing of a folder that was put in the place of its own. */
-  identity: string;
+  place: string | null;
   close(): void;
 }
 
-const identityOf = (path: string): string => {
-  try {
-    const { dev, ino } = statSync(path);
-    return `${dev}:${ino}`;
-  } catch {
-    return '';
-  }
-};
-
 export function createVaultWatchers(options: VaultWatchersOptions) {
-  const { active, sync, requested, watch: start = defaultVaultWatch, clock, log } = options;
+  const { active, trouble, troubled, sync, requested, watch: start = defaultVaultWatch, clock, log } = options;
   const { autoSyncDelayMs = VAULT_LIMITS.autoSyncDelayMs } = options;
   const watchers = new Map<string, Watched>();
   const timers = new Map<string, Cancel>();
   const running = new Set<string>();
   const queued = new Set<string>();
   const busy = new Map<string, number>();
-  /** Why the last start failed. */
+  /** Why a folder is not watched now. */
   const unavailable = new Map<string, string>();
 
   function scheduleAutoSync(sourceId: string): void {
@@ -104,30 +100,36 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
 
   return {
     refresh(): void {
-      const wanted = new Map(active().flatMap(one => (one.sourceId === null ? [] : [[one.sourceId, one.rootPath]])));
+      const grants = active().flatMap(one => (one.sourceId === null ? [] : [[one.sourceId, one] as const]));
+      const wanted = new Map(grants);
+      for (const sourceId of unavailable.keys()) if (!wanted.has(sourceId)) unavailable.delete(sourceId);
       for (const [sourceId, watched] of [...watchers]) {
-        const { rootPath, identity } = watched;
-        if (wanted.get(sourceId) !== rootPath) stopOne(sourceId, watched);
-        else if (identityOf(rootPath) !== identity) {
-          stopOne(sourceId, watched);
-          // What stands there now was never listed.
-          if (identityOf(rootPath) !== '') scheduleAutoSync(sourceId);
-        }
+        const { rootPath, place } = watched;
+        if (wanted.get(sourceId)?.rootPath === rootPath && mountedFolder(rootPath) === place) continue;
+        stopOne(sourceId, watched);
+        // Its drive was away, and may have been changed elsewhere.
+        if (wanted.has(sourceId)) unavailable.set(sourceId, '');
       }
-      for (const [sourceId, rootPath] of wanted) {
+      for (const [sourceId, grant] of wanted) {
         if (watchers.has(sourceId)) continue;
+        const { rootPath } = grant;
+        const before = unavailable.get(sourceId);
+        let why = trouble(grant);
         try {
-          const identity = identityOf(rootPath);
-          const watcher = start(rootPath, name => vaultChangeRelevant(name) && scheduleAutoSync(sourceId));
-          watchers.set(sourceId, { rootPath, identity, close: () => watcher.close() });
-          unavailable.delete(sourceId);
+          if (why === null) {
+            const watcher = start(rootPath, name => vaultChangeRelevant(name) && scheduleAutoSync(sourceId));
+            watchers.set(sourceId, { rootPath, place: mountedFolder(rootPath), close: () => watcher.close() });
+            if (unavailable.delete(sourceId)) scheduleAutoSync(sourceId);
+          }
         } catch (error) {
-          const why = messageOf(error);
-          // It is tried again after each poll, and a disk may be away for days.
-          if (unavailable.get(sourceId) === why) continue;
-          unavailable.set(sourceId, why);
-          log.warn(`Obsidian vault watcher unavailable (${sourceId}): ${why}`);
+          why = messageOf(error);
         }
+        // It is tried again after each poll, and a disk may be away for days.
+        if (why === (before ?? null)) continue;
+        troubled(sourceId);
+        if (why === null) continue;
+        unavailable.set(sourceId, why);
+        log.warn(`Obsidian vault watcher unavailable (${sourceId}): ${why}`);
       }
     },
     stop(): void {

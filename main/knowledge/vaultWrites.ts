@@ -182,6 +182,7 @@ async function write(
   root: string,
   { relPath, missingDirs }: VaultWriteTarget,
   item: VaultWriteItem & { mode: 'write' },
+  checkpoint: () => void,
 ) {
   const { content, contentHash, expectedHash } = item;
   if (byteLength(content) > VAULT_LIMITS.fileBytes) {
@@ -195,6 +196,8 @@ async function write(
   const name = names.pop()!;
   const folder = await holdInVault(root, names);
   try {
+    // The folder that is held now may be that of a drive which has just gone.
+    checkpoint();
     return await atomicWriteNote(folder, name, content, expectedHash);
   } finally {
     await folder.close();
@@ -221,7 +224,7 @@ export async function executeVaultWrites(
       if (diskHash !== contentHash) {
         if (diskHash !== expectedHash) outcome = 'conflict';
         else {
-          if (item.mode === 'write') outcome = await write(root, target, item);
+          if (item.mode === 'write') outcome = await write(root, target, item, checkpoint);
           else if (trashItem) await trashItem(absolute);
           else throw new VaultSyncError('vault_trash_unavailable', 'The Trash is not available.');
           diskHash = await vaultDiskHash(absolute);

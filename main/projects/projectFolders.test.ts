@@ -1,5 +1,15 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -12,6 +22,7 @@ import {
 import { FOLDER_AUTO_CREATE_LOCATION } from '../../core-contracts/projects/projectFolders.ts';
 import { recordingLog } from '../../shared/log.ts';
 import { boundDesk } from '../runner/testing/boundDesk.ts';
+import { type FolderIdentity, identityOf, isChosenFolder } from '../shared/files/folderIdentity.ts';
 import { privateFiles } from '../shared/files/privateFiles.ts';
 import { openProjectFolders } from './openProjectFolders.ts';
 import { createProjectFolders, type ProjectFoldersOptions } from './projectFolders.ts';
@@ -30,6 +41,7 @@ function setUp(t: TestContext) {
     check: (_path: string): void => {},
   };
   const reports: unknown[] = [];
+  let bound = { path: '', root: null as FolderIdentity | null };
   const options: ProjectFoldersOptions = {
     home,
     files: privateFiles,
@@ -39,12 +51,17 @@ function setUp(t: TestContext) {
     pickFolder: async () => held.picks,
     // The disk is a network drive whose clock is behind.
     now: () => Date.now() + 60_000,
-    records: { bindingForProject: () => null, emitBindings() {} },
+    records: {
+      bindingForProject: () => null,
+      emitBindings() {},
+      isRootThere: () => isChosenFolder(bound.path, bound.root, root => (bound = { ...bound, root })),
+    },
     binding: {
       refuseProtected() {},
       checkMove: (_rootId, path) => held.check(path),
-      async bindPickedFolder(_path) {
+      async bindPickedFolder(path) {
         await held.bind();
+        bound = { path, root: identityOf(path) };
         return { rootId: 'local_root_1', workspaceBindingId: 'b' } as never;
       },
       async rebindToPath(rootId, _path, migration) {
@@ -118,8 +135,8 @@ test('what a link leads to is never deleted, and a folder with files is never di
   const { home, held, put, open } = setUp(t);
   const folders = open();
   await folders.autoCreate({ projectId, slug: 'Trip' });
-  rmSync(join(home, PROJECTS, 'Trip'), { recursive: true });
-  put({ 'elsewhere/a.txt': '1', 'mine/b.txt': '2' });
+  put({ [`${PROJECTS}/Trip/a.txt`]: '1', 'mine/b.txt': '2' });
+  renameSync(join(home, PROJECTS, 'Trip'), join(home, 'elsewhere'));
   symlinkSync(join(home, 'elsewhere'), join(home, PROJECTS, 'Trip'));
   held.picks = join(home, 'mine');
   assert.equal((await folders.bindMigrate('local_root_1')).sourceDeleted, false);
@@ -129,6 +146,36 @@ test('what a link leads to is never deleted, and a folder with files is never di
   put({ [`${PROJECTS}/Next/a.txt`]: '1' });
   await folders.discard(projectId);
   assert.ok(existsSync(join(home, PROJECTS, 'Next/a.txt')) && !folders.isAutoCreated('local_root_1'));
+});
+
+test('what lies on a drive that is gone is neither moved nor counted as deleted, and nothing is made in its place', async t => {
+  const { home, held, reports, put, read, open } = setUp(t);
+  const [root, drive] = [join(home, 'disk'), join(home, 'drive')];
+  mkdirSync(root);
+  held.picks = root;
+  await open().chooseProjectsRoot();
+  await open().autoCreate({ projectId, slug: 'Trip' });
+  put({ 'disk/Trip/a.txt': '1', 'mine/b.txt': '2' });
+  held.picks = join(home, 'mine');
+  const unplug = () => {
+    renameSync(root, drive);
+    mkdirSync(root);
+  };
+  unplug();
+  const other = projectId.replaceAll('a', 'b');
+  await assert.rejects(open().autoCreate({ projectId: other, slug: 'Next' }), { code: 'projects_root_unavailable' });
+  await assert.rejects(open().autoCreate({ projectId, slug: 'Trip' }), { code: 'binding_root_unavailable' });
+  await assert.rejects(open().bindMigrate('local_root_1'), { code: 'binding_root_unavailable' });
+  assert.deepEqual([reports, readdirSync(root), readdirSync(join(home, 'mine'))], [[], [], ['b.txt']]);
+
+  rmSync(root, { recursive: true });
+  renameSync(drive, root);
+  held.rebind = async () => {
+    unplug();
+    return true;
+  };
+  const { movedFiles, sourceDeleted } = await open().bindMigrate('local_root_1');
+  assert.deepEqual([movedFiles, sourceDeleted, read('mine/a.txt'), read('drive/Trip/a.txt')], [1, false, '1', '1']);
 });
 
 test('Core asks for a folder, and it is made, bound and known to Core', async t => {

@@ -1,8 +1,8 @@
 /** Makes folders for projects that need one on this computer, and moves them into a folder of the person's own. */
 import { randomBytes } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, statSync } from 'node:fs';
+import { lstatSync, mkdirSync, statSync } from 'node:fs';
 import fs from 'node:fs/promises';
-import { basename, isAbsolute, join, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import {
   FOLDER_AUTO_CREATE_LIMITS,
   PROJECT_FOLDER_DEFAULT_DIR,
@@ -19,12 +19,22 @@ import type { FolderBinding } from '../runner/folders/folderBinding.ts';
 import type { FolderRecords } from '../runner/folders/folderRecords.ts';
 import type { FolderAutoCreate, ProjectFolderCreator } from '../runner/folders/projectFolderSync.ts';
 import { displayPath } from '../shared/files/fileNames.ts';
+import {
+  type FolderIdentity,
+  folderIdentity,
+  holdsSomething,
+  identityOf,
+  isChosenFolder,
+  isSameFolder,
+} from '../shared/files/folderIdentity.ts';
 import { flushFiles } from '../shared/files/stagedFiles.ts';
 import { type Merge, type MergeCounts, mergeFolder } from './folderMerge.ts';
 
 interface AutoCreated {
   projectId: string;
   path: string;
+  /** Which folder it was made in: where that is missing, nothing can be said of the folder itself. */
+  within: FolderIdentity | null;
   /** Null until it is bound. */
   rootId: string | null;
   createdAt: number;
@@ -41,7 +51,7 @@ export interface ProjectFoldersOptions {
   home: string;
   documentsDir(): string;
   pickFolder(of: { title: string; startAt: string }): Promise<string | null>;
-  records: Pick<FolderRecords, 'bindingForProject' | 'emitBindings'>;
+  records: Pick<FolderRecords, 'bindingForProject' | 'emitBindings' | 'isRootThere'>;
   binding: Pick<FolderBinding, 'refuseProtected' | 'checkMove' | 'bindPickedFolder' | 'rebindToPath'>;
   log: Pick<Log, 'info' | 'warn'>;
   now?: () => number;
@@ -58,7 +68,7 @@ export interface ProjectFolders extends ProjectFolderCreator {
 const isPath = (value: unknown): value is string => typeof value === 'string' && isAbsolute(value);
 const autoCreatedList = readable((value: unknown) =>
   isRecord(value) && typeof value['projectId'] === 'string' && isPath(value['path'])
-    ? (value as unknown as AutoCreated)
+    ? ({ ...value, within: folderIdentity(value['within']) ?? null } as unknown as AutoCreated)
     : undefined,
 );
 const isWithin = (root: string, path: string) =>
@@ -72,6 +82,8 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
   const root = own(kept, 'projectsRoot');
   let state = {
     projectsRoot: isPath(root) ? resolve(root) : null,
+    /** Of a chosen one. */
+    rootIdentity: folderIdentity(own(kept, 'rootIdentity')) ?? null,
     autoCreated: autoCreatedList(own(kept, 'autoCreated')) ?? [],
   };
   const creating = new Map<string, Promise<Created>>();
@@ -97,7 +109,22 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
     isDefault: state.projectsRoot === null,
   });
 
+  /** What is made in the place of a drive that is gone is lost once it comes back. */
+  function requireRoot() {
+    const { projectsRoot: chosen, rootIdentity } = state;
+    const isIt = chosen === null || isChosenFolder(chosen, rootIdentity, now => write({ rootIdentity: now }));
+    if (!isIt) throw hostError('projects_root_unavailable');
+  }
+  /** Whether its drive is there: else a folder that is missing or empty was not deleted. */
+  const isPlaceThere = ({ projectId, path, within }: AutoCreated) =>
+    isChosenFolder(dirname(path), within, now =>
+      write({
+        autoCreated: state.autoCreated.map(one => (one.projectId === projectId ? { ...one, within: now } : one)),
+      }),
+    );
+
   function freeFolder(slug: string): string {
+    requireRoot();
     const isTaken = (path: string) => isThere(path) || state.autoCreated.some(one => resolve(one.path) === path);
     for (let number = 1; number <= FOLDER_AUTO_CREATE_LIMITS.nameAttempts; number++) {
       const path = resolve(currentRoot(), number === 1 ? slug : `${slug} ${number}`);
@@ -121,14 +148,16 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
       return { rootId, workspaceBindingId, displayPath: bound.displayPath || label, folderName: label, created: false };
     }
     const earlier = ofProject(projectId);
+    if (earlier && !holdsSomething(earlier.path) && !isPlaceThere(earlier)) throw hostError('binding_root_unavailable');
     const isKept = earlier && statSync(earlier.path, { throwIfNoEntry: false })?.isDirectory();
     const path = isKept ? earlier.path : freeFolder(projectFolderSlug(slug));
     mkdirSync(path, { recursive: true });
     const isReused = earlier?.path === path;
     // Noted before it is bound: a failure leaves one folder, which the next attempt takes up.
-    put(isReused ? earlier : { projectId, path, rootId: null, createdAt: now() });
+    const made = { projectId, path, within: identityOf(dirname(path)), createdAt: now() };
+    put(isReused ? (ofProject(projectId) ?? earlier) : { ...made, rootId: null });
     const { rootId, workspaceBindingId } = await binding.bindPickedFolder(path, projectId);
-    put({ ...(ofProject(projectId) ?? { projectId, path, createdAt: now() }), rootId });
+    put({ ...(ofProject(projectId) ?? made), rootId });
     // The window heard of the folder before it was known as one that was made here.
     records.emitBindings();
     log.info(`Project folder auto-created for ${projectId.slice(0, 26)}… (${isReused ? 'reused' : 'new'}).`);
@@ -142,14 +171,18 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
   }
 
   /** Removes the created folder, after taking over what a run wrote into it meanwhile. */
-  async function removeSource(source: string, target: string, merge: Merge) {
+  async function removeSource(record: AutoCreated, known: FolderIdentity | null, target: string, merge: Merge) {
+    const source = resolve(record.path);
     const facts = lstatSync(source, { throwIfNoEntry: false });
-    if (!facts) return true;
+    if (!facts) return isPlaceThere(record);
     // The person put a link in its place: what it leads to is theirs.
     if (facts.isSymbolicLink()) return false;
     const aside = `${source}.${randomBytes(4).toString('hex')}`;
     try {
       await fs.rename(source, aside);
+      // Only what was copied goes, and not what stands in its place by now.
+      const found = identityOf(aside);
+      if (!known || !found || !isSameFolder(found, known)) throw hostError('binding_root_unavailable');
       await mergeFolder(aside, target, merge);
       await flushFiles(merge.copies);
       await fs.rm(aside, { recursive: true });
@@ -169,13 +202,18 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
       throw hostError('migrate_target_missing');
     });
     if (isWithin(source, into) || isWithin(into, source)) throw hostError('migrate_target_invalid');
+    const isIts = () => records.isRootThere(projectId) === true || (!holdsSomething(source) && isPlaceThere(record));
+    if (!isIts()) throw hostError('binding_root_unavailable');
+    const known = identityOf(source);
 
     const counts: MergeCounts = { movedFiles: 0, conflictCopies: 0, identicalSkipped: 0 };
     const migrationId = record.migrationId ?? `fb2_${randomBytes(12).toString('hex')}`;
     const renamed = record.into === into ? { ...record.renamed } : {};
     const merge: Merge = { counts, renamed, seen: new Map(), copies: [] };
     try {
-      if (existsSync(source)) await mergeFolder(source, into, merge);
+      if (known) await mergeFolder(source, into, merge);
+      // A drive that went meanwhile has taken files along.
+      if (!isIts()) throw hostError('binding_root_unavailable');
     } finally {
       put({ ...(ofProject(projectId) ?? record), migrationId, into, renamed });
     }
@@ -192,7 +230,7 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
     // From here on the project is in the person's folder, whatever becomes of the first one.
     put({ ...(ofProject(projectId) ?? record), rootId: null });
     records.emitBindings();
-    const sourceDeleted = sourceRemovable && (await removeSource(resolve(path), into, merge));
+    const sourceDeleted = sourceRemovable && (await removeSource(record, known, into, merge));
     forget(projectId);
     log.info(
       `Project folder migrated (${counts.movedFiles} files, ${counts.conflictCopies} kept as copies, ` +
@@ -216,11 +254,12 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
       const chosen = resolve(path);
       // What can't be bound later must not be made there.
       binding.refuseProtected(join(chosen, PROJECT_FOLDER_DEFAULT_DIR));
-      write({ projectsRoot: chosen === resolve(defaultRoot()) ? null : chosen });
+      const isUsual = chosen === resolve(defaultRoot());
+      write({ projectsRoot: isUsual ? null : chosen, rootIdentity: isUsual ? null : identityOf(chosen) });
       return projectsRoot();
     },
     resetProjectsRoot() {
-      write({ projectsRoot: null });
+      write({ projectsRoot: null, rootIdentity: null });
       return projectsRoot();
     },
 

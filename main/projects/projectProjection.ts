@@ -70,6 +70,7 @@ function folderOf(info: LocalFolderInfo | null, block: unknown): NonNullable<Pro
     lastImportAt: wasImportedHere ? orNullTime(info.lastImportAt) : null,
     ...(wasImportedHere && info.localChangesPending && { localChangesPending: true as const }),
     ...(wasImportedHere && info.isBehind && { isBehind: true as const }),
+    ...(wasImportedHere && info.isAway && { isAway: true as const }),
     ...(wasImportedHere && info.keptFiles?.length && { keptFiles: info.keptFiles }),
     ...(info && { source: info.source ?? 'import' }),
     ...(storageLocation && { storageLocation }),

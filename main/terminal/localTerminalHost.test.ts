@@ -22,6 +22,7 @@ function setUp(options: Partial<LocalTerminalHostOptions> = {}) {
   const hands: TerminalHand[] = [];
   const printed = new Map<string, string>();
   const host = createLocalTerminalHost({
+    isRootThere: () => true,
     rootFor: id => (id === 'site' ? folder : id === 'gone' ? join(folder, 'gone') : null),
     sshAgentSocket: () => null,
     onOutput: (id, chunk) => void printed.set(id, (printed.get(id) ?? '') + chunk),

@@ -35,6 +35,8 @@ import { endsInSecretPrompt, PROMPT_RAW_CHARS } from './terminalText.ts';
 export interface LocalTerminalHostOptions {
   /** The folder of a project on this computer. */
   rootFor(projectId: string): string | null;
+  /** Whether that folder is in its place, and no other one. */
+  isRootThere(projectId: string): boolean;
   /** Null unless the person lets terminals use their SSH agent. */
   sshAgentSocket(): string | null;
   /** Everything that a shell prints, as it comes. */
@@ -97,7 +99,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     if (cwd === null) {
       return refusal('terminal_project_unbound', 'This project is not bound to a folder on this computer.');
     }
-    if (!isFolder(cwd)) return refusal('terminal_root_missing', 'The bound folder is missing on this computer.');
+    if (!isFolder(cwd) || !options.isRootThere(projectId))
+      return refusal('terminal_root_missing', 'The bound folder is missing on this computer.');
     const live = [...sessions.values()].filter(one => one.projectId === projectId && one.exit === null);
     const { sessionsPerProject, replayBytes } = LOCAL_TERMINAL_LIMITS;
     if (live.length >= sessionsPerProject) {

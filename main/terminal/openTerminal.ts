@@ -18,7 +18,7 @@ import { createTerminalAccessGate } from './terminalAccessGate.ts';
 import { LocalTerminalHostError, refusal } from './terminalErrors.ts';
 import { createTerminalViewHost, type TerminalViewOptions } from './terminalView.ts';
 
-export interface TerminalHub extends Pick<LocalTerminalHostOptions, 'rootFor'> {
+export interface TerminalHub extends Pick<LocalTerminalHostOptions, 'rootFor' | 'isRootThere'> {
   emit(channel: string, payload: unknown): void;
 }
 export interface TerminalPlatform
@@ -39,11 +39,12 @@ const OPEN_REFUSALS = {
   terminal_open_unavailable: 'The system confirmation is not available on this instance.',
 } as const;
 
-export function openTerminal(platform: TerminalPlatform, { rootFor, emit }: TerminalHub) {
+export function openTerminal(platform: TerminalPlatform, { rootFor, isRootThere, emit }: TerminalHub) {
   const { person, prefersChinese, log, home, openPath } = platform;
   const { exit, hand, show } = LOCAL_TERMINAL_EVENT_CHANNELS;
   const host = createLocalTerminalHost({
     rootFor,
+    isRootThere,
     sshAgentSocket: platform.sshAgentSocket,
     log,
     onOutput: (sessionId, chunk) => view.output(sessionId, chunk),

@@ -89,7 +89,7 @@ function VaultRow({ vault, onDisconnect }: { vault: VaultListEntry; onDisconnect
   const isWorking = useStore(vaults, held => held.working.has(sourceId));
   const notes = useStore(vaults, held => held.notes.get(sourceId));
   const syncing = useAction(() => vaultResult(knowledgeVault.sync(sourceId)));
-  const failure = lastTask?.failureCode ?? null;
+  const failure = vault.trouble ?? lastTask?.failureCode ?? null;
   const isWrite = VAULT_WRITE_TASK_KINDS.some(kind => kind === lastTask?.kind);
   const otherwise = isWrite ? 'notWritten' : 'notRead';
   const trouble = failure === null ? null : t[TROUBLE[failure as keyof typeof TROUBLE] ?? otherwise];

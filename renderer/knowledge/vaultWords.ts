@@ -12,7 +12,10 @@ export const vaultWords = {
     en: (count: number) => (count === 1 ? '1 note' : `${count.toLocaleString('en')} notes`),
   },
   folderGone: { zh: '找不到这个文件夹', en: 'The folder is gone' },
-  folderMoved: { zh: '文件夹已移动，请重新连接', en: 'The folder was moved: connect it again' },
+  folderMoved: {
+    zh: '文件夹不在原处。请重新接上它的磁盘；如果它被移动或恢复过，请重新连接文件夹',
+    en: 'The folder isn’t in its place. Plug in its disk again or, if it was moved or restored, connect the folder again',
+  },
   notRead: { zh: '上次没能读取', en: 'Could not be read last time' },
   notWritten: { zh: '上次没能写入', en: 'Could not be written to last time' },
   look: { zh: '查看', en: 'View' },

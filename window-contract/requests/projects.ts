@@ -23,6 +23,8 @@ export interface ProjectSummary {
     localChangesPending?: true;
     /** The last changes of the project could not be saved in the folder. */
     isBehind?: true;
+    /** The folder is not in its place: its disk may be gone, or another folder stands there. */
+    isAway?: true;
     /** Changed here and in the project: until the next sync each has its own version. */
     keptFiles?: readonly string[];
     source?: 'import' | 'runner';

@@ -9,6 +9,8 @@ export interface VaultTaskRecord {
   failureCode: string | null;
   at: string;
 }
+/** The folder isn't there, or another one stands in its place. */
+export type VaultFolderTrouble = 'vault_root_unavailable' | 'vault_root_changed';
 export interface VaultListEntry {
   id: string;
   sourceId: string;
@@ -18,6 +20,8 @@ export interface VaultListEntry {
   revokedAt: string | null;
   /** Since the application started. */
   lastTask: VaultTaskRecord | null;
+  /** Nothing is read or written as long as it lasts. */
+  trouble: VaultFolderTrouble | null;
   /** The named agent that it belongs to. */
   veskId?: string;
 }
@@ -26,8 +30,8 @@ export type VaultConnected =
 
 export type VaultAnswer<Result> = { success: true; result: Result } | { success: false; code: string; error: string };
 
-export type VaultSyncUpdate = { sourceId: string } & (
-  | { phase: 'connected' | 'revoked' | 'auto_sync_requested' }
+export type VaultSyncUpdate = { sourceId: string } /** `folder_changed`: the folder went away, or is back. */ & (
+  | { phase: 'connected' | 'revoked' | 'auto_sync_requested' | 'folder_changed' }
   | { phase: 'task_started'; kind: string }
   /** `paths`: the notes that were read out to Core. */
   | { phase: 'task_succeeded'; kind: string; summary: Readonly<Record<string, unknown>>; paths?: readonly string[] }

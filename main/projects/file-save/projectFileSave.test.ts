@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { silentLog } from '../../../shared/log.ts';
+import { identityOf, isChosenFolder } from '../../shared/files/folderIdentity.ts';
 import type { SelfWrite } from '../folder-import/folderWatch.ts';
 import type { WriteBack } from '../folder-import/localFolderProjects.ts';
 import { createProjectFileSaveHandler } from './projectFileSave.ts';
@@ -27,10 +28,12 @@ function project(t: TestContext, files: Record<string, string>) {
     fs.mkdirSync(join(folder, path, '..'), { recursive: true });
     fs.writeFileSync(join(folder, path), content);
   }
+  const identity = identityOf(folder);
   const noted: SelfWrite[] = [];
   const held = { writeBack: null as WriteBack | null, runner: null as RunnerProjectFiles | null, failed: 0 };
   const handler = createProjectFileSaveHandler({
     rootFor: () => folder,
+    isRootThere: () => isChosenFolder(folder, identity, () => {}),
     runnerFilesFor: () => held.runner,
     ledger: {
       lastWriteBack: () => held.writeBack,
@@ -191,6 +194,27 @@ test('nothing is written outside the folder, nor anything false', async t => {
   await assert.rejects(of.save({}), { code: 'desktop_project_root_unbound' });
   fs.symlinkSync(join(of.root, 'moved'), of.folder);
   await assert.rejects(of.save({}), { message: 'The project folder moved since it was imported.' });
+});
+
+test('what stands in the place of a drive that is gone takes no change, and costs no file', async t => {
+  // At first, once the content is there, and right before the first file changes.
+  for (const unpluggedAt of [0, 1, 2]) {
+    const of = project(t, { 'a.md': 'a1', 'old.md': 'o1' });
+    const changes: Record<string, Change> = { 'a.md': ['a1', 'a2'], 'old.md': ['o1', null], 'new/n.md': [null, 'n'] };
+    const drive = join(of.root, 'drive');
+    const unplug = (time: number) => {
+      if (time !== unpluggedAt) return;
+      fs.renameSync(of.folder, drive);
+      fs.mkdirSync(of.folder);
+    };
+    unplug(0);
+    await assert.rejects(of.save(changes, unplug), { code: 'desktop_project_root_unbound' }, `${unpluggedAt}`);
+    assert.deepEqual([of.all(), of.held.writeBack, of.held.failed], [[], null, 1]);
+    fs.rmdirSync(of.folder);
+    fs.renameSync(drive, of.folder);
+    assert.deepEqual(['a.md', 'old.md'].map(of.read), ['a1', 'o1']);
+    assert.deepEqual(await of.save(changes), { created: 1, updated: 1, deleted: 1 });
+  }
 });
 
 test('a file that got other letters in its name is not deleted by its old one', async t => {

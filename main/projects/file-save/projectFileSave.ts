@@ -34,6 +34,7 @@ import {
   type ProjectFileDecision,
   type ProjectTarget,
   pathRejection,
+  requireRoot,
   resolveProjectRoot,
 } from './saveTarget.ts';
 
@@ -43,6 +44,8 @@ const ROOT_EVIDENCE_LABEL = 'vesk-project-file-save-root-v1'; // assumed
 export interface ProjectFileSaveDeps {
   /** The folder that was imported for the project on this computer. */
   rootFor(projectId: string): string | null;
+  /** Whether it is still that folder: at its path may stand another one. */
+  isRootThere(projectId: string): boolean;
   /** For a project whose folder the Local Runner has: nothing is written there past it. */
   runnerFilesFor(projectId: string): RunnerProjectFiles | null;
   ledger: Pick<
@@ -91,10 +94,12 @@ async function saveOnDisk(
   of: {
     fetchContent: Parameters<typeof saveThroughRunner>[2]['fetchContent'];
     checkpoint(): void;
+    isThere(): boolean;
     note(writes: SelfWrite[]): void;
     lastHere: ReadonlyMap<string, unknown>;
   },
 ): Promise<{ done: Done[]; written: SelfWrite[] }> {
+  const checkRoot = () => requireRoot(of.isThere);
   const looked: Looked[] = [];
   for (const entry of entries) {
     const target = await inspectProjectTarget(root, entry.path);
@@ -130,12 +135,14 @@ async function saveOnDisk(
     const names = path === root ? [] : path.slice(root.length + 1).split(/[/\\]/);
     const folder = await holdFolder(root, names);
     held.set(path, folder);
+    checkRoot();
     await sweepStaged(folder);
     return folder;
   };
   try {
     for (const one of planned) {
       if (!one.content) continue;
+      checkRoot();
       await ensureDirectories(root, one.target.missingDirectories);
       const mode = one.target.local?.mode ?? 0o644;
       const name = stagedName(basename(one.target.absolutePath));
@@ -149,6 +156,7 @@ async function saveOnDisk(
     const landed = new Set<string>();
     for (const one of planned) {
       const { entry, target } = one;
+      checkRoot();
       const file = staged.get(one);
       const action =
         file || one.action === 'deleted'
@@ -161,6 +169,8 @@ async function saveOnDisk(
         written.push({ absolutePath: target.absolutePath, digest: file!.sha256 });
       if (action === 'deleted') written.push({ absolutePath: target.absolutePath, digest: null });
     }
+    // What was missing all at once was not deleted.
+    checkRoot();
     return { done, written };
   } finally {
     for (const [one, file] of staged) await discardStaged(await folderOf(one), file).catch(() => {});
@@ -204,7 +214,7 @@ export async function saveProjectCheckpoint(
   { task, lease }: Pick<DeviceWork, 'task' | 'lease'>,
   deps: ProjectFileSaveDeps & DeviceTaskContext,
 ) {
-  const { coreGet, checkpoint, ledger, rootFor, runnerFilesFor } = deps;
+  const { coreGet, checkpoint, ledger, rootFor, isRootThere, runnerFilesFor } = deps;
   const { projectId, checkpointId, entries } = await resolveProjectFileSaveManifest(task, {
     coreGet,
     lastWriteBack: ledger.lastWriteBack,
@@ -226,10 +236,11 @@ export async function saveProjectCheckpoint(
     place = runner.rootEvidence;
     done = await saveThroughRunner(runner, entries, { fetchContent, checkpoint, lastHere });
   } else {
-    const root = await resolveProjectRoot(rootFor(projectId));
+    const isThere = () => isRootThere(projectId);
+    const root = await resolveProjectRoot(rootFor(projectId), isThere);
     place = root;
     try {
-      const of = { fetchContent, checkpoint, lastHere, note: ledger.noteSelfWrites };
+      const of = { fetchContent, checkpoint, lastHere, isThere, note: ledger.noteSelfWrites };
       ({ done, written } = await saveOnDisk(root, entries, of));
     } catch (error) {
       if (error instanceof FolderError) throw pathRejection(BAD_FOLDER);

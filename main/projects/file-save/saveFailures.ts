@@ -31,6 +31,7 @@ const RUNNER: readonly (readonly [codes: RegExp, failure: Failure, message: stri
     'The Local Runner is not running on this desktop.',
   ],
   [/^fs_binding_busy$/, 'runnerBusy', 'A run is writing this folder; the checkpoint was not saved.'],
+  [/^binding_root_unavailable$/, 'rootUnbound', 'The project folder is not available on this desktop.'],
   [/^policy_denied$/, 'runnerPolicyDenied', 'The folder policy does not allow writes.'],
 ];
 

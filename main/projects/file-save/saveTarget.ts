@@ -22,15 +22,24 @@ const unbound = (message: string) => new DesktopProjectSaveError('rootUnbound', 
 const LEAVES = 'Path leaves the project folder.';
 export const BAD_FOLDER = 'A folder on the path is a link or a file.';
 
-export async function resolveProjectRoot(root: string | null): Promise<string> {
+const moved = () => unbound('The project folder moved since it was imported.');
+
+/** `isThere`: whether it is the folder that was imported. */
+export async function resolveProjectRoot(root: string | null, isThere: () => boolean): Promise<string> {
   if (root === null || !isAbsolute(root)) throw unbound('This project has no local folder on this desktop.');
   const real = await fs.realpath(root).catch(() => null);
   const stats = real === null ? null : await fs.lstat(real).catch(() => null);
   if (real === null || !stats?.isDirectory()) {
     throw unbound('The project folder is not available on this desktop.');
   }
-  if (real !== root) throw unbound('The project folder moved since it was imported.');
+  if (real !== root) throw moved();
+  requireRoot(isThere);
   return real;
+}
+
+/** A drive may go at any time. In the folder that stands in its place then, every file is missing. */
+export function requireRoot(isThere: () => boolean): void {
+  if (!isThere()) throw moved();
 }
 
 /** Null when nothing is there. */

@@ -2,8 +2,9 @@
 import { createHash } from 'node:crypto';
 import { isAbsolute } from 'node:path';
 import { workspaceProjectId } from '../../../core-contracts/projects/projectWorkspace.ts';
-import { or, orNull, type Read, readable, record, where } from '../../../shared/reading/read.ts';
+import { isRecord, or, orNull, type Read, readable, record, where } from '../../../shared/reading/read.ts';
 import { digest, text } from '../../../shared/reading/values.ts';
+import { type FolderIdentity, folderIdentity, isChosenFolder } from '../../shared/files/folderIdentity.ts';
 import type { KeyValueStore } from '../../shared/stores/keyValueStore.ts';
 
 const BINDINGS = 'localFolderBindings';
@@ -14,8 +15,8 @@ const binding = record({
   projectId: workspaceProjectId,
   rootPath: where(text(), isAbsolute),
   rootPathDigest: digest,
-  /** Which folder of the disk it is: another one may stand at its path by now. Empty where an older version kept it. */
-  rootInode: or(text(), ''),
+  /** Null where an older version kept it. */
+  root: orNull(folderIdentity),
   rootLabel: or(text(), 'folder'),
   deviceNodeId: or(text(), ''),
   lastImportId: or(text(), ''),
@@ -24,7 +25,14 @@ const binding = record({
   revokedAt: orNull(text()),
 });
 export type FolderBinding = Read<typeof binding>;
-const bindings = or(readable(binding), Object.freeze([]) as readonly FolderBinding[]);
+const bindings = or(
+  readable((value: unknown) => {
+    // An older version kept the number alone.
+    const number = isRecord(value) && !value['root'] ? value['rootInode'] : null;
+    return binding(number ? { ...(value as object), root: { number } } : value);
+  }),
+  Object.freeze([]) as readonly FolderBinding[],
+);
 
 /** What this computer knows of a project's folder. */
 export interface LocalFolderInfo {
@@ -33,6 +41,8 @@ export interface LocalFolderInfo {
   localChangesPending?: boolean;
   /** The last changes of the project could not be saved in the folder. */
   isBehind?: boolean;
+  /** It is not there now, or another one stands at its path. */
+  isAway?: boolean;
   /** Changed here and in the project: the folder has kept them as they were. */
   keptFiles?: readonly string[];
   /** `runner`: the Local Runner has it, and nothing of it was imported. */
@@ -40,7 +50,7 @@ export interface LocalFolderInfo {
 }
 export type LastImport = Pick<
   FolderBinding,
-  'rootPath' | 'rootInode' | 'rootLabel' | 'deviceNodeId' | 'lastImportId' | 'lastImportAt'
+  'rootPath' | 'root' | 'rootLabel' | 'deviceNodeId' | 'lastImportId' | 'lastImportAt'
 >;
 
 export interface FolderBindingsOptions {
@@ -64,8 +74,19 @@ export function createFolderBindings({ store, ownerKey, now }: FolderBindingsOpt
     return true;
   }
 
+  const isOne = (left: FolderBinding, right: FolderBinding) =>
+    left.revokedAt === right.revokedAt &&
+    left.ownerKey === right.ownerKey &&
+    left.rootPathDigest === right.rootPathDigest &&
+    left.projectId === right.projectId;
+
   return {
     all,
+    /** Whether its folder is there, and no other one at its path. */
+    isThere: (one: FolderBinding): boolean =>
+      isChosenFolder(one.rootPath, one.root, (root: FolderIdentity) =>
+        save(all().map(held => (isOne(held, one) ? { ...held, root } : held))),
+      ),
     active: (): FolderBinding[] => {
       const owner = ownerKey();
       return owner === '' ? [] : all().filter(one => one.ownerKey === owner && one.revokedAt === null);

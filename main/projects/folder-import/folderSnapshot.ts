@@ -3,7 +3,7 @@
  * takes. A file that is missing from it counts as deleted, so nothing is ever left out because it could not be read.
  */
 import { createHash } from 'node:crypto';
-import type { Dirent, Stats } from 'node:fs';
+import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import {
@@ -15,6 +15,7 @@ import { inParallel } from '../../../shared/inParallel.ts';
 import { byteLength } from '../../../shared/reading/values.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { fileHashCacheKey } from '../../shared/files/fileHashCache.ts';
+import { type FolderIdentity, identityOf, isSameFolder } from '../../shared/files/folderIdentity.ts';
 import { workInTurns } from '../../shared/files/inTurns.ts';
 import { readRegular } from '../../shared/files/readRegular.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
@@ -32,7 +33,7 @@ export interface SnapshotEntry {
 }
 
 export interface LocalFolderSnapshot {
-  rootInode: string;
+  root: FolderIdentity;
   files: SnapshotEntry[];
   manifest: { ignoredCount: number; truncated: boolean };
   /** What the next snapshot needs not read again. */
@@ -52,7 +53,7 @@ export interface LocalFolderScan {
   files: FoundFile[];
   ignoredCount: number;
   /** Whether the folder is still the one that was scanned. */
-  identity: Pick<Stats, 'dev' | 'ino'>;
+  identity: FolderIdentity;
 }
 
 /** Each entry of the folder is held against each rule. Real folders have a few hundred. */
@@ -94,9 +95,8 @@ export interface ScanOptions {
 }
 
 export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOptions = {}): Promise<LocalFolderScan> {
-  const identity = await fs.stat(rootPath).catch(error => {
-    throw failureOf(error, '');
-  });
+  const identity = identityOf(rootPath);
+  if (!identity) throw changing();
   const files = new Map<string, FoundFile>();
   let ignoredCount = 0;
   let scanned = 0;
@@ -240,9 +240,9 @@ export async function buildLocalFolderSnapshot(
     }
   }
 
-  const now = await fs.stat(rootPath).catch(() => null);
-  if (now?.ino !== scan.identity.ino || now.dev !== scan.identity.dev) throw changing();
+  const root = identityOf(rootPath);
+  if (!root || !isSameFolder(root, scan.identity)) throw changing();
   const truncated = kept.length < scan.files.length;
   const manifest = { ignoredCount: scan.ignoredCount, truncated };
-  return { rootInode: String(now.ino), files, manifest, usedHashes: new Map(hashes) };
+  return { root, files, manifest, usedHashes: new Map(hashes) };
 }

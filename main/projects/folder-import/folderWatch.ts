@@ -7,6 +7,7 @@ import fs from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { type Clock, passedSince } from '../../../shared/clock.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
+import { mountedFolder } from '../../shared/files/folderIdentity.ts';
 import { IGNORED_FOLDERS, localFolderChangeRelevant } from './ignoredNames.ts';
 
 /** How long events of a folder are gathered. */
@@ -49,6 +50,8 @@ export interface FolderWatchOptions {
 
 interface Watched {
   projectId: string;
+  /** A watcher says nothing of a folder whose drive was gone in between. */
+  place: string | null;
   watcher: { close(): void } | null;
   /** The empty name stands for something that nobody named. */
   names: Set<string>;
@@ -107,7 +110,14 @@ export function createFolderWatch(options: FolderWatchOptions) {
   }
 
   function open(root: string, projectId: string) {
-    const one: Watched = { projectId, watcher: null, names: new Set(), cancel: null, counting: Promise.resolve() };
+    const one: Watched = {
+      projectId,
+      place: mountedFolder(root),
+      watcher: null,
+      names: new Set(),
+      cancel: null,
+      counting: Promise.resolve(),
+    };
     watched.set(root, one);
     const heard = (name: string | null) => {
       if (watched.get(root) !== one || !localFolderChangeRelevant(name, sep)) return;
@@ -125,7 +135,9 @@ export function createFolderWatch(options: FolderWatchOptions) {
     /** Exactly one for each folder that is wanted now. */
     refresh(): void {
       const folders = start === null ? new Map<string, string>() : wanted();
-      for (const [root, one] of [...watched]) if (folders.get(root) !== one.projectId) close(root, one);
+      for (const [root, one] of [...watched]) {
+        if (folders.get(root) !== one.projectId || mountedFolder(root) !== one.place) close(root, one);
+      }
       for (const [root, projectId] of folders) if (!watched.has(root)) open(root, projectId);
     },
     stop(): void {

@@ -275,6 +275,44 @@ test('what stands in the way of an import', async t => {
   await assert.rejects(projects.importFromPicker(), { code: 'not_signed_in' });
 });
 
+test('while the drive of a folder is gone, nothing there is taken for the folder', async t => {
+  const { folder, held, projects, heard, state, sent } = desk(t);
+  const projectId = id('workspace_project');
+  await projects.importFromPicker();
+  const drive = `${folder}-drive`;
+  const unplug = () => {
+    fs.renameSync(folder, drive);
+    fs.mkdirSync(folder);
+  };
+  const plugIn = () => {
+    fs.rmdirSync(folder);
+    fs.renameSync(drive, folder);
+  };
+  // As older versions kept it: with its number alone, and without any.
+  const older = [(root: { number: string }) => ({ rootInode: root.number }), () => ({})];
+  for (const kept of [null, ...older]) {
+    const [binding] = held.get('localFolderBindings') as { root: { number: string } }[];
+    if (kept) held.set('localFolderBindings', [{ ...binding, root: undefined, ...kept(binding!.root) }]);
+    unplug();
+    assert.deepEqual([projects.isRootThere(projectId), projects.infoFor(projectId)?.isAway], [false, true]);
+    assert.deepEqual([heard.size, projects.authorizedRoots()], [0, []]);
+    await assert.rejects(projects.resync(projectId), { code: 'local_folder_moved' });
+    plugIn();
+    assert.deepEqual([projects.infoFor(projectId)?.isAway, heard.size], [false, 1]);
+    assert.deepEqual(projects.active()[0]?.root, binding?.root);
+  }
+  assert.equal(sent.length, 1);
+
+  // It came back from a backup: the person chooses it again.
+  fs.renameSync(folder, drive);
+  fs.cpSync(drive, folder, { recursive: true });
+  await assert.rejects(projects.resync(projectId), { code: 'local_folder_moved' });
+  state.picked = folder;
+  await projects.importFromPicker();
+  await projects.resync(projectId);
+  assert.equal(projects.infoFor(projectId)?.isAway, false);
+});
+
 test('what is saved here from Core is no edit', async t => {
   const { folder, clock, projects, edit } = desk(t, { 'a.txt': 'a', 'b.txt': 'b' });
   const projectId = id('workspace_project');

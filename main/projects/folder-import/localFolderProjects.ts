@@ -17,6 +17,7 @@ import type {
   ProjectSummary,
 } from '../../../window-contract/requests/projects.ts';
 import type { PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
+import { isSameFolder } from '../../shared/files/folderIdentity.ts';
 import type { KeyValueStore } from '../../shared/stores/keyValueStore.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
 import { createFolderBindings, type FolderBinding, type LocalFolderInfo } from './folderBindings.ts';
@@ -99,7 +100,10 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     clock,
     ...(watcher !== undefined && { watcher }),
     onChanged: (projectId, pending) => void (workspaceProjectId(projectId) && onLocalChanges?.(projectId, pending)),
-    wanted: () => new Map([...reading, ...bindings.active().map(one => [one.rootPath, one.projectId] as const)]),
+    wanted() {
+      const there = bindings.active().filter(bindings.isThere);
+      return new Map([...reading, ...there.map(one => [one.rootPath, one.projectId] as const)]);
+    },
   });
   let isRunning = false;
   /** The folder of the running import, which may have no project yet: what is edited there meanwhile counts too. */
@@ -134,6 +138,9 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     if (owner === '') throw notSignedIn();
     return owner;
   }
+
+  const moved = () =>
+    fail('local_folder_moved', 'The project folder moved since it was imported. Open it again as a local project.');
 
   type Tell = (fact: object) => void;
 
@@ -196,6 +203,9 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       });
       const bodyText = await importBody(request);
       if (!isTheirs()) throw notSignedIn();
+      // What is missing from the snapshot is deleted at Core: its drive may have gone since it was asked for.
+      const known = pinned === null ? null : activeOf(pinned)?.root;
+      if (known && !isSameFolder(snapshot.root, known)) throw moved();
       tell({ phase: 'uploading', total: request.files.length });
       const { importFolder, importFolderAgain } = signedDeviceRoutes;
       const path = pinned === null ? importFolder.path() : importFolderAgain.path({ projectId: pinned });
@@ -207,7 +217,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         { ownerKey: owner, rootPathDigest, projectId },
         {
           rootPath: root,
-          rootInode: snapshot.rootInode,
+          root: snapshot.root,
           rootLabel: summary.rootLabel || 'folder',
           deviceNodeId: node,
           lastImportId,
@@ -282,10 +292,8 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const real = await realFolder(binding.rootPath);
       if (real === null) throw fail('local_folder_unavailable', 'The project folder is not available on this Mac.');
       // Another folder at the same path would empty the project: a new one, or that of a disk which is not there.
-      const isOther = binding.rootInode !== '' && String((await fs.stat(real)).ino) !== binding.rootInode;
-      if (isOther || localFolderRootPathDigest(rootKey(), real) !== binding.rootPathDigest) {
-        const message = 'The project folder moved since it was imported. Open it again as a local project.';
-        throw fail('local_folder_moved', message);
+      if (!bindings.isThere(binding) || localFolderRootPathDigest(rootKey(), real) !== binding.rootPathDigest) {
+        throw moved();
       }
       return run(owner, real, id);
     },
@@ -293,10 +301,19 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     all: bindings.all,
     active: bindings.active,
     /** For the signed-in person's own chat on this computer. Nothing that is driven from afar may read there. */
-    authorizedRoots: (): string[] => bindings.active().map(one => one.rootPath),
+    authorizedRoots: (): string[] =>
+      bindings
+        .active()
+        .filter(bindings.isThere)
+        .map(one => one.rootPath),
     rootFor(projectId: unknown): string | null {
       watch.refresh();
       return activeOf(projectId)?.rootPath ?? null;
+    },
+    /** Whether that folder is there: at its path may stand another one, or none. */
+    isRootThere(projectId: unknown): boolean {
+      const binding = activeOf(projectId);
+      return binding !== null && bindings.isThere(binding);
     },
     infoFor(projectId: unknown): LocalFolderInfo | null {
       watch.refresh();
@@ -310,6 +327,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         lastImportAt: binding.lastImportAt || null,
         localChangesPending,
         isBehind: isRecord(saved) && saved['isBehind'] === true,
+        isAway: !bindings.isThere(binding),
         keptFiles,
       };
     },

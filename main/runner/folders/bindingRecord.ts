@@ -14,9 +14,12 @@ import type {
   FolderRuntimeSpec,
   LocalRunnerBindingSummary,
 } from '../../../window-contract/requests/runner/runner.ts';
+import { type FolderIdentity, folderIdentity } from '../../shared/files/folderIdentity.ts';
 import type { StoredBinding } from './hostStore.ts';
 
-export interface LocalRunnerBindingRecord extends Omit<LocalRunnerBindingSummary, 'policy' | 'autoCreated'> {
+export interface LocalRunnerBindingRecord extends Omit<LocalRunnerBindingSummary, 'policy' | 'autoCreated' | 'isAway'> {
+  /** Null where an older version kept it. */
+  root: FolderIdentity | null;
   /** As the Runner last reported it. */
   policy: PermissionPolicyV2 | null;
   /** Core's name of the device that it belongs to. */
@@ -52,6 +55,7 @@ export function normalizeRecord(item: StoredBinding): LocalRunnerBindingRecord {
     generation: int(1)(given('generation')) ?? 1,
     label: words('label') ?? item.rootId,
     displayPath: words('displayPath') ?? '',
+    root: folderIdentity(given('root')) ?? null,
     editStrategy: strategy(given('editStrategy')) ?? null,
     preset: isLocalPermissionPreset(preset) ? preset : DEFAULT_LOCAL_RUNNER_SETTINGS.defaultPreset,
     policy: sanitizePermissionPolicy(given('policy')),

@@ -11,7 +11,7 @@ import type { FolderRecords } from './folderRecords.ts';
 import { isWithin } from './protectedFolders.ts';
 
 export interface BoundFilesOptions {
-  records: Pick<FolderRecords, 'all' | 'isOwn' | 'absoluteRootOf'>;
+  records: Pick<FolderRecords, 'all' | 'isOwn' | 'isThere' | 'absoluteRootOf'>;
   showItemInFolder(path: string): void;
   /** Opens documents only; answers why it didn't, and nothing when it did. */
   openPath(path: string): Promise<string>;
@@ -51,7 +51,7 @@ export function createBoundFiles({ records, showItemInFolder, openPath }: BoundF
     if (!record) throw hostError('binding_not_found');
     const root = records.absoluteRootOf(record.displayPath);
     const realRoot = root && orNothing(() => realpathSync(root));
-    if (!root || !realRoot) throw hostError('binding_root_unavailable');
+    if (!root || !realRoot || !records.isThere(record)) throw hostError('binding_root_unavailable');
     const target = path === '' ? root : resolve(join(root, path));
     if (!isWithin(root, target)) throw hostError(`${purpose}_outside_root`);
     const realTarget = orNothing(() => realpathSync(target));

@@ -15,6 +15,7 @@ import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { cut, object, text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
+import { identityOf } from '../../shared/files/folderIdentity.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call, failureDetails } from '../connection/operation.ts';
 import type { LocalRunnerRpcClient } from '../connection/rpcClient.ts';
@@ -160,6 +161,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
       generation: row.generation,
       label: row.label ?? basename(path),
       displayPath: records.displayPathOf(path),
+      root: identityOf(path),
       editStrategy: row.editStrategy,
       preset,
       policy: null,
@@ -195,6 +197,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
       attached: false,
       label: row.label ?? basename(path),
       displayPath: records.displayPathOf(path),
+      root: identityOf(path),
     });
     if (!folder) throw hostError('binding_not_found');
     if (!folder.workspaceBindingId) {

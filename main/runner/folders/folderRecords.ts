@@ -8,6 +8,8 @@ import { CoalescedFlight } from '../../../shared/coalescedFlight.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { displayPath } from '../../shared/files/fileNames.ts';
+import { isChosenFolder } from '../../shared/files/folderIdentity.ts';
+import { hostError } from '../connection/hostError.ts';
 import type { RunnerLink } from '../connection/runnerLink.ts';
 import { type LocalRunnerBindingRecord, normalizeRecord } from './bindingRecord.ts';
 import type { LocalRunnerHostStore } from './hostStore.ts';
@@ -37,8 +39,34 @@ export function createFolderRecords(options: FolderRecordsOptions) {
   /** Also records without an account, which older builds wrote. */
   const isOwn = ({ ownerKey: owner }: LocalRunnerBindingRecord) => owner === undefined || owner === ownerKey();
 
+  function absoluteRootOf(shown: string | null): string | null {
+    if (!shown) return null;
+    if (shown === '~') return home;
+    if (shown.startsWith('~/')) return normalize(join(home, shown.slice(2)));
+    return isAbsolute(shown) ? normalize(shown) : null;
+  }
+  /** Reads, changes and writes in one turn, whatever happened meanwhile. A folder that was unbound stays so. */
+  function change(rootId: string, changes: Partial<LocalRunnerBindingRecord>): LocalRunnerBindingRecord | null {
+    const items = store.getBindings();
+    if (!items.some(item => item.rootId === rootId)) return null;
+    store.setBindings(items.map(item => (item.rootId === rootId ? { ...item, ...changes } : item)));
+    return hostRecord(rootId);
+  }
+  /** Whether the folder that was bound is in its place, and no other one. */
+  function isThere({ rootId, displayPath: shown, root }: LocalRunnerBindingRecord): boolean {
+    const path = absoluteRootOf(shown);
+    return path !== null && isChosenFolder(path, root, now => void change(rootId, { root: now }));
+  }
+
   function summary(record: LocalRunnerBindingRecord): LocalRunnerBindingSummary {
-    const { ownerKey: _, ownerNodeId: __, protectedPathsRevision: ___, toolchainProfileId: ____, ...shown } = record;
+    const {
+      ownerKey: _,
+      ownerNodeId: __,
+      protectedPathsRevision: ___,
+      toolchainProfileId: ____,
+      root,
+      ...shown
+    } = record;
     const { policy } = record;
     return {
       ...shown,
@@ -46,18 +74,12 @@ export function createFolderRecords(options: FolderRecordsOptions) {
       // What the folder itself states wins.
       dataPolicy: policy?.dataPolicy ?? record.dataPolicy,
       ...(isAutoCreated(record.rootId) && { autoCreated: true }),
+      ...(!isThere(record) && { isAway: true }),
     };
   }
   /** Those of somebody else are no business of the window: it could only show where they are. */
   const summaries = () => all().filter(isOwn).map(summary);
   const emitBindings = () => emit(LOCAL_RUNNER_EVENT_CHANNELS.bindings, summaries());
-
-  function absoluteRootOf(shown: string | null): string | null {
-    if (!shown) return null;
-    if (shown === '~') return home;
-    if (shown.startsWith('~/')) return normalize(join(home, shown.slice(2)));
-    return isAbsolute(shown) ? normalize(shown) : null;
-  }
 
   const ofProject = (projectId: string | null) =>
     projectId ? (all().find(record => record.projectId === projectId && isOwn(record)) ?? null) : null;
@@ -115,12 +137,13 @@ export function createFolderRecords(options: FolderRecordsOptions) {
       const others = store.getBindings().filter(({ rootId }) => rootId !== record.rootId);
       store.setBindings([...others, { ...record }]);
     },
-    /** Reads, changes and writes in one turn, whatever happened meanwhile. A folder that was unbound stays so. */
-    change(rootId: string, changes: Partial<LocalRunnerBindingRecord>): LocalRunnerBindingRecord | null {
-      const items = store.getBindings();
-      if (!items.some(item => item.rootId === rootId)) return null;
-      store.setBindings(items.map(item => (item.rootId === rootId ? { ...item, ...changes } : item)));
-      return hostRecord(rootId);
+    change,
+    isThere,
+    /** Asked before its files are read or changed: throws unless it is the account's own, and there itself. */
+    requireFolder(rootId: string): void {
+      const record = hostRecord(rootId);
+      if (!record || !isOwn(record)) throw hostError('binding_not_found');
+      if (!isThere(record)) throw hostError('binding_root_unavailable');
     },
     remove(rootId: string): void {
       store.setBindings(store.getBindings().filter(item => item.rootId !== rootId));
@@ -138,9 +161,14 @@ export function createFolderRecords(options: FolderRecordsOptions) {
     /** The folder itself, for the account that bound it and for the main process alone. */
     rootPathOf(rootId: string): string | null {
       const record = hostRecord(rootId);
-      return record && isOwn(record) ? absoluteRootOf(record.displayPath) : null;
+      return record && isOwn(record) && isThere(record) ? absoluteRootOf(record.displayPath) : null;
     },
     rootPathForProject: (projectId: string | null) => absoluteRootOf(ofProject(projectId)?.displayPath ?? null),
+    /** Null when no folder is bound to the project. */
+    isRootThere(projectId: string | null): boolean | null {
+      const record = ofProject(projectId);
+      return record && isThere(record);
+    },
     projectFolderWritable(projectId: string | null): boolean {
       const record = ofProject(projectId);
       return record !== null && ['workspace_write', 'unsandboxed'].includes(summary(record).policy.scope);

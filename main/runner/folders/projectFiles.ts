@@ -25,7 +25,7 @@ import type { FolderRecords } from './folderRecords.ts';
 
 export interface ProjectFilesOptions {
   link: Pick<RunnerLink, 'current'>;
-  records: Pick<FolderRecords, 'ownRecord' | 'bindingForProject'>;
+  records: Pick<FolderRecords, 'requireFolder' | 'bindingForProject'>;
   /** Why nothing can be reached now; null while the Runner runs. */
   unavailable(): 'runner_not_installed' | 'runner_unavailable' | null;
   timings: { coreRequestTimeoutMs: number };
@@ -48,10 +48,6 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
   function checkedPath(path: unknown): string {
     if (!isSafeRelativePath(path)) throw invalid();
     return path;
-  }
-  /** Another account's folder is none. */
-  function mustBeBound(rootId: string) {
-    if (!records.ownRecord(rootId)) throw hostError('binding_not_found');
   }
   const answered = <T>(read: T | null): T => {
     if (read === null) throw hostError('runner_files_invalid');
@@ -91,7 +87,7 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
     call(async () => {
       const rootId = checkedRoot(root);
       if (!isSafeDirectoryPath(directory)) throw invalid();
-      mustBeBound(rootId);
+      records.requireFolder(rootId);
       const params = { rootId, path: directory, limit: listEntries, includeIgnored: true };
       return answered(sanitizeFileListing(await request('files.list', params), directory));
     }, 'files_list_failed');
@@ -100,7 +96,7 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
     call(async () => {
       const rootId = checkedRoot(root);
       const path = checkedPath(asked);
-      mustBeBound(rootId);
+      records.requireFolder(rootId);
       const given = object(options) ?? {};
       const offset = offsetForm(own(given, 'offset') ?? 0);
       const length = lengthForm(own(given, 'length') ?? readBytes);
@@ -114,7 +110,7 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
       const rootId = checkedRoot(root);
       const path = checkedPath(asked);
       if (typeof content !== 'string') throw invalid();
-      mustBeBound(rootId);
+      records.requireFolder(rootId);
       const encoding = encodingOf(options);
       if (Buffer.byteLength(content, encoding) > writeBytes) throw hostError('file_too_large');
       const told = text()(own(object(options) ?? {}, 'summary')) ?? '';
@@ -130,7 +126,7 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
       const rootId = checkedRoot(root);
       const path = checkedPath(asked);
       const revision = revisionOf(options);
-      mustBeBound(rootId);
+      records.requireFolder(rootId);
       const params = { rootId, path, ...revision };
       const receipt = answered(sanitizeFileDeleteReceipt(await request('files.delete', params, 60_000), path));
       changed(rootId, receipt.runId);
@@ -144,7 +140,7 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
       const pathPrefix = own(given, 'pathPrefix') ?? '';
       const limit = limitForm(own(given, 'limit') ?? searchMatches);
       if (!isFileSearchQuery(query) || !isSafeDirectoryPath(pathPrefix) || limit === undefined) throw invalid();
-      mustBeBound(rootId);
+      records.requireFolder(rootId);
       const params = { rootId, q: query, limit, ...(pathPrefix && { pathPrefix }) };
       return answered(sanitizeFileSearchResult(await request('files.search', params, 30_000)));
     }, 'files_search_failed');

@@ -24,7 +24,8 @@ const realOf = (path: string) => {
 export function createRunTargets({ records, agentDispatch }: RunTargetsOptions) {
   function runTargetForProject(projectId: string | null): RunTarget | null {
     const folder = agentDispatch() ? records.bindingForProject(projectId) : null;
-    if (!folder?.attached || folder.storageLocation !== 'device' || !folder.workspaceBindingId) return null;
+    if (!folder?.attached || folder.isAway || folder.storageLocation !== 'device' || !folder.workspaceBindingId)
+      return null;
     return folder.coreRegistration.state === 'registered'
       ? buildLocalRunTargetRequest(folder.workspaceBindingId)
       : null;

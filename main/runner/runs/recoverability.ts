@@ -41,7 +41,7 @@ import type { RunFolders } from '../folders/runFolders.ts';
 
 export interface RecoverabilityOptions {
   link: Pick<RunnerLink, 'current'>;
-  records: Pick<FolderRecords, 'all' | 'hostRecord' | 'ownRecord'>;
+  records: Pick<FolderRecords, 'all' | 'hostRecord' | 'ownRecord' | 'requireFolder'>;
   runFolders: RunFolders;
   /** Null where the person can't be asked. */
   confirmHeldDeletion: ((deletion: HeldDeletion) => Promise<NativeConfirmOutcome>) | null;
@@ -210,6 +210,7 @@ export function createRecoverability(options: RecoverabilityOptions) {
         if (outcome !== 'confirmed') throw hostError(OUTCOME_CODES[outcome] ?? 'held_deletions_dialog_cancelled');
         // The box may have stood open while the person signed out or unbound the folder.
         if (link.current() !== connection || !records.ownRecord(rootId)) throw hostError('held_deletions_not_found');
+        records.requireFolder(rootId);
         const decision = decisionOf(
           await ask('sourceWrite.confirmDeletions', { batchId, listDigest }, 120_000),
           batchId,
@@ -250,6 +251,8 @@ export function createRecoverability(options: RecoverabilityOptions) {
     applyProposal: (asked: unknown) =>
       call(async () => {
         const proposalId = checkedProposal(asked);
+        const rootId = objectRoots.get(proposalId);
+        if (rootId) records.requireFolder(rootId);
         const path = own(object(await ask('proposals.apply', { proposalId })) ?? {}, 'path');
         hintOf(proposalId, null, 'proposals');
         return { proposalId, decision: 'applied' as const, path: isSafeRelativePath(path) ? path : null };

@@ -35,7 +35,7 @@ import type { Recoverability } from './recoverability.ts';
 
 export interface RunChangesOptions {
   link: Pick<RunnerLink, 'current' | 'onConnected'>;
-  records: Pick<FolderRecords, 'ownRecord'>;
+  records: Pick<FolderRecords, 'ownRecord' | 'requireFolder'>;
   runFolders: RunFolders;
   recoverability: Pick<Recoverability, 'collectRecoverabilityRow' | 'factsOf' | 'learnRunRoots' | 'noteRefusedOutputs'>;
   /** The number of the newest row that is known, where the Runner told one. */
@@ -268,7 +268,9 @@ export function createRunChanges(options: RunChangesOptions) {
           paths.length <= LOCAL_RUNNER_SHADOW_LIMITS.revertTargets &&
           paths.every(isSafeRelativePath);
         if (!isOpaqueRunnerId(runId) || (paths !== null && !isList)) throw hostError('revert_request_invalid');
-        return revert(checkedRoot(rootId, 'revert_request_invalid'), runId, paths as string[] | null);
+        const checked = checkedRoot(rootId, 'revert_request_invalid');
+        records.requireFolder(checked);
+        return revert(checked, runId, paths as string[] | null);
       }, 'revert_failed'),
 
     pendingUnsandboxed: () => [...unsandboxed.values()],

@@ -7,11 +7,12 @@ import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import { api, ask } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
+import { sentences } from '../../words/sentences.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { folderSync, syncFolder } from '../core/folderSync.ts';
 import { projectChanged } from '../core/projectList.ts';
 import { cloudWords } from './cloudWords.ts';
-import { ImportRefused, SyncProgress } from './ImportFolder.tsx';
+import { ImportRefused, SyncProgress, useFolderImport } from './ImportFolder.tsx';
 
 const NAMED = 5;
 const namesOf = (paths: readonly string[]) => paths.slice(0, NAMED).join(', ') + (paths.length > NAMED ? '…' : '');
@@ -23,10 +24,11 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
   const language = useLanguage();
   const { running, done } = useStore(folderSync, held => held);
   const syncing = useAction(() => syncFolder(project.id));
+  const importing = useFolderImport();
   const { localFolder, id } = project;
   const refused = <ImportRefused refusal={syncing.refusal}>{t.notSynced}</ImportRefused>;
   if (!localFolder?.onThisDevice) return refused;
-  const { rootLabel, lastImportAt, localChangesPending, isBehind, keptFiles } = localFolder;
+  const { rootLabel, lastImportAt, localChangesPending, isBehind, isAway, keptFiles } = localFolder;
   const last = done[id];
   const isDeleted = ({ kind }: { kind: string }) => /delete/.test(kind); // assumed
   const deleted = last?.conflicts.filter(isDeleted) ?? [];
@@ -62,7 +64,25 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
         </CardRow>
       </Card>
       {keptFiles && <Notice kind="warning">{`${t.kept(keptFiles.length)} ${namesOf(keptFiles)}`}</Notice>}
-      {isBehind && <Notice kind="warning">{t.behind}</Notice>}
+      {isAway && (
+        <Notice
+          kind="warning"
+          action={
+            <Button
+              size="small"
+              busy={importing.isBusy}
+              disabled={running !== null}
+              onClick={() => void importing.run()}
+            >
+              {t.importFolder}
+            </Button>
+          }
+        >
+          {sentences([t.away(rootLabel ?? ''), t.awayAbout], { language })}
+        </Notice>
+      )}
+      <ImportRefused refusal={importing.refusal}>{t.notImported}</ImportRefused>
+      {isBehind && !isAway && <Notice kind="warning">{t.behind}</Notice>}
       {running?.projectId === id && <SyncProgress told={running} />}
       {refused}
       {last && last.conflicts.length > 0 && (

@@ -12,14 +12,17 @@ import { folderSync, importFolder } from '../core/folderSync.ts';
 import { cloudWords, folderRefusals } from './cloudWords.ts';
 
 /** Opens the system's box for a folder, and the project that it becomes. */
-export function ImportFolder() {
-  const t = useWords(cloudWords);
-  const running = useStore(folderSync, held => held.running);
-  const importing = useAction(async () => {
+export const useFolderImport = () =>
+  useAction(async () => {
     const made = await importFolder();
     if (made && 'projectId' in made) route.openPlace('projects', made.projectId);
     return made;
   });
+
+export function ImportFolder() {
+  const t = useWords(cloudWords);
+  const running = useStore(folderSync, held => held.running);
+  const importing = useFolderImport();
   return (
     <>
       <Button busy={importing.isBusy} disabled={running !== null} onClick={() => void importing.run()}>

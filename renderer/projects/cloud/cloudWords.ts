@@ -28,6 +28,14 @@ export const cloudWords = {
   sync: { zh: '同步', en: 'Sync' },
   synced: { zh: (when: string) => `上次同步：${when}`, en: (when: string) => `Last synced ${when}` },
   waits: { zh: '文件夹里有新的改动。', en: 'There are new edits in the folder.' },
+  away: {
+    zh: (name: string) => `文件夹“${name}”不在原处`,
+    en: (name: string) => `The folder “${name}” isn’t in its place`,
+  },
+  awayAbout: {
+    zh: '它的磁盘可能没有连接。如果文件夹被移动过，或是从备份恢复的，请重新导入。',
+    en: 'Its disk may not be connected. If the folder was moved or came back from a backup, import it again.',
+  },
   behind: {
     zh: '项目最近的改动没有存进文件夹。请检查文件夹还在原处、磁盘有空间；下次改动时会一起存入。',
     en: 'The last changes to the project couldn’t be saved in the folder. Check that it is in its place and its disk has room: they come with the next change.',

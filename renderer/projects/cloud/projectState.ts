@@ -10,7 +10,8 @@ export function stateOf(
   const say = (words: string, waits = false) => ({ words, waits });
   if (lifecycle === 'archived') return say(t.archived);
   if (!localFolder) return say(t.inCloud);
-  const { onThisDevice, rootLabel, localChangesPending } = localFolder;
+  const { onThisDevice, rootLabel, localChangesPending, isAway } = localFolder;
   if (!onThisDevice) return say(t.notSyncedHere);
+  if (isAway) return say(t.away(rootLabel ?? ''), true);
   return localChangesPending ? say(t.editsWait(rootLabel ?? ''), true) : say(t.folder(rootLabel ?? ''));
 }

@@ -6,6 +6,7 @@ import type {
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
+import { projectChanged } from './projectList.ts';
 
 export interface FolderSync {
   /** The import that is under way; there is one at a time. */
@@ -34,5 +35,8 @@ export async function importFolder(): Promise<LocalFolderImportSummary | null | 
 
 export async function syncFolder(projectId: string): Promise<LocalFolderImportSummary | Refusal> {
   const answer = await ask(api.project.resyncLocalFolder(projectId));
-  return isRefusal(answer) ? answer : answer.import;
+  if (!isRefusal(answer)) return answer.import;
+  // The folder may not be in its place any more.
+  projectChanged();
+  return answer;
 }

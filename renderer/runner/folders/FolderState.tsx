@@ -10,13 +10,13 @@ import { FolderRefused } from './FolderRefused.tsx';
 import { folderWords } from './folderWords.ts';
 
 /** Chats can work there. */
-export const isReady = ({ attached, coreRegistration, projectId }: LocalRunnerBindingSummary): boolean =>
-  attached && coreRegistration.state === 'registered' && projectId !== null;
+export const isReady = ({ attached, coreRegistration, isAway, projectId }: LocalRunnerBindingSummary): boolean =>
+  attached && !isAway && coreRegistration.state === 'registered' && projectId !== null;
 /** The service hears of a new folder well within this time: what waits for longer was cut off. */
 const BEING_ADDED_MS = 5 * 60_000;
 export function isTroubled(folder: LocalRunnerBindingSummary): boolean {
   const isNew = Date.now() - Date.parse(folder.createdAt ?? '') < BEING_ADDED_MS;
-  return !isReady(folder) && !(isNew && folder.coreRegistration.state === 'pending');
+  return folder.isAway === true || (!isReady(folder) && !(isNew && folder.coreRegistration.state === 'pending'));
 }
 
 /** What keeps chats from working in a folder, and the way out. */
@@ -33,11 +33,13 @@ export function FolderTrouble({ folder }: { folder: LocalRunnerBindingSummary })
   return (
     <>
       <Notice kind="warning" code={code} action={choose}>
-        {code === 'workspace_binding_revoked'
-          ? t.revoked
-          : code === 'workspace_binding_generation_conflict'
-            ? t.outdated
-            : t.onlyHere}
+        {folder.isAway
+          ? t.away
+          : code === 'workspace_binding_revoked'
+            ? t.revoked
+            : code === 'workspace_binding_generation_conflict'
+              ? t.outdated
+              : t.onlyHere}
       </Notice>
       <FolderRefused refusal={choosing.refusal} />
     </>

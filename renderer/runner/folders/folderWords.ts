@@ -13,6 +13,10 @@ export const folderWords = {
     zh: '服务端还不知道这个文件夹，因此对话暂时不能在这里工作。请重新选择它。',
     en: 'The service doesn’t know this folder yet, so chats can’t work here. Please choose it again.',
   },
+  away: {
+    zh: '这个文件夹不在原处，因此对话不能在这里工作。请重新接上它的磁盘；如果它被移动或恢复过，请重新选择它。',
+    en: 'The folder isn’t in its place, so chats can’t work here. Plug in its disk again or, if it was moved or restored, choose it again.',
+  },
   revoked: {
     zh: '服务端已移除这个文件夹，因此对话不能在这里工作。请重新选择它。',
     en: 'The service has removed this folder, so chats can’t work here. Please choose it again.',
@@ -128,6 +132,14 @@ export const folderProblems = {
   binding_path_protected: {
     zh: '系统和密钥所在的文件夹不能添加。',
     en: 'System folders and folders that contain keys can’t be added.',
+  },
+  binding_root_unavailable: {
+    zh: '这个文件夹不在原处。请重新接上它的磁盘，或重新选择文件夹。',
+    en: 'The folder isn’t in its place. Plug in its disk again, or choose the folder again.',
+  },
+  projects_root_unavailable: {
+    zh: '存放新项目文件夹的位置不在原处。请重新接上它的磁盘，或选择其他位置。',
+    en: 'The place for new project folders isn’t there. Plug in its disk again, or choose another place.',
   },
   migrate_target_invalid: {
     zh: '请选择项目现有文件夹以外的文件夹。',

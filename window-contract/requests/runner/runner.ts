@@ -88,6 +88,8 @@ export interface LocalRunnerBindingSummary {
   createdAt: string | null;
   /** The application made the folder for its project. */
   autoCreated?: true;
+  /** The folder is not in its place: its disk may be gone, or another folder stands there. */
+  isAway?: true;
 }
 
 export interface BindFolderOptions {
