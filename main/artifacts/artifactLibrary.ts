@@ -9,9 +9,10 @@ import {
 import { isRecord, own } from '../../shared/reading/read.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { displayPath, numberedNames } from '../shared/files/fileNames.ts';
+import { folderIdentity, identityOf, isChosenFolder } from '../shared/files/folderIdentity.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
-import { type DeliveredFile, landFile, writeFailed } from './landing.ts';
+import { type DeliveredFile, folderGone, landFile, writeFailed } from './landing.ts';
 
 export const LIBRARY_ROOT_KEY = 'artifactLibraryRoot';
 export const LIBRARY_NAME_ATTEMPTS = 999;
@@ -56,19 +57,33 @@ export function createArtifactLibrary(options: ArtifactLibraryOptions) {
     };
   }
 
+  const keep = (root: string | null) =>
+    store.set(LIBRARY_ROOT_KEY, { root, ...(root !== null && { identity: identityOf(root) }), confirmed: true });
+
+  /** Where a drive is gone, the folder in its place would take the results, and hide them once it is back. */
+  function requireRoot(): void {
+    const { root, isDefault } = libraryRootState();
+    const stored = store.get(LIBRARY_ROOT_KEY);
+    if (isDefault || !isRecord(stored)) return;
+    const known = folderIdentity(own(stored, 'identity')) ?? null;
+    const isIt = isChosenFolder(root, known, identity => store.set(LIBRARY_ROOT_KEY, { ...stored, identity }));
+    if (!isIt) throw folderGone();
+  }
+
   async function askForRoot(root: string): Promise<string> {
     const chosen = await chooseArtifactLibraryRoot!({ defaultRoot: root, displayRoot: displayPathOf(root) });
     if (!chosen || !isAbsolute(chosen)) {
       throw new NativeArtifactError('native_artifact_save_cancelled', 'The save location prompt was cancelled.');
     }
     const path = resolve(chosen);
-    store.set(LIBRARY_ROOT_KEY, { root: path === defaultLibraryRoot() ? null : path, confirmed: true });
+    keep(path === defaultLibraryRoot() ? null : path);
     return path;
   }
 
   return {
     defaultLibraryRoot,
     libraryRootState,
+    requireRoot,
     /** As the owner sees it. */
     displayPathOf,
 
@@ -80,14 +95,17 @@ export function createArtifactLibrary(options: ArtifactLibraryOptions) {
       const { root } = libraryRootState();
       const [picked] = await showOpenDialog({ title: 'Choose where VeskBrell saves results', defaultPath: root });
       if (!picked) return null;
-      store.set(LIBRARY_ROOT_KEY, { root: resolve(picked), confirmed: true });
+      keep(resolve(picked));
       return libraryRootState();
     },
 
     /** The root to write under. The first landing asks the person, and each further one until they have chosen. */
     async ensureLibraryRoot(): Promise<string> {
       const { root, confirmed } = libraryRootState();
-      if (confirmed || !chooseArtifactLibraryRoot) return root;
+      if (confirmed || !chooseArtifactLibraryRoot) {
+        requireRoot();
+        return root;
+      }
       asking ??= askForRoot(root).finally(() => {
         asking = null;
       });

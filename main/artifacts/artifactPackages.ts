@@ -59,7 +59,7 @@ export function createArtifactPackages(options: ArtifactPackagesOptions) {
     const chosen = await ask(`${title}.zip`, 'Save all files as a zip');
     if (!chosen) throw cancelled('save');
     // The person was asked about the name that they wrote: what stands under the longer one is not theirs to lose.
-    return { zip: chosen.path.endsWith('.zip') ? chosen : { path: `${chosen.path}.zip`, replaces: null } };
+    return { zip: chosen.path.endsWith('.zip') ? chosen : { ...chosen, path: `${chosen.path}.zip`, replaces: null } };
   }
 
   async function askForFolder({ title }: NativeArtifactPackage): Promise<Place> {

@@ -115,6 +115,7 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
     const root = await library.ensureLibraryRoot();
     const fileName = grant.destination?.fileName ?? safeArtifactFileName(grant.fileName);
     const file = await fetch();
+    library.requireRoot();
     const categoryDir = grant.destination?.categoryDir ?? libraryCategoryDirForContentType(file.contentType);
     const { path, fileName: landedAs } = await writeIntoLibrary(root, { ...file, categoryDir, fileName });
     const digest = grant.contentDigest;
@@ -128,12 +129,9 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
 
   async function whereChosen({ taskId, grant, fetch, destination }: Job): Promise<Written> {
     // The person has chosen already, when only this process ended in between.
-    const begunAt = records.begunAt(taskId);
-    const place =
-      destination ??
-      (begunAt === null ? await ask(safeArtifactFileName(grant.fileName)) : { path: begunAt, replaces: null });
+    const place = destination ?? records.begunAt(taskId) ?? (await ask(safeArtifactFileName(grant.fileName)));
     if (!place) throw new NativeArtifactError('native_artifact_save_cancelled', 'The save dialog was cancelled.');
-    records.begin(taskId, place.path);
+    records.begin(taskId, place);
     const { path } = await writeChosenFile(place, await fetch());
     landed.rememberSavedCopy(taskId, { path, digest: grant.contentDigest });
     return { path, kind: 'file', digest: grant.contentDigest };

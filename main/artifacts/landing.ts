@@ -54,6 +54,12 @@ export const writeFailed = (message: string, cause?: unknown): NativeArtifactErr
   return new NativeArtifactError('native_artifact_write_failed', message, { detail: trouble ? { trouble } : null });
 };
 
+/** At its path may stand another one, in the place of a drive that is gone. */
+export const folderGone = (): NativeArtifactError =>
+  new NativeArtifactError('native_artifact_write_failed', 'The chosen folder is not in its place.', {
+    detail: { trouble: 'folder_gone' satisfies SaveTrouble },
+  });
+
 /** Null when there is none to read. */
 export const digestOfFile = (path: string): Promise<string | null> =>
   streamSha256(path).then(

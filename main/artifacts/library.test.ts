@@ -88,6 +88,26 @@ test('the person says once where results go, however many land at that moment', 
   assert.equal(await library.chooseLibraryRoot(), null);
 });
 
+test('while the drive of the chosen place is gone, no result lands there', async () => {
+  const [place, drive] = [join(root, 'disk'), join(root, 'drive')];
+  await fs.mkdir(place);
+  const library = createArtifactLibrary({
+    store: memoryStore(),
+    documentsDir: root,
+    homeDir: root,
+    showOpenDialog: async () => [place],
+  });
+  await library.chooseLibraryRoot();
+  assert.equal(await library.ensureLibraryRoot(), place);
+  await fs.rename(place, drive);
+  const isGone = { code: 'native_artifact_write_failed', detail: { trouble: 'folder_gone' } };
+  await assert.rejects(library.ensureLibraryRoot(), isGone);
+  await fs.mkdir(place);
+  await assert.rejects(library.ensureLibraryRoot(), isGone);
+  await library.chooseLibraryRoot();
+  assert.equal(await library.ensureLibraryRoot(), place);
+});
+
 test('a saved copy is shown and used only while it is what was saved, for the account that saved it', async () => {
   const clock = new TestClock();
   const log = recordingLog();

@@ -77,6 +77,13 @@ test('a chosen place is written over only when the person saw what stands there'
 
   const gone = await choose(join(folders.downloads, 'sub', 'x.md'));
   assert.equal((await act('save_as', one('four'), gone)).trouble, 'folder_gone');
+  // Its drive is unplugged before the file comes.
+  const away = await choose(join(folders.downloads, 'away.md'));
+  await fs.rename(folders.downloads, `${folders.downloads}-drive`);
+  await fs.mkdir(folders.downloads);
+  assert.equal((await act('save_as', one('away'), away)).trouble, 'folder_gone');
+  await fs.rmdir(folders.downloads);
+  await fs.rename(`${folders.downloads}-drive`, folders.downloads);
   person.savesAs = null;
   assert.equal((await act('export', one('five'))).failureCode, 'native_artifact_save_cancelled');
   assert.deepEqual((await fs.readdir(folders.downloads)).sort(), ['notes (2).md', 'notes.md']);

@@ -66,7 +66,7 @@ function desk(answers: { zip?: string | null; folder?: string | null }, maxBytes
   const packages = createArtifactPackages({
     async ask(name) {
       asked.push(name);
-      return answers.zip ? { path: answers.zip, replaces: await markOf(answers.zip) } : null;
+      return answers.zip ? { path: answers.zip, folder: null, replaces: await markOf(answers.zip) } : null;
     },
     async pickFolder() {
       asked.push('folder');

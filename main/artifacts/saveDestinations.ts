@@ -4,14 +4,17 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { type Clock, steadyClock, systemClock } from '../../shared/clock.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { numberedNames } from '../shared/files/fileNames.ts';
+import { type FolderIdentity, identityOf, isSameFolder } from '../shared/files/folderIdentity.ts';
 import { holdFolder } from '../shared/files/heldFolder.ts';
 import { safeArtifactFileName } from './artifactNames.ts';
-import { type DeliveredFile, type FileMark, landFile, markOf, writeFailed } from './landing.ts';
+import { type DeliveredFile, type FileMark, folderGone, landFile, markOf, writeFailed } from './landing.ts';
 
 export const CHOSEN_DESTINATION_TTL_MS = 600_000;
 
 export interface ChosenFile {
   path: string;
+  /** Which folder it is to lie in. Null where that is not known any more. */
+  folder: FolderIdentity | null;
   /** The file that stood there when the person chose it: they agreed to its end, and to that of no other. */
   replaces: FileMark | null;
 }
@@ -35,7 +38,7 @@ export function createSaveDestinations(options: SaveDestinationsOptions) {
     const answer = await showSaveDialog({ title, defaultPath: join(downloadsDir, fileName) });
     if (!answer) return null;
     const path = resolve(answer);
-    return { path, replaces: await markOf(path) };
+    return { path, folder: identityOf(dirname(path)), replaces: await markOf(path) };
   }
 
   return {
@@ -70,8 +73,10 @@ export type SaveAs = (
 ) => Promise<string | null>;
 
 /** Writes to the chosen path, or beside it when something else stands there by now. */
-export async function writeChosenFile({ path, replaces }: ChosenFile, file: DeliveredFile) {
+export async function writeChosenFile({ path, folder: chosen, replaces }: ChosenFile, file: DeliveredFile) {
   try {
+    const now = identityOf(dirname(path));
+    if (now && chosen && !isSameFolder(now, chosen)) throw folderGone();
     const folder = await holdFolder(dirname(path));
     try {
       const name = basename(path);

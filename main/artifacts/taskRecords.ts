@@ -6,7 +6,10 @@ import fs from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import { folderIdentity } from '../shared/files/folderIdentity.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
+
+import type { ChosenFile } from './saveDestinations.ts';
 
 const TASK_RECORDS_KEY = 'artifactTaskRecords';
 /** Core gives a task up long before. */
@@ -39,13 +42,16 @@ export function createTaskRecords({ store, clock = systemClock }: TaskRecordsOpt
       const evidence = own(held, 'evidence');
       return isRecord(evidence) ? evidence : null;
     },
-    /** `path`: where it is to lie, once that is known. */
-    begin: (taskId: string, path?: string): void => put(taskId, { at: clock.now(), ...(path && { path }) }),
+    /** `place`: where it is to lie, once that is known. */
+    begin: (taskId: string, place?: ChosenFile): void =>
+      put(taskId, { at: clock.now(), ...(place && { path: place.path, folder: place.folder }) }),
     /** Where a task that was only begun was to put its file. */
-    begunAt(taskId: string): string | null {
+    begunAt(taskId: string): ChosenFile | null {
       const held = own(all(), taskId);
-      const path = isRecord(held) ? own(held, 'path') : null;
-      return typeof path === 'string' && isAbsolute(path) ? path : null;
+      if (!isRecord(held)) return null;
+      const path = own(held, 'path');
+      const folder = folderIdentity(own(held, 'folder')) ?? null;
+      return typeof path === 'string' && isAbsolute(path) ? { path, folder, replaces: null } : null;
     },
     end: (taskId: string, evidence: JsonRecord): void => put(taskId, { at: clock.now(), evidence }),
     /** It failed, and Core knows: nothing of it has to be known again. */
