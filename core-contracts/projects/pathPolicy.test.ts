@@ -42,6 +42,30 @@ test('each path has the one reason that comes first', () => {
     ),
     ['Service_Account_prod.json', 'secret_file'],
     ['client_secret_123.apps.json', 'secret_file'],
+    // What another disk takes for them.
+    ...['.git /config', '.git./config', 'GIT~1/config', 'git~2', '.g\u200cit/config', '.git\ufeff/x', 'a/.git . ./x'].map(
+      name => [name, 'vcs_directory'] as [string, string],
+    ),
+    ...['.git::$INDEX_ALLOCATION/config', '.git:$I30:$INDEX_ALLOCATION/hooks/x', '.\u017fvn/x'].map(
+      name => [name, 'vcs_directory'] as [string, string],
+    ),
+    ['NODE_M~1/x.js', 'dependency_directory'],
+    ['SSH~1/authorized_keys', 'secret_directory'],
+    ['server.pem::$DATA', 'secret_file'],
+    ['id_rsa.', 'secret_file'],
+    ['a/.. /b', 'path_traversal'],
+    // What only looks a little like them.
+    ...[
+      'Notes 10:30.md',
+      'git: a primer.md',
+      'report~1.md',
+      'git~1.md',
+      'gitte~1/a',
+      '...and more.md',
+      'Love ❤\ufe0f.md',
+    ].map(name => [name, null] as [string, null]),
+    ['.gitignore', null],
+    ['To do .../a.md', null],
   ];
   for (const [path, reason] of rows) assert.equal(violation(path)?.reason ?? null, reason, String(path));
   assert.equal(violation('a/')?.code, 'local_import_path_invalid');

@@ -68,8 +68,26 @@ const isSecretFile = (name: string) =>
   SECRET_ENDINGS.some(ending => name.endsWith(ending)) ||
   SECRET_JSON.test(name);
 
+/** As Windows shortens them: `GIT~1` is `.git`, whatever is written. */
+const SHORTENED = new Map(
+  [...VERSION_CONTROL, ...DEPENDENCIES, ...SECRET_FOLDERS].map(name => [name.replace('.', '').slice(0, 6), name]),
+);
+const UNSEEN = /\p{Default_Ignorable_Code_Point}/gu;
+
+/**
+ * The name that some disk takes it for. Older ones of a Mac pass over characters without width, and Windows over blanks and
+ * dots at the end and over the kind of what is meant, as in `.git::$INDEX_ALLOCATION`.
+ */
+function takenFor(name: string): string {
+  // First in capitals: some letters have another form that they share.
+  const plain = name.replace(UNSEEN, '').toUpperCase().toLowerCase();
+  const bare = plain.replace(/:(?:[^:]*:\$[^:]*)?$/, '').replace(/[. ]+$/, '');
+  const [, short] = /^(.{1,6})~\d+$/.exec(bare) ?? [];
+  return (short && SHORTENED.get(short)) ?? bare;
+}
+
 const some = (names: readonly string[], set: ReadonlySet<string>) => names.some(name => set.has(name));
-/** In lower case, with the last one apart. */
+/** As any disk may take them, with the last one apart. */
 interface Names {
   all: string[];
   folders: string[];
@@ -84,7 +102,7 @@ const INVALID = [
   ['path_backslash', path => path.includes('\\')],
   ['path_absolute', path => /^(?:\/|~|[A-Za-z]:)/.test(path)],
   ['path_empty_segment', path => path.split('/').includes('')],
-  ['path_traversal', path => path.split('/').some(name => name === '.' || name === '..')],
+  ['path_traversal', path => path.split('/').some(name => /^\.\.?$/.test(name.replace(UNSEEN, '').trimEnd()))],
   ['path_too_deep', path => path.split('/').length > LIMITS.pathDepth],
 ] as const satisfies readonly (readonly [string, (path: string) => boolean])[];
 const FORBIDDEN = [
@@ -106,7 +124,7 @@ export function projectWorkspaceLocalImportPathViolation(path: unknown): LocalIm
     ({ code: 'local_import_path_invalid', reason }) as const;
   if (typeof path !== 'string' || path === '') return invalid('path_empty');
   for (const [reason, isSo] of INVALID) if (isSo(path)) return invalid(reason);
-  const all = path.toLowerCase().split('/');
+  const all = path.split('/').map(takenFor);
   const names = { all, folders: all.slice(0, -1), last: all.at(-1)! };
   for (const [reason, isSo] of FORBIDDEN) if (isSo(names)) return { code: 'local_import_path_forbidden', reason };
   return null;

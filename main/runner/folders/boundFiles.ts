@@ -1,10 +1,10 @@
 /** Files of bound folders by their real places, for the main process alone: no spelling and no link leads out of the folder. */
 import { realpathSync, type Stats, statSync } from 'node:fs';
-import { basename, extname, join, relative, resolve, sep } from 'node:path';
+import { basename, join, relative, resolve, sep } from 'node:path';
 import { isLocalRootId, isSafeDirectoryPath } from '../../../core-contracts/runner/forms.ts';
 import { holdFolder } from '../../shared/files/heldFolder.ts';
 import { type RegularFile, readRegular } from '../../shared/files/readRegular.ts';
-import { LAUNCHABLE_EXTENSIONS } from '../../shared/platform/openPathGuard.ts';
+import { isLaunchable } from '../../shared/platform/openPathGuard.ts';
 import { hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import type { FolderRecords } from './folderRecords.ts';
@@ -66,7 +66,7 @@ export function createBoundFiles({ records, showItemInFolder, openPath }: BoundF
   const wouldRun = ({ realTarget, stats }: BoundFile) =>
     !stats.isFile() ||
     (stats.mode & 0o111) !== 0 ||
-    LAUNCHABLE_EXTENSIONS.has(extname(realTarget).toLowerCase()) ||
+    isLaunchable(realTarget) ||
     realTarget.split('/').some(name => /\.app$/i.test(name));
 
   return {

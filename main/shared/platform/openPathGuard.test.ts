@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { recordingLog } from '../../../shared/log.ts';
-import { guardedOpenPath } from './openPathGuard.ts';
+import { guardedOpenPath, isLaunchable } from './openPathGuard.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'open-path-'));
 after(() => rmSync(root, { recursive: true, force: true }));
@@ -34,6 +34,10 @@ test('documents open, and what the system would run does not', async () => {
     [`${join(root, 'Evil.app')}//`, 'open_path_launchable'],
     [join(root, 'missing.COMMAND'), 'open_path_launchable'],
     [join(root, 'setup.exe. '), 'open_path_launchable'],
+    ...['a.hta', 'a.jnlp', 'a.mobileconfig', 'a.scf'].map((name): [string, string] => [
+      join(root, name),
+      'open_path_launchable',
+    ]),
     [link('holiday.jpg', join(root, 'Evil.app')), 'open_path_launchable'],
     [file('tool', 0o755), 'open_path_executable'],
     [link('notes.txt', join(root, 'tool')), 'open_path_executable'],
@@ -51,5 +55,19 @@ test('documents open, and what the system would run does not', async () => {
       assert.match(answer, /^VeskBrell does not open apps, scripts, installers or executables from here\./);
       assert.deepEqual(log.lines, [`warn: Refused to open a path with the system (${refusal}).`]);
     } else assert.equal(answer, 'answer of the system');
+  }
+});
+
+test('Windows runs more than others, and under more names', () => {
+  const rows: [path: string, onWindows: boolean, elsewhere: boolean][] = [
+    ['C:\\a\\tool.py', true, false],
+    ['C:\\a\\tool.JS ', true, false],
+    ['C:\\a\\setup.exe::$DATA', true, false],
+    ['C:\\a\\report.pdf', false, false],
+    ['C:\\a.exe\\notes.txt', false, false],
+    ['/a/At 10:30.app', true, true],
+  ];
+  for (const [path, onWindows, elsewhere] of rows) {
+    assert.deepEqual([isLaunchable(path, 'win32'), isLaunchable(path, 'darwin')], [onWindows, elsewhere], path);
   }
 });
