@@ -43,9 +43,15 @@ test('each path has the one reason that comes first', () => {
     ['Service_Account_prod.json', 'secret_file'],
     ['client_secret_123.apps.json', 'secret_file'],
     // What another disk takes for them.
-    ...['.git /config', '.git./config', 'GIT~1/config', 'git~2', '.g\u200cit/config', '.git\ufeff/x', 'a/.git . ./x'].map(
-      name => [name, 'vcs_directory'] as [string, string],
-    ),
+    ...[
+      '.git /config',
+      '.git./config',
+      'GIT~1/config',
+      'git~2',
+      '.g\u200cit/config',
+      '.git\ufeff/x',
+      'a/.git . ./x',
+    ].map(name => [name, 'vcs_directory'] as [string, string]),
     ...['.git::$INDEX_ALLOCATION/config', '.git:$I30:$INDEX_ALLOCATION/hooks/x', '.\u017fvn/x'].map(
       name => [name, 'vcs_directory'] as [string, string],
     ),

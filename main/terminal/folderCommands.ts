@@ -18,7 +18,7 @@ import { terminalPromptLinePayload } from './terminalText.ts';
 export type ConfirmRun = (run: { projectId: string; command: string; folder: string }) => Promise<NativeConfirmOutcome>;
 
 export interface FolderCommandsOptions {
-  host: Pick<LocalTerminalHost, 'safeRootFor' | 'sessions' | 'open' | 'write'>;
+  host: Pick<LocalTerminalHost, 'safeRootFor' | 'isRootThere' | 'sessions' | 'open' | 'write'>;
   confirmRun: ConfirmRun | null;
   /** A confirmed command lets the person into the folder's terminals too. */
   granted(projectId: string): void;
@@ -50,7 +50,7 @@ export function createFolderCommands(options: FolderCommandsOptions) {
     const root = host.safeRootFor(projectId);
     if (!root) return refusal(...UNBOUND);
     const folder = join(root, below);
-    if (!isFolder(root) || !isFolder(folder)) {
+    if (!host.isRootThere(projectId) || !isFolder(folder)) {
       return refusal('terminal_root_missing', 'The folder is missing on this computer.');
     }
     if (!confirmRun) {
@@ -84,7 +84,8 @@ export function createFolderCommands(options: FolderCommandsOptions) {
   async function revealFolder(projectId: string): Promise<{ success: true; revealed: true } | Refusal> {
     const root = host.safeRootFor(projectId);
     if (!root) return refusal(...UNBOUND);
-    if (!isFolder(root)) return refusal('terminal_root_missing', 'The bound folder is missing on this computer.');
+    if (!host.isRootThere(projectId))
+      return refusal('terminal_root_missing', 'The bound folder is missing on this computer.');
     if (!openPath) return refusal('terminal_unsupported_platform', 'Revealing folders is not available here.');
     const failure = await openPath(root).catch(messageOf);
     return failure ? refusal('terminal_spawn_failed', failure) : { success: true, revealed: true };

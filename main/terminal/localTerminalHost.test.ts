@@ -22,8 +22,8 @@ function setUp(options: Partial<LocalTerminalHostOptions> = {}) {
   const hands: TerminalHand[] = [];
   const printed = new Map<string, string>();
   const host = createLocalTerminalHost({
-    isRootThere: () => true,
-    rootFor: id => (id === 'site' ? folder : id === 'gone' ? join(folder, 'gone') : null),
+    isRootThere: id => id !== 'away',
+    rootFor: id => (['site', 'away'].includes(id) ? folder : id === 'gone' ? join(folder, 'gone') : null),
     sshAgentSocket: () => null,
     onOutput: (id, chunk) => void printed.set(id, (printed.get(id) ?? '') + chunk),
     onExit: (id, exit) => void exits.set(id, exit),
@@ -144,8 +144,8 @@ test('what cannot be opened says why', { skip: !canRun }, async () => {
     const answer = host.open({ projectId });
     return answer.success ? 'opened' : answer.code;
   };
-  assert.deepEqual(['', 'other', 'gone', 'site', 'site', 'site', 'site'].map(codeOf), [
-    ...['terminal_invalid_input', 'terminal_project_unbound', 'terminal_root_missing'],
+  assert.deepEqual(['', 'other', 'gone', 'away', 'site', 'site', 'site', 'site'].map(codeOf), [
+    ...['terminal_invalid_input', 'terminal_project_unbound', 'terminal_root_missing', 'terminal_root_missing'],
     ...['opened', 'opened', 'opened', 'terminal_session_limit'],
   ]);
   assert.equal(setUp({ platform: 'win32' }).host.open({ projectId: 'site' }).success, false);

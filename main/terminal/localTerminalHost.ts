@@ -84,6 +84,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     const root = rootFor(projectId);
     return root !== null && isAbsolute(root) ? root : null;
   }
+  const isRootThere = (projectId: string) => isFolder(safeRootFor(projectId) ?? '') && options.isRootThere(projectId);
 
   function environmentOf(shell: string, { cols, rows }: TerminalSize) {
     const socket = options.sshAgentSocket();
@@ -99,7 +100,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     if (cwd === null) {
       return refusal('terminal_project_unbound', 'This project is not bound to a folder on this computer.');
     }
-    if (!isFolder(cwd) || !options.isRootThere(projectId))
+    if (!isRootThere(projectId))
       return refusal('terminal_root_missing', 'The bound folder is missing on this computer.');
     const live = [...sessions.values()].filter(one => one.projectId === projectId && one.exit === null);
     const { sessionsPerProject, replayBytes } = LOCAL_TERMINAL_LIMITS;
@@ -357,6 +358,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     },
     reportsMouse: (sessionId: string) => sessions.get(sessionId)?.reportsMouse === true,
     safeRootFor,
+    isRootThere,
     folderDisplayFor(projectId: string): string | null {
       const root = safeRootFor(projectId);
       return root && displayPath(root, context().home);

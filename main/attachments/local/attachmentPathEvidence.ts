@@ -2,6 +2,7 @@
 import { isAbsolute, resolve } from 'node:path';
 import { type Clock, steadyNow, systemClock } from '../../../shared/clock.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
+import { type FolderIdentity, identityOf, isSameFolder } from '../../shared/files/folderIdentity.ts';
 import {
   confirmNatively,
   type NativeConfirmOutcome,
@@ -106,7 +107,7 @@ export class AttachmentGrantRegistry {
   readonly maxEntries: number;
   readonly ttlMs: number;
   readonly #now: () => number;
-  readonly #expiries = new Map<string, number>();
+  readonly #granted = new Map<string, { until: number; folder: FolderIdentity | null }>();
 
   constructor({ maxEntries = 256, ttlMs = 12 * 3_600_000, clock = systemClock as Pick<Clock, 'now'> } = {}) {
     this.maxEntries = maxEntries;
@@ -116,27 +117,30 @@ export class AttachmentGrantRegistry {
   grant(candidate: unknown): void {
     if (!isPath(candidate)) return;
     for (const key of formsOf(candidate)) {
-      this.#expiries.delete(key);
-      this.#expiries.set(key, this.#now() + this.ttlMs);
+      this.#granted.delete(key);
+      this.#granted.set(key, { until: this.#now() + this.ttlMs, folder: identityOf(key) });
     }
-    for (const oldest of this.#expiries.keys()) {
-      if (this.#expiries.size <= this.maxEntries) break;
-      this.#expiries.delete(oldest);
+    for (const oldest of this.#granted.keys()) {
+      if (this.#granted.size <= this.maxEntries) break;
+      this.#granted.delete(oldest);
     }
   }
   has(candidate: unknown): boolean {
     if (!isPath(candidate)) return false;
     return (
       formsOf(candidate).filter(key => {
-        const expiry = this.#expiries.get(key);
-        if (expiry === undefined) return false;
-        if (expiry > this.#now()) return true;
-        this.#expiries.delete(key);
+        const granted = this.#granted.get(key);
+        if (granted === undefined) return false;
+        // That of another drive is not the one that the person has shown.
+        const now = granted.folder && identityOf(key);
+        if (now && !isSameFolder(now, granted.folder!)) return false;
+        if (granted.until > this.#now()) return true;
+        this.#granted.delete(key);
         return false;
       }).length > 0
     );
   }
   clear(): void {
-    this.#expiries.clear();
+    this.#granted.clear();
   }
 }

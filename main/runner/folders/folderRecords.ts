@@ -153,7 +153,11 @@ export function createFolderRecords(options: FolderRecordsOptions) {
     emitBindings,
     absoluteRootOf,
     displayPathOf: (path: string) => displayPath(path, home),
-    rootIdForProject: (projectId: string | null) => ofProject(projectId)?.rootId ?? null,
+    /** Null also while the folder is not in its place: whoever asks wants to work there. */
+    rootIdForProject(projectId: string | null): string | null {
+      const record = ofProject(projectId);
+      return record && isThere(record) ? record.rootId : null;
+    },
     bindingForProject(projectId: string | null): LocalRunnerBindingSummary | null {
       const record = ofProject(projectId);
       return record && summary(record);

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, renameSync, rmdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { RunnerConnection } from '../connection/runnerLink.ts';
@@ -49,6 +49,39 @@ test('a folder that moved keeps its project, and one that may not be bound is re
   }
   desk.person.picks = null;
   assert.deepEqual(await desk.handlers['localRunner:bindFolder'](null, null), { ok: false, code: 'cancelled' });
+});
+
+test('while the drive of a folder is gone, nothing is read, written or begun in its place', async t => {
+  const desk = await boundDesk(t);
+  const { rootId, binding } = await desk.bind({ 'a.txt': 'one' });
+  const { files, boundFiles, changes, records, runTargets } = desk.services;
+  const [site, drive] = [join(desk.home, 'site'), join(desk.home, 'drive')];
+  renameSync(site, drive);
+  mkdirSync(site);
+  const away = { ok: false, code: 'binding_root_unavailable' };
+  const asked = {
+    list: () => files.filesList(rootId),
+    write: () => files.filesWrite(rootId, 'b.txt', 'two'),
+    delete: () => files.filesDelete(rootId, 'a.txt'),
+    reveal: () => boundFiles.revealBoundFile(rootId, '', 'reveal'),
+    revert: () => changes.revert(rootId, 'run_1', null),
+  };
+  for (const [what, ask] of Object.entries(asked)) assert.deepEqual(await ask(), away, what);
+  const { projectId } = binding;
+  assert.deepEqual([runTargets.runTargetForProject(projectId), records.rootIdForProject(projectId)], [null, null]);
+  assert.deepEqual([desk.handlers['localRunner:listBindings'](null)[0]?.isAway, readdirSync(site)], [true, []]);
+
+  rmdirSync(site);
+  renameSync(drive, site);
+  assert.ok((await files.filesWrite(rootId, 'b.txt', 'two')).ok);
+  assert.deepEqual(readdirSync(site).sort(), ['a.txt', 'b.txt']);
+  // It came back from a backup: the person chooses it again.
+  renameSync(site, drive);
+  cpSync(drive, site, { recursive: true });
+  assert.deepEqual(await files.filesList(rootId), away);
+  desk.person.picks = site;
+  assert.ok((await desk.handlers['localRunner:rebindFolder'](null, rootId)).ok);
+  assert.ok((await files.filesList(rootId)).ok);
 });
 
 test('Core away: the folder is bound all the same, and says why Core does not know it', async t => {
