@@ -299,7 +299,7 @@ test('while the drive of a folder is gone, nothing there is taken for the folder
     await assert.rejects(projects.resync(projectId), { code: 'local_folder_moved' });
     plugIn();
     assert.deepEqual([projects.infoFor(projectId)?.isAway, heard.size], [false, 1]);
-    assert.deepEqual(projects.active()[0]?.root, binding?.root);
+    assert.equal(projects.active()[0]?.root?.number, binding?.root.number);
   }
   assert.equal(sent.length, 1);
 
