@@ -119,7 +119,7 @@ test('a yes in a box that was left open at a sign-out opens no terminal, and non
         showMessageBox: () => new Promise(resolve => void boxes.push(resolve)),
       },
     } as never,
-    { rootFor: () => folder, emit() {} },
+    { rootFor: () => folder, isRootThere: () => true, emit() {} },
   );
   const ask = async () => {
     const answer = terminal.forAssistant.authorize('site');
