@@ -102,6 +102,13 @@ test('a wider policy needs the box, and counts for what it said alone', async t 
     message: 'approval_native_confirmation_required',
     details: { reason: 'mac_differs' },
   });
+  // Somebody else is signed in when the box that was left open is answered.
+  desk.person.meanwhile = async () => {
+    desk.person.meanwhile = async () => {};
+    desk.owner.key = 'owner-b';
+  };
+  assert.deepEqual(await set(), { ok: false, code: 'binding_not_found' });
+  desk.owner.key = 'owner-a';
   const done = await set();
   assert.ok(
     done.ok && done.value.applied === 'policy_v2' && done.value.binding.policy.network === 'package_registries',

@@ -167,6 +167,8 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
       },
       refused: code => log.info(`Policy change for ${rootId} not applied (${code}).`),
     });
+    // The box may have stood open while the person signed out or unbound the folder.
+    folderOf(rootId);
     log.info(`Policy change for ${rootId} confirmed in the system dialog (revision ${baseRevision}).`);
     return connection.rpc.request(method, { ...params, confirmation });
   }

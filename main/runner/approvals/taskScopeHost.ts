@@ -55,7 +55,7 @@ const suggestion = record({
 const suggestions = readable(suggestion, { keep: LOCAL_TASK_SCOPE_LIMITS.rememberBatchRules });
 export interface TaskScopeHostOptions {
   link: Pick<RunnerLink, 'current'>;
-  records: Pick<FolderRecords, 'hostRecord'>;
+  records: Pick<FolderRecords, 'hostRecord' | 'ownRecord'>;
   deviceName(): string;
   confirmer: Confirmer;
   emit(event: TaskScopeEvent): void;
@@ -188,6 +188,8 @@ export function createTaskScopeHost(options: TaskScopeHostOptions) {
         subject: { purpose: 'approval', subjectId: runId, binding: sha256(rememberBatchMaterial(facts)) },
         refused: code => log.info(`Remember batch for run ${runId} not confirmed (${code}).`),
       });
+      // The box may have stood open while the person signed out or unbound the folder.
+      if (!records.ownRecord(rootId)) throw hostError('binding_not_found');
       const answer = await connection.rpc.request('approval.rememberBatch', { ...facts, confirmation });
       remembered(rootId);
       log.info(`Remembered ${facts.rules.length} suggested rule(s) of run ${runId} in one confirmation.`);

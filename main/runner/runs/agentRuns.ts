@@ -89,6 +89,10 @@ export function createAgentRuns(options: AgentRunsOptions) {
     );
   }
 
+  /** What somebody asked for in a folder of theirs is no business of whoever is here now. */
+  const isOfOthers = ({ runId, rootId }: Pick<LocalAgentRun, 'runId' | 'rootId'>) =>
+    runFolders.isOfOthers(rootId ?? runFolders.rootOf(runId));
+
   async function details(runId: string): Promise<LocalAgentRunView | null> {
     const before = identity();
     const answer = await ask('agent.get', { runId });
@@ -101,6 +105,7 @@ export function createAgentRuns(options: AgentRunsOptions) {
       else view.processView = null;
     }
     runFolders.learn(view.runId, view.rootId);
+    if (isOfOthers(view)) return null;
     const rows = own(answer, 'previews');
     for (const row of Array.isArray(rows) ? rows : []) {
       if (isRecord(row)) previews.rememberPreview({ ...row, rootId: own(row, 'rootId') ?? view.rootId });
@@ -114,7 +119,7 @@ export function createAgentRuns(options: AgentRunsOptions) {
         if (rootId && !isLocalRootId(rootId)) throw hostError('binding_root_invalid');
         const runs = views(own(await ask('agent.list', { limit: 50 }), 'runs')) ?? [];
         for (const run of runs) runFolders.learn(run.runId, run.rootId);
-        return rootId ? runs.filter(run => run.rootId === rootId) : runs;
+        return runs.filter(run => !isOfOthers(run) && (!rootId || run.rootId === rootId));
       }, 'agent_runs_failed'),
 
     /** Null while the Runner has not received the run. */

@@ -45,6 +45,11 @@ test('a run that Core handed to this computer is worked on here, and shown to it
   const changes = await handlers['localRunner:listChanges'](null, desk.rootId);
   assert.deepEqual(changes.ok && changes.value.map(({ runId }) => runId), [RUN]);
 
+  desk.owner.key = 'owner-b';
+  const ofOthers = await handlers['localRunner:listAgentRuns'](null, '');
+  assert.deepEqual([await read(), ofOthers.ok && ofOthers.value], [null, []]);
+  desk.owner.key = 'owner-a';
+
   const { held } = desk.device;
   const token = held.userToken;
   held.userToken = '';
