@@ -3,6 +3,7 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { deviceBffRoutes, deviceRoutes, signedDeviceRoutes } from '../core-contracts/device-node/routes.ts';
+import { LOCAL_RUNNER_CONTROL_ROUTES } from '../core-contracts/runner/controlRoutes.ts';
 import { generateIdentity } from '../main/device-node/keys/deviceIdentityCore.ts';
 import type { LocalCore } from '../stand-ins/core/localCore.ts';
 import type { WindowApi } from '../window-contract/api.ts';
@@ -33,6 +34,9 @@ test('a signed-in computer proves its key, shows that it is there, and owns up t
     [428, 200],
   );
   assert.equal(core.devices.get(deviceId)?.userId, core.people.user.userId);
+  // Whether it may be watched from elsewhere is asked now, and not at some later poll.
+  const settings = core.requestTo(LOCAL_RUNNER_CONTROL_ROUTES.settings, ({ status }) => status === 200);
+  assert.ok(await Promise.race([settings, new Promise(resolve => setTimeout(resolve, 10_000))]));
   await page.evaluate(() => veskBrell.auth.getUser());
   assert.equal((await core.requestTo(deviceBffRoutes.heartbeat)).path, deviceBffRoutes.heartbeat.path({ deviceId }));
 

@@ -276,6 +276,7 @@ export class IPCManager {
     pushBrowserFrames: this.#runner.pushBrowserFrames,
     readRemoteSettings: () => this.#runner.services.getRemoteSettings(),
     onRemoteControlSwitch: this.#runner.services.onRemoteControlSwitch,
+    onAuthReady: this.#device.desktop.onAuthReady,
     pageFactsSupported: () =>
       this.#runner.host.current()?.hello.capabilities.includes(LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE) ?? false,
     pictureTaken: (...taken) => this.#desktopSteps.browserPictureTaken(...taken),

@@ -61,6 +61,8 @@ export interface DesktopBrowserHub extends Pick<BrowserHostOptions<BrowserPartit
   /** Of this computer, at Core. Each reading is told to `onRemoteControlSwitch`. */
   readRemoteSettings(): unknown;
   onRemoteControlSwitch(listener: (on: boolean | undefined) => void): unknown;
+  /** Core knows this computer, and tells it what it has of it. */
+  onAuthReady(listener: () => void): unknown;
   /** Whether the Runner reads what sort of page an action left. */
   pageFactsSupported(): boolean;
   pictureTaken: NonNullable<ExecutorOptions['pictureTaken']>;
@@ -168,6 +170,7 @@ export function openDesktopBrowser({ userToken, sendToRenderer, ...hub }: Deskto
     },
     start() {
       hub.onRemoteControlSwitch(on => framePush.setRemoteControl(on === true));
+      hub.onAuthReady(() => void hub.readRemoteSettings());
       mainWindowKeys.listen('browserTabs', host.onWindowKey);
       trustedIpcMain.on(IN_APP_BROWSER_OVERLAY_POINTER_CHANNEL, ({ sender }: IpcSenderEvent, report) => {
         overlay.handlePointer(sender, report);

@@ -44,21 +44,26 @@ test('each state tells what it changed, and what waits', () => {
   const whole = parseProjectWorkspaceHydrateResponse(
     core.hydrate({
       project: core.project({ binding: core.LOCAL_FOLDER }),
-      fileVersions: [core.version({ fileVersionId: hex('workspace_file_version', 'a'), source })],
+      fileVersions: ['a', 'd'].map(digit =>
+        core.version({ fileVersionId: hex('workspace_file_version', digit), source }),
+      ),
       changesets: [set, { ...set, changesetId: 'next', lifecycle: 'awaiting_confirmation' }],
       checkpoints: [
         state(2, 'set', entry('a', 'b'), entry('c', 'c')),
         state(1, null, entry('a', 'a'), entry('b', 'a')),
         state(3, null, entry('c', 'c')),
+        // What the import brought is there again, under versions of its own or the ones of then.
+        state(4, null, entry('b', 'a'), { ...entry('a', 'a'), fileVersionId: hex('workspace_file_version', 'd') }),
       ],
       origin: { kind: 'local_folder' },
     }),
     core.context,
   );
-  const told = changesOf(whole, { fromFolder: 'folder', changed: 'changed' });
+  const told = changesOf(whole, { fromFolder: 'folder', wentBack: 'back', changed: 'changed' });
   assert.deepEqual(
     told.map(one => [one.title, ...one.files.map(({ path, change }) => `${path} ${change}`)]),
     [
+      ['back', 'b added', 'a added', 'c deleted'],
       ['changed', 'a deleted'],
       ['Plan the spring', 'a modified', 'c added', 'b deleted'],
       ['folder', 'a added', 'b added'],

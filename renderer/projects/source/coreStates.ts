@@ -44,13 +44,18 @@ export const statesOf = ({ checkpoints }: ProjectWorkspaceHydrate): State[] =>
 /** What each state changed, newest first. */
 export function changesOf(
   whole: ProjectWorkspaceHydrate,
-  t: { fromFolder: string; changed: string },
+  t: { fromFolder: string; wentBack: string; changed: string },
 ): RunChangesWithFacts[] {
   // One more than is shown: the oldest is told by what was before it.
   const states = statesOf(whole).slice(-SHOWN_STATES - 1);
-  const imported = new Set(
-    whole.fileVersions.filter(one => isLocalImportVersionSource(one.source)).map(one => one.fileVersionId),
+  const imports = new Map(
+    whole.fileVersions.flatMap(({ fileVersionId, source }) =>
+      isLocalImportVersionSource(source) ? [[fileVersionId, source.localImportId]] : [],
+    ),
   );
+  /** A state that went back to an earlier one brings what an import of then had brought. */
+  const known = new Set<string | undefined>([undefined]);
+  const contents = new Set<string>();
   const titles = new Map(whole.changesets.map(one => [one.changesetId, one.title]));
   const told = states.map((state, at): RunChangesWithFacts => {
     const [before, after] = [entriesOf(states[at - 1]), entriesOf(state)];
@@ -70,13 +75,18 @@ export function changesOf(
       return [file(relativePath, earlier ? 'modified' : 'added')];
     });
     const gone = [...before.keys()].filter(path => !after.has(path)).map(path => file(path, 'deleted'));
-    const isFromFolder = changed.some(({ path }) => imported.has(after.get(path)?.fileVersionId ?? ''));
+    const brought = [...after.values()].map(({ fileVersionId }) => imports.get(fileVersionId));
+    const isFromFolder = brought.some(one => !known.has(one));
+    for (const one of brought) known.add(one);
+    const content = JSON.stringify([...after].map(([path, { contentDigest }]) => [path, contentDigest]).sort());
+    const hasGoneBack = contents.has(content);
+    contents.add(content);
     const { changesetId } = state as { changesetId?: string | null };
     return {
       runId: state.checkpointId,
       startedAt: null,
       finishedAt: state.createdAt ?? null,
-      title: titles.get(changesetId ?? '') ?? (isFromFolder ? t.fromFolder : t.changed),
+      title: titles.get(changesetId ?? '') ?? (isFromFolder ? t.fromFolder : hasGoneBack ? t.wentBack : t.changed),
       files: [...changed, ...gone],
       unsandboxedCommands: [],
       notes: [],
