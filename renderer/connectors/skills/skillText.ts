@@ -44,12 +44,26 @@ export function writeSkillText(name: string, { description, instructions, head }
   return `---\n${fields.join('\n')}\n---\n\n${instructions.trim()}\n`;
 }
 
+/** Letters that are no other letter with a mark. */
+const SPELLED: Readonly<Record<string, string>> = {
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+  ø: 'o',
+  đ: 'd',
+  ð: 'd',
+  ł: 'l',
+  þ: 'th',
+  ı: 'i',
+};
+
 /** Core's form of a name: `Minutes of a meeting` is `minutes-of-a-meeting`. */
 export const skillNameOf = (title: string): string =>
   title
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
+    .replace(/[ßæœøđðłþı]/g, letter => SPELLED[letter]!)
     .replace(/[^a-z0-9]+/g, '-')
     .slice(0, 64)
     .replace(/^-+|-+$/g, '');
