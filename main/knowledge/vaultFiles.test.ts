@@ -135,6 +135,7 @@ test('a note is written only as Core knew it, and never through a link', async (
     item('there.md', null, 'new'),
     item('new/folder/note.md', null, 'new'),
     item('gone.md', old, null),
+    item('file.md', old, null),
     item('gone-before.md', old, null),
     item('out/secret.md', textHash('secret'), 'new'),
     item('link.md', textHash('secret'), 'new'),
@@ -150,7 +151,7 @@ test('a note is written only as Core knew it, and never through a link', async (
   assert.deepEqual(
     results.map(one => one.failureCode ?? one.outcome),
     [
-      ...['written', 'conflict', 'conflict', 'written', 'written', 'written'],
+      ...['written', 'conflict', 'conflict', 'written', 'written', 'conflict', 'written'],
       ...['vault_path_symlink', 'vault_path_symlink', 'vault_path_rejected', 'vault_write_content_mismatch'],
     ],
   );

@@ -119,13 +119,14 @@ test("a folder moves into the person's own, and nothing there or written meanwhi
   assert.equal(read(`${made}/a.txt`), 'new');
 
   held.rebind = async () => {
-    put({ [`${made}/late.txt`]: 'late' });
+    put({ [`${made}/late.txt`]: 'late', [`${made}/sub/c.txt`]: 'd' });
     return true;
   };
   const { movedFiles, identicalSkipped, sourceDeleted } = await open().bindMigrate('local_root_1');
-  assert.deepEqual([movedFiles, identicalSkipped, sourceDeleted], [1, 3, true]);
-  const merged = ['a.txt', 'a (2).txt', 'b.txt', 'sub (2)/c.txt', 'late.txt'].map(name => read(`mine/${name}`));
-  assert.deepEqual(merged, ['old', 'new', 'same', 'c', 'late']);
+  assert.deepEqual([movedFiles, identicalSkipped, sourceDeleted], [2, 3, true]);
+  const names = ['a.txt', 'a (2).txt', 'b.txt', 'sub (2)/c.txt', 'sub (2)/c (2).txt', 'late.txt'];
+  const merged = names.map(name => read(`mine/${name}`));
+  assert.deepEqual(merged, ['old', 'new', 'same', 'c', 'd', 'late']);
   assert.ok(!existsSync(join(home, 'mine/a (3).txt')) && !existsSync(join(home, made)));
   const ids = reports.map(report => (report as { migrationId: string }).migrationId);
   assert.equal(ids[0], ids[1]);
@@ -141,6 +142,13 @@ test('what a link leads to is never deleted, and a folder with files is never di
   held.picks = join(home, 'mine');
   assert.equal((await folders.bindMigrate('local_root_1')).sourceDeleted, false);
   assert.ok(existsSync(join(home, 'elsewhere/a.txt')));
+
+  // Core goes on with the folder that was made.
+  await folders.autoCreate({ projectId, slug: 'Kept' });
+  put({ [`${PROJECTS}/Kept/a.txt`]: '1' });
+  held.rebind = async () => false;
+  assert.equal((await folders.bindMigrate('local_root_1')).sourceDeleted, false);
+  assert.ok(existsSync(join(home, PROJECTS, 'Kept/a.txt')));
 
   await folders.autoCreate({ projectId, slug: 'Next' });
   put({ [`${PROJECTS}/Next/a.txt`]: '1' });

@@ -76,6 +76,17 @@ test('no file goes up from a strict-local conversation, and none is left over at
   assert.equal(service.uploader.activeCount, 0);
 });
 
+test('uploads that are cancelled while they wait leave the places to others', { timeout: 20_000 }, async t => {
+  const { service, upload } = await startTestFiles(t);
+  const file = { conversationId: 'c1', fileName: 'a.pdf', mimeType: '', stream: { size: 9 } };
+  const keys = ['1', '2', '3', '4', '5', '6'];
+  const begun = keys.map(uploadKey => service.uploader.upload({ ...file, uploadKey }, () => {}));
+  // The last ones wait for the first.
+  for (const key of keys.reverse()) assert.ok(service.uploader.cancel(key));
+  for (const one of await Promise.all(begun)) assert.deepEqual(codeOf(one), ['attachment_upload_cancelled', true]);
+  assert.ok((await upload('next', 'a.pdf', randomBytes(MB))).outcome.success);
+});
+
 test('a file of a named agent’s conversation goes up in that agent’s name', async t => {
   const { core, scopes, upload } = await startTestFiles(t);
   const agent = `personal_agent_${'a'.repeat(32)}`;

@@ -214,6 +214,23 @@ test('a step ends before its next effect once it is not ours any more', async t 
       assert.equal(receipts.length, isTold ? 1 : 0, 'nobody else hears of it');
     });
   }
+  for (const [targetApp, code] of [
+    [undefined, 'desktop_frontmost_app_changed'],
+    ['TextEdit', 'desktop_target_app_not_frontmost'],
+  ]) {
+    await t.test(`another app comes to the front: ${code}`, async t => {
+      const desk = await openControlDesk(t);
+      const field = desk.desktop.focused!;
+      const typing = desk.run(type('e'.repeat(600), { targetApp }));
+      while ((field.value ?? '').length < 5) await later(5);
+      desk.desktop.openApp('Accounts');
+      const [email] = desk.desktop.front!.windows[0]!.elements;
+      desk.desktop.focus(email!);
+      assert.equal((await typing)[0]?.failureCode, code);
+      // At most the piece that was under way.
+      assert.ok(field.value!.length + email!.value!.length <= 200);
+    });
+  }
   await t.test('run stopped by the person', async t => {
     const desk = await openControlDesk(t);
     const typing = desk.run(type('d'.repeat(600)));
@@ -333,6 +350,18 @@ test('what an element cannot do itself takes place at its point, and a region th
     [undefined, undefined, 'desktop_target_element_unsupported', 'desktop_control_params_invalid'],
   );
   assert.deepEqual(desk.desktop.cursor, { x: 300, y: 200 });
+
+  // Only the person types a password: a field that is refused as one isn't filled by its point either.
+  desk.desktop.openApp('Accounts');
+  const password = desk.desktop.front!.windows[0]!.elements.find(({ role }) => role === 'AXSecureTextField')!;
+  const [seen] = await desk.run({ action: 'desktop.observe_screen', displayId: 1, elements: true });
+  const observation = seen!.evidence['observation'] as Record<string, string>;
+  const tree = JSON.parse(desk.pictures.get(observation['accessibilityTreeAttachmentId']!)!.bytes.toString());
+  const { ref: elementRef, frame } = tree.elements.find(({ role }: JsonRecord) => role === 'AXSecureTextField');
+  const fallback = { displayId: 1, x: frame.x + 9, y: frame.y + 9 };
+  const [refused] = await desk.run(type('guess', { target: { kind: 'element', elementRef, fallback } }));
+  assert.equal(refused!.failureCode, 'desktop_element_secure_field');
+  assert.deepEqual([password.value, desk.desktop.cursor], ['correct horse', { x: 300, y: 200 }]);
 });
 
 test('keys, texts and addresses are taken apart with care', () => {
