@@ -3,8 +3,9 @@ import { bool } from '../../shared/reading/values.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Refused } from '../page/Answered.tsx';
-import { part, useAction } from '../page/answers.ts';
+import { part } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { useChanges } from '../page/useChanges.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
@@ -13,27 +14,22 @@ const readSettings = record({ recallEnabled: bool, autoCandidatesEnabled: bool }
 
 export function MemorySettings() {
   const t = useWords(knowledgeWords);
-  const { answer, again } = useAnswer(() =>
+  const settings = useAnswer(() =>
     part(api.assistantMemory.settings(), body => readSettings(body['settings'] ?? body)),
   );
-  const saving = useAction(api.assistantMemory.setSettings);
+  const { shown, refusal, change } = useChanges(settings, part => api.assistantMemory.setSettings(part));
   // A Core that can't say how they stand has no switches here.
-  if (!answer) return null;
-  const row = (key: keyof typeof answer, label: string) => (
+  if (!shown) return null;
+  const row = (key: keyof typeof shown, label: string) => (
     <CardRow label={label}>
-      <Switch
-        label={label}
-        checked={answer[key]}
-        disabled={saving.isBusy}
-        onChecked={on => void saving.run({ [key]: on }).then(again)}
-      />
+      <Switch label={label} checked={shown[key]} onChecked={on => void change({ [key]: on })} />
     </CardRow>
   );
   return (
     <Card title={t.settings}>
       {row('recallEnabled', t.recall)}
       {row('autoCandidatesEnabled', t.candidates)}
-      <Refused refusal={saving.refusal}>{t.notDone}</Refused>
+      <Refused refusal={refusal}>{t.notDone}</Refused>
     </Card>
   );
 }

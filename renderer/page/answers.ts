@@ -12,6 +12,12 @@ export async function part<A, T>(
   return read(answer as Exclude<A, Refusal>) ?? { success: false, code: 'answer_unreadable' };
 }
 
+/** For `find` of a change that takes something away: whether a new reading of the list is without it. */
+export async function isGone<One>(again: () => Promise<readonly One[] | null>, isIt: (one: One) => boolean) {
+  const now = await again();
+  return now && !now.some(isIt);
+}
+
 /**
  * Something that the person asks for by a button. Where its answer got lost, `find` looks whether it was done all the same,
  * as `settled` has it. The same press again, while it is on its way, is no second wish.

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { bilingual } from '../../core-adapter/fact-forms/forms.ts';
 import { hubBffRoutes } from '../../core-contracts/hub/routes.ts';
 import { ifReads, readable, record } from '../../shared/reading/read.ts';
@@ -6,9 +5,10 @@ import { bool, text } from '../../shared/reading/values.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
-import { part, useAction } from '../page/answers.ts';
-import { isOutOfReach, useAnswer } from '../page/useAnswer.ts';
-import { api } from '../state/bridge.ts';
+import { part } from '../page/answers.ts';
+import { isOutOfReach, type ReadAnswer, useAnswer } from '../page/useAnswer.ts';
+import { useChanges } from '../page/useChanges.ts';
+import { api, type Refusal } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { permissionWords } from './permissionWords.ts';
 
@@ -20,19 +20,9 @@ const relay = api.core.localRunnerRelayRequest;
 /** What the assistant may see and do in this application itself. It is there only where Core offers the choice. */
 export function AppAccessCard() {
   const t = useWords(permissionWords);
-  const language = useLanguage();
   const held = useAnswer(() =>
     part(relay(hubBffRoutes.appCapabilities.path()), ({ payload }) => readGroups(payload)?.groups),
   );
-  /** What Core has taken since: the list may come late, or not at all. */
-  const [chosen, setChosen] = useState<Readonly<Record<string, boolean>>>({});
-  const saving = useAction(async (appCapabilityGroup: string, enabled: boolean) => {
-    const path = hubBffRoutes.appCapabilityGroup.path({ appCapabilityGroup });
-    const answer = await relay(path, { method: 'PUT', body: { enabled } });
-    if (answer.success) setChosen(before => ({ ...before, [appCapabilityGroup]: enabled }));
-    held.again();
-    return answer;
-  });
   if (isOutOfReach(held)) {
     return (
       <Card title={t.inThisApp} about={t.inThisAppAbout}>
@@ -43,17 +33,33 @@ export function AppAccessCard() {
   if (!held.answer?.length) return null;
   return (
     <Card title={t.inThisApp} about={t.inThisAppAbout}>
-      {held.answer.map(({ group, enabled, title, detail }) => (
-        <CardRow key={group} label={title[language]} about={detail?.[language]}>
-          <Switch
-            label={title[language]}
-            checked={chosen[group] ?? enabled}
-            disabled={saving.isBusy}
-            onChecked={next => void saving.run(group, next)}
-          />
-        </CardRow>
+      {held.answer.map(one => (
+        <GroupRow key={one.group} of={one} groups={held} />
       ))}
-      <Refused refusal={saving.refusal}>{t.notDone}</Refused>
     </Card>
+  );
+}
+
+type Group = NonNullable<ReturnType<typeof readGroups>>['groups'][number];
+
+function GroupRow({ of, groups }: { of: Group; groups: ReadAnswer<Group[] | Refusal> }) {
+  const t = useWords(permissionWords);
+  const language = useLanguage();
+  const { group, title, detail } = of;
+  const again = async () => (await groups.again())?.find(one => one.group === group) ?? null;
+  const { shown, refusal, change } = useChanges({ answer: of, again }, body =>
+    relay(hubBffRoutes.appCapabilityGroup.path({ appCapabilityGroup: group }), { method: 'PUT', body }),
+  );
+  return (
+    <>
+      <CardRow label={title[language]} about={detail?.[language]}>
+        <Switch
+          label={title[language]}
+          checked={(shown ?? of).enabled}
+          onChecked={enabled => void change({ enabled })}
+        />
+      </CardRow>
+      <Refused refusal={refusal}>{t.notDone}</Refused>
+    </>
   );
 }

@@ -7,9 +7,10 @@ import { canUseApps } from '../desktop-control/grant.ts';
 import { TryComputer } from '../desktop-control/TryComputer.tsx';
 import { UseComputerCard } from '../desktop-control/UseComputerCard.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
-import { part, useAction } from '../page/answers.ts';
+import { isGone, part, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
-import { api } from '../state/bridge.ts';
+import { useChanges } from '../page/useChanges.ts';
+import { api, isRefusal } from '../state/bridge.ts';
 import { sentences } from '../words/sentences.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { AppAccessCard } from './AppAccessCard.tsx';
@@ -84,52 +85,50 @@ function DecidingCard() {
   const t = useWords(permissionWords);
   const settings = useAnswer(autoSettings);
   const browser = useAnswer(browserModel);
-  const saving = useAction(saveAutoSettings);
-  const savingBrowser = useAction(saveBrowserModel);
+  const deciding = useChanges(settings, async (_, whole) => {
+    const next = await whole();
+    return isRefusal(next) ? next : saveAutoSettings(next);
+  });
+  const choosing = useChanges(browser, ({ browserDecisionModelId = null }) => saveBrowserModel(browserDecisionModelId));
   // Core has switched it off: then it is not there at all.
   if (settings.refusal?.status === 404) return null;
-  async function save(next: Parameters<typeof saveAutoSettings>[0]) {
-    await saving.run(next);
-    settings.again();
-  }
-  async function saveBrowser(modelId: string | null) {
-    await savingBrowser.run(modelId);
-    browser.again();
-  }
   return (
     <Card title={t.deciding} about={t.decidingAbout}>
       <Answered of={settings} lines={2}>
-        {({ defaultMode, judgeModelId }) => (
-          <>
-            <CardRow label={t.inNewChats}>
-              <Select
-                label={t.inNewChats}
-                value={defaultMode}
-                options={modesBeside(defaultMode).map(value => ({
-                  value,
-                  label: t[value],
-                  detail: t[`${value}About`],
-                }))}
-                onValue={value => void save({ defaultMode: value, judgeModelId })}
+        {first => {
+          const { defaultMode, judgeModelId } = deciding.shown ?? first;
+          return (
+            <>
+              <CardRow label={t.inNewChats}>
+                <Select
+                  label={t.inNewChats}
+                  value={defaultMode}
+                  options={modesBeside(defaultMode).map(value => ({
+                    value,
+                    label: t[value],
+                    detail: t[`${value}About`],
+                  }))}
+                  onValue={value => void deciding.change({ defaultMode: value })}
+                />
+              </CardRow>
+              <ModelRow
+                label={t.judge}
+                modelId={judgeModelId}
+                onModel={modelId => void deciding.change({ judgeModelId: modelId })}
               />
-            </CardRow>
-            <ModelRow
-              label={t.judge}
-              modelId={judgeModelId}
-              onModel={modelId => void save({ defaultMode, judgeModelId: modelId })}
-            />
-          </>
-        )}
+            </>
+          );
+        }}
       </Answered>
-      {browser.answer?.laneOn && (
+      {choosing.shown?.laneOn && (
         <ModelRow
           label={t.browserJudge}
-          modelId={browser.answer.browserDecisionModelId}
-          offered={browser.answer.selectableModelIds}
-          onModel={modelId => void saveBrowser(modelId)}
+          modelId={choosing.shown.browserDecisionModelId}
+          offered={choosing.shown.selectableModelIds}
+          onModel={modelId => void choosing.change({ browserDecisionModelId: modelId })}
         />
       )}
-      <Refused refusal={saving.refusal ?? savingBrowser.refusal}>{t.notDone}</Refused>
+      <Refused refusal={deciding.refusal ?? choosing.refusal}>{t.notDone}</Refused>
     </Card>
   );
 }
@@ -138,11 +137,14 @@ function DecidingCard() {
 function RememberedCard() {
   const t = useWords(permissionWords);
   const rules = useAnswer(() => part(api.agentTasks.crossChatRules(), answer => answer.items));
-  const forgetting = useAction(async (ruleId: string) => {
-    const answer = await api.agentTasks.deleteCrossChatRule(ruleId);
-    rules.again();
-    return answer;
-  });
+  const forgetting = useAction(
+    async (ruleId: string) => {
+      const answer = await api.agentTasks.deleteCrossChatRule(ruleId);
+      await rules.again();
+      return answer;
+    },
+    ruleId => isGone(rules.again, one => one.ruleId === ruleId),
+  );
   if (!rules.answer?.length) return null;
   return (
     <Card title={t.remembered} about={t.rememberedAbout}>

@@ -2,9 +2,9 @@ import type { RunnerNodeSwitches } from '../../core-adapter/projects/localWorksp
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
-import { useAction } from '../page/answers.ts';
 import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { useChanges } from '../page/useChanges.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { remoteWords } from './remoteWords.ts';
@@ -25,27 +25,24 @@ const SWITCHES = [
 export function RemoteCard() {
   const t = useWords(remoteWords);
   const held = useAnswer(() => operationAnswer(localRunner.getRemoteSettings()));
-  const saving = useAction((patch: Partial<RunnerNodeSwitches>) =>
-    operationAnswer(localRunner.setRemoteSettings(patch)),
-  );
+  const switches = useChanges(held, part => operationAnswer(localRunner.setRemoteSettings(part)));
   return (
     <Card title={t.title} about={t.about}>
       <Answered of={held} lines={4}>
         {first => {
-          const settings = saving.answer ?? first;
+          const settings = switches.shown ?? first;
           return SWITCHES.map(name => (
             <CardRow key={name} label={t[name]}>
               <Switch
                 label={t[name]}
                 checked={settings[name] ?? true}
-                disabled={saving.isBusy}
-                onChecked={wish => void saving.run({ [name]: wish })}
+                onChecked={wish => void switches.change({ [name]: wish })}
               />
             </CardRow>
           ));
         }}
       </Answered>
-      <Refused refusal={saving.refusal}>{t.notSaved}</Refused>
+      <Refused refusal={switches.refusal}>{t.notSaved}</Refused>
     </Card>
   );
 }
