@@ -67,6 +67,7 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   const visit = await visitSignIn(String(opened.args[0]), site);
   assert.equal(visit.status, 200);
   await page.waitForText(`Signed in at ${SIGN_IN_HOST}`);
+  await page.click({ role: 'button', name: 'Allow 1 tool' });
 
   // Nobody but the keychain gets what another program reads from the environment.
   await page.click({ role: 'button', name: 'Import…' });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import { agentKernelDirectoryRoutes, capabilityCatalogRoutes } from '../core-contracts/mcp/capabilityRoutes.ts';
 import { mcpClientRoutes, mcpConfigurationRoutes } from '../core-contracts/mcp/kernelRoutes.ts';
 import { kernelSkillRoutes } from '../core-contracts/mcp/skillRoutes.ts';
@@ -209,7 +210,8 @@ test('a connector that a folder brings along can serve its project alone, and a 
   const folder = join(desk.folder, 'club');
   mkdirSync(folder);
   const tides = { command: 'npx', args: ['-y', '@coast/tides@1.2.0', '--metric'] };
-  const mcpServers = { maps: { type: 'http', url: 'https://maps.example/mcp' }, tides };
+  const server = fileURLToPath(import.meta.resolve('@modelcontextprotocol/server-everything/dist/index.js'));
+  const mcpServers = { maps: { command: process.execPath, args: [server, 'stdio'] }, tides };
   writeFileSync(join(folder, '.mcp.json'), JSON.stringify({ mcpServers }));
   await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
   await electron.answerOpenDialog([folder]);
@@ -226,10 +228,10 @@ test('a connector that a folder brings along can serve its project alone, and a 
   await page.click(button('Show the connectors'));
   await row(page, 'maps', 'choose what it may do');
   await page.click('.CatalogList > li:has(.CatalogList-turn):last-of-type .CatalogList-open');
-  await page.click(button('Allow 3 tools'));
-  await row(page, 'maps', '3 tools');
+  await page.click(button('Allow 9 tools'));
+  await row(page, 'maps', '9 tools');
   await page.click(button('Show'));
-  await page.waitForText('Offered 3 tools');
+  await page.waitForText('Offered 14 tools');
 
   await page.click(button('Import…'));
   await page.click(button('Have VeskBrell install it instead…'));

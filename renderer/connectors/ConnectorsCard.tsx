@@ -5,16 +5,9 @@ import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
-import {
-  type Connector,
-  isInTrouble,
-  openConnector,
-  switchConnector,
-  useConnectors,
-  useThisComputer,
-} from './catalog/catalog.ts';
+import { type Connector, openConnector, switchConnector, useConnectors, useThisComputer } from './catalog/catalog.ts';
 import { connectorsWords } from './catalog/connectorsWords.ts';
-import { turnOf } from './catalog/turn.ts';
+import { isInTrouble, turnOf } from './catalog/turn.ts';
 import './catalog/List.css';
 import { Many } from './catalog/Many.tsx';
 import { useIsOpen } from './catalog/openOne.ts';

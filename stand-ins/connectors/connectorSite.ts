@@ -72,6 +72,9 @@ export async function openConnectorSite({ folder }: { folder?: string } = {}) {
       }
       case `POST ${CONNECTOR_HOST}/mcp`:
         return void send(...callConnector(text, headers.authorization ?? ''));
+      // It has nothing to tell by itself.
+      case `GET ${CONNECTOR_HOST}/mcp`:
+        return void send({ status: 405, body: null });
       case `GET ${SIGN_IN_HOST}/.well-known/oauth-authorization-server`: {
         const told = {
           issuer: ISSUER,
@@ -126,11 +129,19 @@ export async function openConnectorSite({ folder }: { folder?: string } = {}) {
       const place = `https://${CONNECTOR_HOST}/.well-known/oauth-protected-resource/mcp`;
       return [{ status: 401, body: null }, { 'www-authenticate': `Bearer resource_metadata="${place}"` }];
     }
-    const { id = null, method } = JSON.parse(text) as { id?: unknown; method?: string };
+    const { id, method, params } = JSON.parse(text) as { id?: unknown; method?: string; params?: JsonRecord };
+    if (id === undefined) return [{ status: 202, body: null }];
+    const tool = { name: 'list_notes', description: 'Lists notes.', inputSchema: { type: 'object' } };
     const result =
-      method === 'tools/call'
-        ? { content: [{ type: 'text', text: `3 notes of ${holder.account}` }] }
-        : { tools: [{ name: 'list_notes', description: 'Lists notes.', inputSchema: { type: 'object' } }] };
+      method === 'initialize'
+        ? {
+            protocolVersion: params?.['protocolVersion'],
+            capabilities: { tools: {} },
+            serverInfo: { name: 'notes', version: '1' },
+          }
+        : method === 'tools/call'
+          ? { content: [{ type: 'text', text: `3 notes of ${holder.account}` }] }
+          : { tools: [{ ...tool, annotations: { readOnlyHint: true } }] };
     return [{ status: 200, body: { jsonrpc: '2.0', id, result } }];
   }
 

@@ -44,6 +44,7 @@ import { wikiHandlers } from './knowledge/wiki.ts';
 import { settlePeople } from './madeUp.ts';
 import { connectorHandlers } from './mcp/connectorRoutes.ts';
 import { importHandlers } from './mcp/importRoutes.ts';
+import { connectorReportHandlers } from './mcp/reaching.ts';
 import { registryHandlers } from './mcp/registryRoutes.ts';
 import { connectorSignInHandlers } from './mcp/signIns.ts';
 import { skillHandlers } from './mcp/skills.ts';
@@ -145,6 +146,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     speechHandlers,
     connectorHandlers,
     connectorSignInHandlers,
+    connectorReportHandlers,
     registryHandlers,
     importHandlers,
     skillHandlers,

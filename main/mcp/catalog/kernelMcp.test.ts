@@ -154,18 +154,18 @@ test('a connector is found, added, allowed, watched, switched off and removed at
   const { configs, unreadable: broken } = await list();
   assert.deepEqual([configs.length, broken, (await directory()).unreadable], [5, 0, 0]);
 
-  const card = await ask(readKernelMcpStoredProposal, kernelMcpPaths.trustCard('notes'), 'POST', {});
+  const card = await ask(readKernelMcpStoredProposal, kernelMcpPaths.trustCard('calendar'), 'POST', {});
   const [first] = card.proposal.tools;
   const approval = buildKernelMcpGrantApproval(card.proposal, {
     tools: [{ name: first!.name, sideEffectClass: first!.sideEffectClass }],
   });
   const approve = kernelMcpPaths.approve(card.proposal.confirmationId);
   const { grant } = await ask(payload => payload as { grant: unknown }, approve, 'POST', approval);
-  assert.equal(readKernelMcpGrant(grant)?.server.serverId, 'notes');
+  assert.equal(readKernelMcpGrant(grant)?.server.serverId, 'calendar');
   assert.equal((await ask(readKernelMcpGrants, kernelMcpPaths.grants())).grants.length, 2);
-  const shown = (await directory()).servers.find(({ serverId }) => serverId === 'notes');
-  assert.deepEqual(shown?.grant?.tools, ['search']);
-  const logs = await ask(readKernelMcpServerLogs, kernelMcpPaths.logs('notes', { limit: 1 }));
+  const shown = (await directory()).servers.find(({ serverId }) => serverId === 'calendar');
+  assert.deepEqual(shown?.grant?.tools, ['list_events']);
+  const logs = await ask(readKernelMcpServerLogs, kernelMcpPaths.logs('calendar', { limit: 1 }));
   assert.deepEqual([logs.events.length, logs.truncated], [1, true]);
   assert.equal((await ask(readKernelMcpPrompts, kernelMcpPaths.prompts('calendar'))).length, 1);
 

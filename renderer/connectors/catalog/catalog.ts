@@ -126,9 +126,6 @@ export const useThisComputer = (): string | null => useStore(computer, held => h
 
 export const openConnector = (serverId: string) => openOne('connector', serverId);
 
-const TROUBLE = /fail|error|unreach|unavail|crash|stopped|offline/; // assumed
-export const isInTrouble = ({ server }: Connector): boolean => TROUBLE.test(server?.state?.status ?? '');
-
 export const switchConnector = ({ endpointId }: McpConfigListEntryV1, enabled: boolean) =>
   connectorChange(askKernel(kernelMcpPaths.configEnabled(endpointId), 'PUT', { enabled }));
 

@@ -5,6 +5,10 @@ import type { Connector } from './catalog.ts';
 /** What it waits for, in the order in which a person has to do it. */
 export type Turn = 'signIn' | 'key' | 'choose';
 
+const TROUBLE = /fail|error|unreach|unavail|crash|stopped|offline/; // assumed
+export const isTrouble = (status: string | undefined): boolean => TROUBLE.test(status ?? '');
+export const isInTrouble = ({ server }: Connector): boolean => isTrouble(server?.state?.status);
+
 /** The Runner has found nothing in the keychain for it. */
 const wantsKey = ({ server }: Connector) => server?.state?.detail.reason === 'keychain_credential_missing';
 /** A program and what wants a key have no page on which somebody could sign in. */
@@ -51,5 +55,7 @@ export function turnOf(connector: Connector): Turn | null {
     return hasSignIn(connector) ? 'signIn' : 'key';
   }
   if (lacksKey(connector) || entry?.credentials.some(({ configured }) => configured === false)) return 'key';
-  return server && !server.grant ? 'choose' : null;
+  // There is nothing to choose from while it can't even be asked.
+  const hasNothing = isInTrouble(connector) && server?.state?.detail.tools.length === 0;
+  return server && !server.grant && !hasNothing ? 'choose' : null;
 }

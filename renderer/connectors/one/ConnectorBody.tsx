@@ -19,7 +19,6 @@ import { commonWords } from '../../words/common.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import {
   type Connector,
-  isInTrouble,
   isOfAnotherComputer,
   keychainRefsOf,
   keysOf,
@@ -36,7 +35,7 @@ import {
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Facts } from '../catalog/Facts.tsx';
 import { placeOf } from '../catalog/placeOf.ts';
-import { lacksValue, turnOf } from '../catalog/turn.ts';
+import { isInTrouble, lacksValue, turnOf } from '../catalog/turn.ts';
 import '../catalog/List.css';
 import { fileOf } from '../catalog/fileOf.ts';
 import { iconOf, Tile } from '../catalog/Tile.tsx';
@@ -49,6 +48,7 @@ import { oneWords } from './oneWords.ts';
 import { Prompts } from './Prompts.tsx';
 import { Reach } from './Reach.tsx';
 import { Tools } from './Tools.tsx';
+import { WhyNot } from './WhyNot.tsx';
 
 /** One connector: what it may do, its connection, what happened with it, and the way out. */
 export function ConnectorBody({ of }: ViewProps) {
@@ -79,7 +79,7 @@ function One({ connector }: { connector: Connector }) {
         </div>
       </header>
       <SignIn connector={connector} />
-      {!turn && isInTrouble(connector) && <Trouble connector={connector} />}
+      {!turn && server?.grant && isInTrouble(connector) && <Trouble connector={connector} />}
       {entry?.managedInstall && <Installing install={entry.managedInstall} />}
       {entry && <Keys entry={entry} isMissing={ref => lacksValue(connector, ref)} />}
       {server && entry?.lifecycle !== 'disabled' && !isUnderWay && <Tools server={server} entry={entry} />}
@@ -131,7 +131,6 @@ function Installing({ install: { state, installId } }: { install: KernelMcpInsta
 }
 
 function Trouble({ connector: { serverId, server, entry } }: { connector: Connector }) {
-  const t = useWords(connectorsWords);
   const one = useWords(oneWords);
   const common = useWords(commonWords);
   const thisComputer = useThisComputer();
@@ -152,9 +151,11 @@ function Trouble({ connector: { serverId, server, entry } }: { connector: Connec
         );
   return (
     <>
-      <Notice kind="warning" code={server?.state?.detail.reason ?? server?.state?.status} action={again}>
-        {starting.answer ? one.startedAgain : t.noAnswer}
-      </Notice>
+      {server?.state && (
+        <WhyNot of={{ ...server.state.detail, status: server.state.status }} action={again}>
+          {starting.answer && one.startedAgain}
+        </WhyNot>
+      )}
       <Refused refusal={starting.refusal}>{one.notAgain}</Refused>
       <Refused refusal={trying.refusal}>{one.notTried}</Refused>
     </>

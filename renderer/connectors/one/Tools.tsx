@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { KernelMcpDirectoryEntry } from '../../../core-adapter/mcp/directory.ts';
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
 import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
@@ -23,11 +23,21 @@ import { Answered, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { isRefusal } from '../../state/bridge.ts';
+import { commonWords } from '../../words/common.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
-import { askKernel, connectorChange, projectOf, readKernel, switchConnector } from '../catalog/catalog.ts';
+import {
+  askKernel,
+  connectorChange,
+  lookAtConnectors,
+  projectOf,
+  readKernel,
+  switchConnector,
+} from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Facts } from '../catalog/Facts.tsx';
+import { isTrouble } from '../catalog/turn.ts';
 import { dataWords, effectWords, oneWords } from './oneWords.ts';
+import { WhyNot } from './WhyNot.tsx';
 
 export interface ToolsProps {
   server: KernelMcpDirectoryEntry;
@@ -50,6 +60,7 @@ export function Tools({ server, entry }: ToolsProps) {
       {!grant || isChoosing ? (
         <Card
           serverId={serverId}
+          status={server.state?.status}
           project={projectOf(entry)}
           held={grant?.tools ?? null}
           onDone={() => setChoosing(false)}
@@ -114,6 +125,8 @@ function Given({ grantId }: { grantId: string }) {
 
 interface CardProps {
   serverId: string;
+  /** What was last heard of it. */
+  status: string | undefined;
   project: string | null;
   /** What it may do already. */
   held: readonly string[] | null;
@@ -121,23 +134,38 @@ interface CardProps {
   onDeclined(): Promise<void> | void;
 }
 
-function Card({ serverId, project, held, onDone, onDeclined }: CardProps) {
+function Card({ serverId, project, status, held, onDone, onDeclined }: CardProps) {
   const t = useWords(oneWords);
-  const card = useAnswer(
-    () =>
-      part(askKernel(kernelMcpPaths.trustCard(serverId), 'POST', { projectId: project }), it =>
-        readKernelMcpStoredProposal(it.payload),
-      ),
-    serverId,
-  );
+  const common = useWords(commonWords);
+  const card = useAnswer(async () => {
+    const told = await part(askKernel(kernelMcpPaths.trustCard(serverId), 'POST', { projectId: project }), it =>
+      readKernelMcpStoredProposal(it.payload),
+    );
+    // It was asked just now, and the list doesn't know yet that it is in trouble.
+    if (!isRefusal(told) && told?.proposal.tools.length === 0) void lookAtConnectors();
+    return told;
+  }, serverId);
+  // Somebody has signed in to it, or its program is there now.
+  const { again } = card;
+  const mayHaveMore = card.answer?.proposal.tools.length === 0 && status !== 'needs_auth' && !isTrouble(status);
+  useEffect(() => {
+    if (mayHaveMore) again();
+  }, [mayHaveMore, again]);
   const [isStale, setStale] = useState(false);
   return (
     <Answered of={card} lines={5}>
       {stored =>
         stored.proposal.tools.length === 0 ? (
-          <Notice kind="warning" code={stored.serverStatus?.reason ?? stored.serverStatus?.status}>
-            {t.noTools}
-          </Notice>
+          <WhyNot
+            of={stored.serverStatus ?? { status: 'unknown', reason: null, httpStatus: null }}
+            action={
+              <Button size="small" busy={card.isAsking} onClick={card.again}>
+                {common.retry}
+              </Button>
+            }
+          >
+            {isTrouble(stored.serverStatus?.status) ? null : t.noTools}
+          </WhyNot>
         ) : (
           <>
             {isStale && <Notice kind="warning">{t.changed}</Notice>}
@@ -162,7 +190,7 @@ function Card({ serverId, project, held, onDone, onDeclined }: CardProps) {
 /** Reading and changing is what a connector is for. Whatever leaves the house or can't be undone is ticked by hand. */
 const TICKED: readonly (McpSideEffectClass | null)[] = ['none', 'read', 'write', 'local_write', 'remote_write'];
 
-interface ChoiceProps extends Omit<CardProps, 'serverId' | 'project'> {
+interface ChoiceProps extends Omit<CardProps, 'serverId' | 'project' | 'status'> {
   stored: KernelMcpStoredProposal;
   /** Core has a newer card. */
   onStale(): void;

@@ -1,13 +1,15 @@
 /** Connectors of an account: their configurations, what each may do, and what happened with it. */
 import { mcpClientRoutes, mcpConfigurationRoutes } from '../../../core-contracts/mcp/kernelRoutes.ts';
 import { MCP_SIDE_EFFECT_CLASSES } from '../../../core-contracts/mcp/values.ts';
+import { pause } from '../../../shared/clock.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { looksLikeSecret } from '../../../shared/secretShapes.ts';
 import type { Core } from '../core.ts';
 import { type Account, hex, iso } from '../server/accounts.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
 import { type Connector, type ConnectorConfig, configOf, INSTALL_MS } from './connectors.ts';
-import { sha256, toolsOf } from './offeredTools.ts';
+import { sha256 } from './offeredTools.ts';
+import { look, reach } from './reaching.ts';
 
 interface Proposal {
   userId: string;
@@ -38,6 +40,13 @@ function refusalOf(server: JsonRecord): string | null {
   return protocol === 'https:' ? null : 'cloud_https_only';
 }
 
+/** Less than the window waits. */
+const ANSWERS_WITHIN_MS = 40_000;
+
+/** A log has no room for records. */
+const factsOf = (detail: JsonRecord) =>
+  Object.fromEntries(Object.entries(detail).filter(([, value]) => !isRecord(value) && !Array.isArray(value)));
+
 const configFrom = (body: JsonRecord): ConnectorConfig => {
   const { serverId, displayName, scope } = body;
   const server = body['server'] as JsonRecord;
@@ -56,20 +65,22 @@ const configFrom = (body: JsonRecord): ConnectorConfig => {
   });
 };
 
-export function connectorHandlers({ accounts, connectors, records, clock }: Core) {
+export function connectorHandlers(core: Core) {
+  const { accounts, connectors, records, clock, runs } = core;
+  runs.onConnectorAnswer(({ run }, answer) => connectors.questions.get(run.runId)?.(answer));
   const proposals = records.listed<Proposal>('mcp-proposals');
   const now = () => iso(clock.now());
 
   const rowOf = (connector: Connector) => {
-    const { userId, status, detail, managed, ...row } = connector;
+    const { userId, status, detail, managed, listed, isPlayed, events, ...row } = connector;
     const state = clock.now() - Date.parse(row.createdAt) < INSTALL_MS ? 'installing' : 'installed';
     return { ...row, managed: managed && { ...managed, state }, skippedCredentials: [], priority: { role: 'only' } };
   };
   const serverOf = (connector: Connector) => {
-    const { config, status, detail, updatedAt } = connector;
+    const { config, status, detail, updatedAt, listed } = connector;
     const { serverId, displayName, transport, executionSite, protocolRange, unsupportedFields } = config;
     const grant = connectors.grantFor(connector);
-    const tools = toolsOf(serverId);
+    const tools = listed?.tools ?? [];
     return {
       serverId,
       displayName,
@@ -86,7 +97,7 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
         updatedAt,
         detail: {
           toolCount: tools.length,
-          protocolVersion: '2025-06-18',
+          protocolVersion: listed?.protocolVersion ?? null,
           mode: 'handshake',
           tools: tools.map(({ title, ...tool }) => ({ ...tool, toolVersion: sha256(tool.name) })),
           ...detail,
@@ -118,7 +129,9 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
         const refusal = refusalOf(body['server'] as JsonRecord);
         if (refusal) return refused(400, refusal);
         if (connectors.byServer(account, String(body['serverId']))) return refused(409, 'already_exists');
-        const { endpointId, config } = connectors.add(account.userId, configFrom(body));
+        const connector = connectors.add(account.userId, configFrom(body));
+        const { endpointId, config } = connector;
+        void look(core, connector);
         return ok({ endpointId, config });
       },
     },
@@ -153,11 +166,16 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
   const client = serve(mcpClientRoutes, accounts.signedIn, {
     servers: ({ account, values }) =>
       ok({ servers: connectors.of(account).filter(servesIn(values.projectId)).map(serverOf) }),
-    trustCard({ account, values: { mcpServerId: serverId }, body }) {
-      const connector = connectors
-        .of(account)
-        .filter(servesIn(own(body, 'projectId')))
-        .find(named(serverId));
+    async trustCard({ account, values: { mcpServerId: serverId }, body }) {
+      const of = () =>
+        connectors
+          .of(account)
+          .filter(servesIn(own(body, 'projectId')))
+          .find(named(serverId));
+      const asked = of();
+      // The person decides on what it offers now.
+      if (asked) await Promise.race([look(core, asked), pause(clock, ANSWERS_WITHIN_MS)]);
+      const connector = of();
       if (!connector) return notFound('server');
       const made: Proposal = {
         userId: account.userId,
@@ -168,12 +186,14 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
         proposal: {
           confirmationId: hex('mcp_confirmation'),
           serverId,
-          tools: toolsOf(serverId),
+          tools: connector.listed?.tools ?? [],
           outboundDataClasses: ['personal'],
         },
       };
       proposals.put(made.proposal.confirmationId, made);
-      return ok(stored(made));
+      const { status, detail, listed } = connector;
+      const serverStatus = status && { ...detail, status, tools: listed?.tools.length ?? 0 };
+      return ok({ ...stored(made), ...(serverStatus && { serverStatus }) });
     },
     proposals: ({ account, values }) =>
       ok({
@@ -196,7 +216,7 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
       const tools = body['tools'] as { name: string; sideEffectClass: string }[];
       const isKnown = tools.every(
         tool =>
-          toolsOf(found.serverId).some(({ name }) => name === tool.name) &&
+          connector.listed?.tools.some(({ name }) => name === tool.name) &&
           MCP_SIDE_EFFECT_CLASSES.some(one => one === tool.sideEffectClass),
       );
       if (!isKnown) return refuse(400, 'mcp_approval_invalid', 'This connector has no such tool.');
@@ -218,24 +238,24 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
       connectors.revoke(grant);
       return ok();
     },
-    prompts({ account, values: { mcpServerId, projectId } }) {
-      if (!connectors.of(account).filter(servesIn(projectId)).some(named(mcpServerId))) return notFound('server');
-      const day = { name: 'day', description: 'Such as “tomorrow”', required: true };
-      const prompts = [{ name: 'plan_day', description: 'Plans a day around your appointments', arguments: [day] }];
-      return ok({ prompts: mcpServerId === 'calendar' ? prompts : [] });
+    async prompts({ account, values: { mcpServerId, projectId } }) {
+      const of = () => connectors.of(account).filter(servesIn(projectId)).find(named(mcpServerId));
+      const asked = of();
+      if (!asked) return notFound('server');
+      if (!asked.listed) await Promise.race([look(core, asked), pause(clock, ANSWERS_WITHIN_MS)]);
+      return ok({ prompts: of()?.listed?.prompts ?? [] });
     },
-    renderPrompt({ account, values: { mcpServerId }, body }) {
-      if (!connectors.byServer(account, mcpServerId)) return notFound('server');
-      const { name, arguments: given } = body;
-      const day = isRecord(given) ? own(given, 'day') : 'today';
-      return ok({
-        content: {
-          role: 'user',
-          provenance: 'mcp_prompt',
-          source: { serverId: mcpServerId, name },
-          text: `Look at my appointments of ${String(day)} and plan the rest of the day around them.`,
-        },
-      });
+    async renderPrompt({ account, values: { mcpServerId }, body }) {
+      const connector = connectors.byServer(account, mcpServerId);
+      if (!connector) return notFound('server');
+      const name = String(body['name']);
+      const given = isRecord(body['arguments']) ? (body['arguments'] as Record<string, string>) : {};
+      const { text = null } = connector.isPlayed
+        ? { text: `Look at my appointments of ${given['day']} and plan the rest of the day around them.` }
+        : await reach(core, connector, { kind: 'prompt', name, arguments: given });
+      if (text === null) return refuse(502, 'mcp_prompt_failed', 'The connector did not answer.');
+      const source = { serverId: mcpServerId, name };
+      return ok({ content: { role: 'user', provenance: 'mcp_prompt', source, text } });
     },
     logs({ account, values }) {
       const connector = connectors.of(account).filter(servesIn(values.projectId)).find(named(values.mcpServerId));
@@ -243,7 +263,7 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
       const { config, status, detail, updatedAt, createdAt } = connector;
       const site = config.executionSite.kind === 'runner' ? 'device' : 'cloud';
       const grant = connectors.grantFor(connector);
-      const calls = Object.keys(grant?.toolClasses ?? {}).map((tool, at) => ({
+      const played = Object.keys(grant?.toolClasses ?? {}).map((tool, at) => ({
         kind: 'call',
         at: now(),
         runId: `run-${at + 1}`,
@@ -260,15 +280,15 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
         kind: 'tool_snapshot',
         at: createdAt,
         configDigest: config.configDigest,
-        toolCount: toolsOf(config.serverId).length,
-        protocolVersion: '2025-06-18',
+        toolCount: connector.listed?.tools.length ?? 0,
+        protocolVersion: connector.listed?.protocolVersion ?? null,
       };
-      const events = [...calls, listed];
+      const events = connector.isPlayed ? [...played, listed] : connector.events;
       const limit = Number(values.limit ?? 50);
       return ok({
         serverId: config.serverId,
         site,
-        state: status && { status, detail, updatedAt },
+        state: status && { status, detail: factsOf(detail), updatedAt },
         events: events.slice(0, limit),
         truncated: events.length > limit,
       });

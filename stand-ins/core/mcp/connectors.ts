@@ -2,11 +2,12 @@
 import type { Clock } from '../../../shared/clock.ts';
 import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { CONNECTOR_URL, type ConnectorSite } from '../../connectors/connectorSite.ts';
+import type { Listed } from '../../connectors/wishes.ts';
 import type { Device, Devices } from '../device-node/devices.ts';
 import { nodeIdOf } from '../runner/agentRuns.ts';
 import { type Account, hex, iso } from '../server/accounts.ts';
 import type { Records } from '../server/records.ts';
-import { sha256, toolsOf } from './offeredTools.ts';
+import { playedBy, sha256 } from './offeredTools.ts';
 
 export interface ConnectorConfig extends JsonRecord {
   serverId: string;
@@ -37,6 +38,12 @@ export interface Connector {
   /** What was last heard of it. */
   status: string | null;
   detail: JsonRecord;
+  /** What it offered when it was last asked. */
+  listed: Listed | null;
+  /** Nothing of it is real. */
+  isPlayed: boolean;
+  /** What happened with it, the newest first. */
+  events: JsonRecord[];
 }
 export interface Grant extends JsonRecord {
   grantId: string;
@@ -48,6 +55,8 @@ export interface Grant extends JsonRecord {
 
 /** So long an installation takes. */
 export const INSTALL_MS = 1_500;
+/** As many as the log of a connector can show. */
+const MAX_EVENTS = 200;
 
 export const configOf = (of: JsonRecord): ConnectorConfig => {
   const config: JsonRecord = {
@@ -95,8 +104,11 @@ export function openConnectors({
       createdAt: now(),
       updatedAt: now(),
       managed: null,
-      status: 'ready',
+      status: more.isPlayed ? 'ready' : null,
       detail: {},
+      listed: null,
+      isPlayed: false,
+      events: [],
       ...more,
     };
     connectors.put(connector.endpointId, connector);
@@ -117,7 +129,7 @@ export function openConnectors({
         url: `https://${serverId}.example/mcp`,
         ...more,
       });
-    add(userId, web('calendar', 'Calendar'));
+    add(userId, web('calendar', 'Calendar'), playedBy('calendar'));
     const archive = add(
       userId,
       configOf({
@@ -127,9 +139,14 @@ export function openConnectors({
         executionSite: { kind: 'runner', deviceId: deviceOf(userId) },
         launch: { command: 'club-archive', args: ['--read'], cwd: null, envRefs: {} },
       }),
+      playedBy('club-archive'),
     );
-    allow(userId, archive, toolsOf('club-archive'));
-    add(userId, web('bookkeeping', 'Bookkeeping'), { status: 'needs_auth', detail: { oauth: 'expired' } });
+    allow(userId, archive, archive.listed!.tools);
+    add(userId, web('bookkeeping', 'Bookkeeping'), {
+      ...playedBy('bookkeeping'),
+      status: 'needs_auth',
+      detail: { oauth: 'expired' },
+    });
     // One that really answers, from this computer and only to who is signed in.
     if (connectorSite) {
       const here = { kind: 'runner', deviceId: deviceOf(userId) } as const;
@@ -137,6 +154,7 @@ export function openConnectors({
     }
     const ref = 'cred:core:weather.key';
     add(userId, web('weather', 'Weather station', { headerRefs: { 'X-Api-Key': ref } }), {
+      ...playedBy('weather'),
       lifecycle: 'disabled',
       status: null,
       credentials: [{ ref, target: { kind: 'header', name: 'X-Api-Key' }, store: 'core', configured: false }],
@@ -146,7 +164,7 @@ export function openConnectors({
   function allow(
     userId: string,
     { config }: Connector,
-    tools: readonly { name: string; sideEffectClass: string }[],
+    tools: readonly { name: string; sideEffectClass: string | null }[],
     outboundDataClasses: readonly string[] = ['none'],
   ): Grant {
     for (const old of grantsOf(userId, config.serverId)) revoke(old);
@@ -162,9 +180,9 @@ export function openConnectors({
       account: { credentialRef: null, oauthSubject: null },
       toolScope: tools.map(({ name }) => ({ name, toolVersion: sha256(name) })),
       dataScope: { projectRoots: [], outboundDataClasses: [...outboundDataClasses] },
-      sideEffects: [...new Set(tools.map(tool => tool.sideEffectClass))],
+      sideEffects: [...new Set(tools.map(tool => tool.sideEffectClass ?? 'external'))],
       revokedAt: null,
-      toolClasses: Object.fromEntries(tools.map(tool => [tool.name, tool.sideEffectClass])),
+      toolClasses: Object.fromEntries(tools.map(tool => [tool.name, tool.sideEffectClass ?? 'external'])),
     };
     grants.put(grant.grantId, grant);
     return grant;
@@ -178,8 +196,30 @@ export function openConnectors({
       );
   const revoke = (grant: Grant) => grants.put(grant.grantId, { ...grant, revokedAt: now() });
 
+  /** It may have changed since, or be gone: then it doesn't come back. */
+  function update({ endpointId }: Connector, changes: Partial<Connector>) {
+    const held = connectors.get(endpointId);
+    if (held) connectors.put(endpointId, { ...held, ...changes, updatedAt: now() });
+  }
+  const note = (connector: Connector, event: JsonRecord) => {
+    const { events = [] } = connectors.get(connector.endpointId) ?? {};
+    update(connector, { events: [{ ...event, at: now() }, ...events].slice(0, MAX_EVENTS) });
+  };
+
   return {
     add,
+    note,
+    /** Hears what it can be asked for. */
+    list(connector: Connector, listed: Listed) {
+      const { configDigest } = connector.config;
+      const { tools, protocolVersion } = listed;
+      note(connector, { kind: 'tool_snapshot', configDigest, toolCount: tools.length, protocolVersion });
+      update(connector, { listed });
+    },
+    /** Questions of connectors to a person, by the run in which they came up. */
+    questions: new Map<string, (answer: JsonRecord) => void>(),
+    /** What is being looked at, by its endpoint. */
+    looks: new Map<string, Promise<void>>(),
     deviceOf,
     of(account: Account) {
       seed(account);
@@ -192,8 +232,7 @@ export function openConnectors({
     byServer(account: Account, serverId: string) {
       return this.of(account).find(({ config }) => config.serverId === serverId);
     },
-    update: (connector: Connector, changes: Partial<Connector>) =>
-      connectors.put(connector.endpointId, { ...connector, ...changes, updatedAt: now() }),
+    update,
     remove(connector: Connector) {
       connectors.delete(connector.endpointId);
       for (const grant of grantsOf(connector.userId, connector.config.serverId)) revoke(grant);

@@ -162,12 +162,13 @@ export function importHandlers({ accounts, connectors, importScans }: Core) {
         const isInCloud = executionSite === 'cloud' || (executionSite === 'default' && draft.url !== null);
         const config = configFor(draft, nodeId, { scope, isInCloud, refs });
         if (existing) connectors.remove(existing);
-        const { endpointId } = connectors.add(account.userId, config, {
+        const connector = connectors.add(account.userId, config, {
           layer: scope.kind,
           sourceState: 'same',
           credentials: rows,
           importedFromNodeId: nodeId,
         });
+        const { endpointId } = connector;
         imported.push({ draftId, endpointId, config, replaced: Boolean(existing), credentialTasks });
       }
       return ok({ imported, refused });

@@ -1,18 +1,12 @@
-/** What the made-up connectors can do. */
+/** What connectors offer that are nowhere: those of made-up people, and of the made-up directory. */
 import { createHash } from 'node:crypto';
 import type { McpSideEffectClass } from '../../../core-contracts/mcp/values.ts';
+import type { Listed } from '../../connectors/wishes.ts';
 
-export interface OfferedTool {
-  name: string;
-  title: string;
-  description: string;
-  sideEffectClass: McpSideEffectClass;
-}
-
-const tools = (...rows: [string, string, string, McpSideEffectClass][]): OfferedTool[] =>
+const tools = (...rows: [string, string, string, McpSideEffectClass][]) =>
   rows.map(([name, title, description, sideEffectClass]) => ({ name, title, description, sideEffectClass }));
 
-const BY_SERVER: Readonly<Record<string, OfferedTool[]>> = {
+const BY_SERVER: Readonly<Record<string, Listed['tools']>> = {
   calendar: tools(
     ['list_events', 'See appointments', 'Title, time and place', 'read'],
     ['find_free_time', 'Find free time', 'For you and the people you name', 'read'],
@@ -36,7 +30,17 @@ const OTHERS = tools(
   ['write', 'Write', 'Changes or adds an entry', 'write'],
 );
 
-export const toolsOf = (serverId: string): OfferedTool[] => BY_SERVER[serverId] ?? OTHERS;
+const DAY = { name: 'day', description: 'Such as “tomorrow”', required: true };
+const PLAN = { name: 'plan_day', description: 'Plans a day around your appointments', arguments: [DAY] };
+
+export const playedBy = (serverId: string): { isPlayed: true; listed: Listed } => ({
+  isPlayed: true,
+  listed: {
+    tools: BY_SERVER[serverId] ?? OTHERS,
+    prompts: serverId === 'calendar' ? [PLAN] : [],
+    protocolVersion: '2025-06-18',
+  },
+});
 export const sha256 = (value: unknown): string =>
   createHash('sha256')
     .update(typeof value === 'string' ? value : JSON.stringify(value))

@@ -6,7 +6,7 @@ import { hex, iso } from '../server/accounts.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
 import { configOf, INSTALL_MS } from './connectors.ts';
 import { draftIdOf, offerOf, serverIdOf } from './importRoutes.ts';
-import { sha256 } from './offeredTools.ts';
+import { playedBy, sha256 } from './offeredTools.ts';
 import { BROKEN_ROWS, REGISTRY_SERVERS } from './registryServers.ts';
 
 interface Install {
@@ -114,6 +114,7 @@ export function registryHandlers({ accounts, connectors, importScans, records, c
       });
       const installId = hex('mcp_install');
       const { endpointId } = connectors.add(account.userId, config, {
+        ...playedBy(serverId),
         managed: { installId, state: 'installed', npm, latestVersion: null },
       });
       const doneAt = clock.now() + INSTALL_MS;

@@ -6,7 +6,6 @@ import { createHash, randomBytes } from 'node:crypto';
 import { mcpOAuthRoutes } from '../../../core-contracts/mcp/kernelRoutes.ts';
 import { routes } from '../../../core-contracts/routes.ts';
 import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../../core-contracts/runner/controlRoutes.ts';
-import { MCP_KERNEL_STATE_PATH } from '../../../core-contracts/runner/relay.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { ISSUER, SIGN_IN_HOST } from '../../connectors/connectorSite.ts';
 import type { Core } from '../core.ts';
@@ -21,7 +20,6 @@ const ofBrowser = routes('gateway', {
     query: { code: /^.+$/, state: /^.+$/, iss: /^.+$/, error: /^.+$/ },
   },
 });
-const ofRunner = routes('gateway', { state: { methods: ['POST'], path: MCP_KERNEL_STATE_PATH as `/${string}` } });
 
 const FLOW_MS = 600_000;
 const SCOPES = ['notes.read'];
@@ -247,16 +245,5 @@ export function connectorSignInHandlers({ accounts, connectors, devices, clock, 
     },
   });
 
-  const ofServers = serve(ofRunner, devices.signed, {
-    state({ account, body }) {
-      const connector = connectors.byServer(account, String(body['serverId']));
-      if (connector && body['op'] === 'state') {
-        const detail = isRecord(body['detail']) ? body['detail'] : {};
-        const oauth = connector.detail['oauth'];
-        heard(connector, String(body['status']), isRecord(oauth) ? oauth : null, { reason: null, ...detail });
-      }
-      return ok();
-    },
-  });
-  return [...cloud, ...callback, ...onComputers, ...ofServers];
+  return [...cloud, ...callback, ...onComputers];
 }

@@ -10,6 +10,7 @@ import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { type Account, hex, iso } from '../server/accounts.ts';
 import { notFound, ok, serve } from '../server/handlers.ts';
+import { look } from './reaching.ts';
 import { skillsOffFor, switchSkill } from './skills.ts';
 
 const LONG_TASK_TOOLS: Readonly<Record<(typeof LONG_TASK_TOOL_IDS)[number], string>> = {
@@ -160,11 +161,13 @@ export function toolHandlers(core: Core) {
   });
 
   const catalog = serve(capabilityCatalogRoutes, accounts.signedIn, {
-    endpointAction({ account, values }) {
+    async endpointAction({ account, values }) {
       const connector = connectors.get(account, values.mcpEndpointId);
       if (!connector) return notFound('connector');
-      if (values.mcpEndpointAction === 'test') connectors.update(connector, { status: 'ready', detail: {} });
-      else connectors.update(connector, { lifecycle: values.mcpEndpointAction === 'enable' ? 'active' : 'disabled' });
+      if (values.mcpEndpointAction === 'test') {
+        if (connector.isPlayed) connectors.update(connector, { status: 'ready', detail: {} });
+        await look(core, connector);
+      } else connectors.update(connector, { lifecycle: values.mcpEndpointAction === 'enable' ? 'active' : 'disabled' });
       return ok();
     },
     skillPolicy({ account, values, body }) {

@@ -3,7 +3,6 @@ import { createHash, randomBytes } from 'node:crypto';
 import { DEVICE_RUN_REVERT_TYPE } from '../../../core-contracts/projects/deviceProjectEdit.ts';
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
-import { CONNECTOR_URL } from '../../connectors/connectorSite.ts';
 import { FERRY_HOST } from '../../sites/ferry.ts';
 import type { Core } from '../core.ts';
 import type { CreateRequest } from '../runs/createRequest.ts';
@@ -42,7 +41,7 @@ const QUESTION = {
 const OVER_BUDGET = { reason: 'budget_confirmation' };
 const BUDGET = { limitMicroUsd: 500_000, spentMicroUsd: 480_000, ladderMicroUsd: 250_000, confirmedRungs: 0 };
 /** The command that carries the person's word to the Runner. */
-const GOES_ON = 'goesOn';
+export const GOES_ON = 'goesOn';
 
 /** Lets the computer that sent the message do something for it, and the run go on with what it says. */
 function handToDevice(core: Core, asked: CreateRequest, userId: string, wish: JsonRecord | null): void {
@@ -86,16 +85,6 @@ export function lookOnDevice(core: Core, asked: CreateRequest, userId: string): 
   const folder = folderFor(core, asked, userId);
   const page = /\S+\.html?\b/i.exec(asked.userText)?.[0] ?? 'index.html';
   handToDevice(core, asked, userId, folder ? { look: page, workspaceBindingId: folder.binding.bindingId } : null);
-}
-
-/** The first connector that runs on the account's computer and really answers. */
-export function askConnectorOnDevice(core: Core, asked: CreateRequest, userId: string): void {
-  const account = core.accounts.get(userId);
-  const site = core.connectorSite;
-  const found = account && core.connectors.of(account).find(({ config }) => own(config, 'url') === CONNECTOR_URL);
-  const { serverId } = found?.config ?? {};
-  const wish = site && serverId ? { serverId, url: CONNECTOR_URL, port: site.port, ca: site.ca } : null;
-  handToDevice(core, asked, userId, wish && { connector: wish });
 }
 
 const newCallId = () => `remote_call_${randomBytes(16).toString('hex')}`;

@@ -15,14 +15,9 @@ import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contract
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { writeNote } from '../knowledge/vaults.ts';
+import { askConnector } from '../mcp/askInChat.ts';
 import { planInProject } from '../projects/projectCommands.ts';
-import {
-  askConnectorOnDevice,
-  browseOnDevice,
-  dispatchToDevice,
-  lookOnDevice,
-  typeOnDevice,
-} from '../runner/agentRuns.ts';
+import { browseOnDevice, dispatchToDevice, lookOnDevice, typeOnDevice } from '../runner/agentRuns.ts';
 import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
 import { writeFromPhone } from '../tasks/phone.ts';
@@ -92,7 +87,7 @@ export function runHandlers(core: Core) {
     if (run.script === 'browse') browseOnDevice(core, asked, userId);
     else if (run.script === 'terminal') typeOnDevice(core, asked, userId);
     else if (run.script === 'page') lookOnDevice(core, asked, userId);
-    else if (run.script === 'connector') askConnectorOnDevice(core, asked, userId);
+    else if (run.script === 'connector') askConnector(core, asked, userId);
     else if (run.script === 'phone') writeFromPhone(core, asked, userId);
     else if (run.script === 'note') writeNote(core, asked, userId);
     else if (run.script === 'plan') planInProject(core, asked, { account, productForm: session.productForm });

@@ -69,6 +69,7 @@ export function openRuns(of: {
   let framesPerSecond = FRAMES_PER_SECOND;
   let nextScript: Script | ScriptName | null = null;
   let tellDesktop: (run: Run, step: JsonRecord) => void = () => {};
+  let tellConnector: typeof tellDesktop = () => {};
 
   const now = () => iso(clock.now());
   const tell = (runId: string, frame: object | null) => {
@@ -252,6 +253,7 @@ export function openRuns(of: {
     if (step && 'onDevice' in step) {
       playing.isOnDevice = true;
       if (step.desktopStep) tellDesktop(run, step.desktopStep);
+      if (step.answers) tellConnector(run, step.answers);
       goOn(playing);
       return;
     }
@@ -402,6 +404,8 @@ export function openRuns(of: {
     },
     /** Hears each step that a run wants to be done on a desktop. It ends with `reported`. */
     onDesktopStep: (listener: typeof tellDesktop) => void (tellDesktop = listener),
+    /** Hears what the person answers to a connector that a run uses. */
+    onConnectorAnswer: (listener: typeof tellConnector) => void (tellConnector = listener),
     /** The user's computer has done its part of the run, and says so in these words. */
     reported(runId: string, words: string) {
       const playing = underWay.get(runId);

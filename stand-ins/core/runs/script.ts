@@ -115,8 +115,11 @@ export type Step =
   | { attaches: WrittenFile }
   /** One that only a component of the reply shows. */
   | { keeps: NewVersion }
-  /** The run stands still until the user's computer has reported; with a step for its desktop, on that. */
-  | { onDevice: true; desktopStep?: JsonRecord }
+  /**
+   * The run stands still until the user's computer has reported; with a step for its desktop, on that. `answers` goes to the
+   * connector that has asked.
+   */
+  | { onDevice: true; desktopStep?: JsonRecord; answers?: JsonRecord }
   /** The run stands still until the user has answered. */
   | { wait: JsonRecord };
 

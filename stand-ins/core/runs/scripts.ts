@@ -186,8 +186,8 @@ export const SCRIPTS = {
   connector: {
     zh: '连接器',
     about: {
-      en: 'a call of a connector on your computer, once you are signed in',
-      zh: '调用电脑上的连接器（需先登录）',
+      en: 'a tool of a connector that you have allowed, such as /connector echo Hello',
+      zh: '使用你已允许的连接器工具，例如 /connector echo 你好',
     },
     script: connector,
   },

@@ -55,7 +55,6 @@ export const hostMethods: Subject = runner => {
       },
     }),
     'sandbox.probe': () => ({ reports: SANDBOX_REPORTS }),
-    'mcpSessions.reset': ({ serverId }) => ({ serverId, reset: 0 }),
     'deviceAgent.resume'() {
       mayTryAgain = true;
       return { resumed: true };

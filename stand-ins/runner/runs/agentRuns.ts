@@ -1,7 +1,9 @@
 /** Works on the runs that Core hands to this computer: here, one command in a bound folder. */
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { DEVICE_LEASE_SECONDS } from '../../../core-contracts/device-node/values.ts';
+import { parsedJson } from '../../../shared/json.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
+import type { Answered } from '../../connectors/client.ts';
 import { AGENT_RUN_CAPABILITY } from '../../core/runner/agentRuns.ts';
 import { approvalsOf } from '../approvals/approvals.ts';
 import { fullAccessOf } from '../approvals/fullAccess.ts';
@@ -10,7 +12,7 @@ import { browse } from '../browser/browse.ts';
 import { browserActions } from '../browser/browserActions.ts';
 import { undoRun } from '../changes/changeMethods.ts';
 import { commandsOf } from '../commands/commandMethods.ts';
-import { type ConnectorWish, forgetLent, useConnector } from '../connectors/connectors.ts';
+import { type ConnectorUse, forgetLent, useConnector } from '../connectors/connectors.ts';
 import { coreOf } from '../core.ts';
 import { filesOf } from '../folders/fileMethods.ts';
 import { foldersOf } from '../folders/folders.ts';
@@ -106,6 +108,24 @@ export const agentRuns: Subject = runner => {
     await core('POST', path, { lease, evidence: { runId: run.run_id, state, exitCode: printed['exitCode'] ?? null } });
   }
 
+  /** The person may have to do something, for longer than the lease lasts. */
+  async function whileTelling<T>(
+    task: JsonRecord,
+    lease: JsonRecord,
+    work: (tellStep: (progress?: JsonRecord) => void) => Promise<T>,
+  ): Promise<T> {
+    const beat = signedDeviceRoutes.taskHeartbeat.path({ taskId: String(task['taskId']) });
+    let told: Promise<unknown> = Promise.resolve();
+    const tellStep = (progress?: JsonRecord) => {
+      // In their order, and without holding up the work. Core without them only shows less.
+      told = told.then(() => core('POST', beat, { ...lease, progress })).catch(() => {});
+    };
+    const beats = setInterval(tellStep, (DEVICE_LEASE_SECONDS * 1_000) / 3);
+    const result = await work(tellStep).finally(() => clearInterval(beats));
+    await told;
+    return result;
+  }
+
   /** In the application's own browser: it needs no folder. */
   async function browseFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
     const [runId, conversationId, url] = [asked['runId'], asked['conversationId'], asked['browse']].map(String);
@@ -122,16 +142,7 @@ export const agentRuns: Subject = runner => {
       await core('POST', path, { lease, evidence: { runId, results } });
       return;
     }
-    const beat = signedDeviceRoutes.taskHeartbeat.path({ taskId: String(task['taskId']) });
-    let told: Promise<unknown> = Promise.resolve();
-    const tellStep = (progress?: JsonRecord) => {
-      // In their order, and without holding up the browser. Core without them only shows less.
-      told = told.then(() => core('POST', beat, { ...lease, progress })).catch(() => {});
-    };
-    // The page may be in the person's hand for longer than the lease lasts.
-    const beats = setInterval(tellStep, (DEVICE_LEASE_SECONDS * 1_000) / 3);
-    const reply = await browse(runner, run, tellStep).finally(() => clearInterval(beats));
-    await told;
+    const reply = await whileTelling(task, lease, tellStep => browse(runner, run, tellStep));
     runner.report({ kind: 'agent.run.finished', runId: run.runId, payload: { core: { runId, state: 'completed' } } });
     await core('POST', path, { lease, evidence: { runId, reply } });
   }
@@ -207,14 +218,34 @@ export const agentRuns: Subject = runner => {
     await core('POST', path, { lease, evidence });
   }
 
-  async function askConnectorFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
-    const { runId, chinese, connector } = asked;
-    const reply = await useConnector(runner, { ...(connector as ConnectorWish), chinese: chinese === true });
+  /** What connectors are asked for now, by run. */
+  const calls = new Map<string, AbortController>();
+  async function askConnectorFor(task: JsonRecord, lease: JsonRecord, { runId, connector }: JsonRecord) {
+    const id = String(runId);
+    const stopping = new AbortController();
+    calls.set(id, stopping);
+    const answer = await whileTelling(task, lease, tellStep =>
+      useConnector(runner, {
+        ...(connector as Pick<ConnectorUse, 'config' | 'wish' | 'at'>),
+        signal: stopping.signal,
+        async ask(question) {
+          const said = new Promise<string | undefined>(goOn => waiting.set(id, goOn));
+          tellStep({ question });
+          const told = parsedJson((await said) ?? '');
+          return isRecord(told) ? (told as unknown as Answered) : { action: 'cancel' };
+        },
+      }),
+    ).finally(() => calls.delete(id));
+    waiting.delete(id);
     const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
-    await core('POST', path, { lease, evidence: { runId, reply } });
+    await core('POST', path, { lease, evidence: answer });
   }
+  const endCalls = () => {
+    for (const stopping of calls.values()) stopping.abort();
+  };
 
-  async function passOn(task: JsonRecord, lease: JsonRecord, { goesOn, answer }: JsonRecord) {
+  async function passOn(task: JsonRecord, lease: JsonRecord, { goesOn, answer, stops }: JsonRecord) {
+    if (stops === true) calls.get(String(goesOn))?.abort();
     waiting.get(String(goesOn))?.(typeof answer === 'string' ? answer : undefined);
     const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
     await core('POST', path, { lease, evidence: { runId: goesOn } });
@@ -236,11 +267,12 @@ export const agentRuns: Subject = runner => {
     if (args['browse'] !== undefined) void browseFor(task, lease, args).catch(error => console.error(error));
     else if (args['terminal'] !== undefined) void typeFor(task, lease, args).catch(error => console.error(error));
     else if (args['look'] !== undefined) void lookFor(task, lease, args).catch(error => console.error(error));
-    else if (args['goesOn'] !== undefined) await passOn(task, lease, args);
+    else if (isRecord(args['connector'])) {
+      void askConnectorFor(task, lease, args).catch(error => console.error(error));
+    } else if (args['goesOn'] !== undefined) await passOn(task, lease, args);
     else if (isRecord(args['pause'])) void work(task, lease, args).catch(error => console.error(error));
     else if (isRecord(args['files'])) await filesFor(task, lease, args);
     else if (isRecord(args['undo'])) await undoFor(task, lease, args);
-    else if (isRecord(args['connector'])) await askConnectorFor(task, lease, args);
     else await work(task, lease, args);
   }
   void follow(runner, claim);
@@ -257,6 +289,7 @@ export const agentRuns: Subject = runner => {
     'identity.sessionEnded'({ reason }) {
       const ended = runs.all().filter(isUnderWay);
       for (const run of ended) cancel(run, 'agent_task_session_ended');
+      endCalls();
       const approvals = approvalsOf(runner).endAll(() => true);
       forgetLent();
       runner.report({ kind: 'session.ended', payload: { reason } });
