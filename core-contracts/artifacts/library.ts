@@ -11,14 +11,19 @@ export type ArtifactLibraryCategory = keyof typeof ARTIFACT_LIBRARY_CATEGORY_DIR
 export const LIBRARY_CATEGORY_DIR_SET: ReadonlySet<unknown> = new Set(Object.values(ARTIFACT_LIBRARY_CATEGORY_DIRS));
 export const LIBRARY_FILE_NAME_MAX = 160;
 
+/** They turn the order of what follows: a page could pass for a text by its ending. */
+const TURNING = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+export const withoutTurning = (name: string): string => name.replace(TURNING, '');
+
 /** One plain name that is no path, not hidden and fit for every system; null for anything else. */
-export const libraryFileName = (value: unknown): string | null =>
-  typeof value === 'string' &&
-  value.length <= LIBRARY_FILE_NAME_MAX &&
-  value === value.trim() &&
-  /^[^.\u0000-\u001f\u007f/\\:*?"<>|][^\u0000-\u001f\u007f/\\:*?"<>|]*$/.test(value)
-    ? value
-    : null;
+export function libraryFileName(value: unknown): string | null {
+  const name = typeof value === 'string' ? withoutTurning(value) : '';
+  const isFit =
+    name.length <= LIBRARY_FILE_NAME_MAX &&
+    name === name.trim() &&
+    /^[^.\u0000-\u001f\u007f/\\:*?"<>|][^\u0000-\u001f\u007f/\\:*?"<>|]*$/.test(name);
+  return isFit ? name : null;
+}
 
 /** Opens the text whose digest proves what was shown to the person in its folder. */
 export const REVEAL_EVIDENCE_LABEL = 'vesk-artifact-native-reveal-v1'; // assumed

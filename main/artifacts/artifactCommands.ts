@@ -53,6 +53,8 @@ interface Tracked {
   record: NativeArtifactCommand;
   destination: ChosenFile | null;
   packageId: string | null;
+  /** A ZIP without one of its files is none. */
+  isZip?: boolean;
   /** Of each of its grants, once its task has ended here. */
   settled: Map<string, 'done' | 'failed' | null>;
 }
@@ -99,7 +101,9 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
       const nobody = { action: 'open', artifactId: '', artifactVersionId: '', files: { done: 0, total: 0 } } as const;
       return { commandId, ...nobody, phase: 'failed', ...patch };
     }
-    tracked.record = { ...tracked.record, ...patch };
+    const next = { ...tracked.record, ...patch };
+    const isLost = tracked.isZip && isEnded(next.phase) && next.phase !== 'succeeded';
+    tracked.record = isLost ? { ...next, files: { ...next.files, done: 0 } } : next;
     emit(tracked.record);
     if (isEnded(tracked.record.phase)) followed.delete(commandId);
     return tracked.record;
@@ -214,7 +218,12 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
         phase: 'awaiting_confirmation',
         files: { done: 0, total: facts.size },
       },
-      { destination: null, packageId, settled: new Map([...facts.keys()].map(grantId => [grantId, null])) },
+      {
+        destination: null,
+        packageId,
+        isZip: format === 'zip',
+        settled: new Map([...facts.keys()].map(grantId => [grantId, null])),
+      },
     );
     return shown;
   }

@@ -1,18 +1,18 @@
 /** Names and places for files that Core delivers. What Core or a model calls them may be anything. */
-import { ARTIFACT_LIBRARY_CATEGORY_DIRS, LIBRARY_FILE_NAME_MAX } from '../../core-contracts/artifacts/library.ts';
+import {
+  ARTIFACT_LIBRARY_CATEGORY_DIRS,
+  LIBRARY_FILE_NAME_MAX,
+  withoutTurning,
+} from '../../core-contracts/artifacts/library.ts';
 import { byteLength } from '../../shared/reading/values.ts';
 import { numberedNames } from '../shared/files/fileNames.ts';
 
 const UNFIT = /[\u0000-\u001f\u007f/\\:*?"<>|]/;
-/** They turn the order of what follows: a page could pass for a text by its ending. */
-const TURNING = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 
 /** One name for a file, fit for every system. */
 export function safeArtifactFileName(value: unknown, fallback = 'VeskBrell artifact'): string {
   const text = value === undefined || value === null ? '' : String(value);
-  const name = text
-    .normalize('NFKC')
-    .replace(TURNING, '')
+  const name = withoutTurning(text.normalize('NFKC'))
     .replace(new RegExp(`${UNFIT.source}+`, 'g'), ' ')
     .replace(/\s+/g, ' ')
     .trim()
@@ -24,7 +24,7 @@ export function safeArtifactFileName(value: unknown, fallback = 'VeskBrell artif
 
 /** The path of a file inside a package, or null: it never leaves the package and is never hidden. */
 export function nativePackageRelativePath(value: unknown): string | null {
-  const path = typeof value === 'string' ? value.normalize('NFC') : '';
+  const path = typeof value === 'string' ? withoutTurning(value.normalize('NFC')) : '';
   if (path === '' || byteLength(path) > 1024) return null;
   const isFit = path.split('/').every(segment => segment !== '' && !segment.startsWith('.') && !UNFIT.test(segment));
   return isFit ? path : null;

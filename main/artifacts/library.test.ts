@@ -4,6 +4,7 @@ import fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { libraryFileName } from '../../core-contracts/artifacts/library.ts';
 import { recordingLog } from '../../shared/log.ts';
 import { TestClock } from '../../shared/testClock.ts';
 import type { CoreRequest } from '../device-node/coreRequest.ts';
@@ -39,6 +40,9 @@ test('names and places for what may be called anything', () => {
     assert.equal(nativePackageRelativePath(path), null, String(path));
   }
   assert.equal(nativePackageRelativePath('img/e\u0301.png'), 'img/\u00e9.png');
+  assert.equal(nativePackageRelativePath('a/Plan \u202etxt.html'), 'a/Plan txt.html');
+  assert.equal(libraryFileName('Plan \u202etxt.html'), 'Plan txt.html');
+  for (const name of ['\u202e.hidden', '\u200e', 'a/b', ' a', 5]) assert.equal(libraryFileName(name), null);
   const types = ['text/html; charset=utf-8', 'image/svg+xml', 'application/pdf', 'text/csv'];
   assert.deepEqual(types.map(libraryCategoryDirForContentType), ['Web pages', 'Posters', 'Documents', 'Other']);
 });

@@ -155,12 +155,13 @@ test('all files of a version arrive by one press, also when one of them fails', 
   ]);
   /** After the first file, also behind a hidden window. */
   const asksForMore: boolean[] = [];
-  const all = async (format: string) => {
+  const all = async (format: string, afterFirst = () => {}) => {
     const { plan } = await ask('artifactNative:preparePackage', { ...version, format, title: 'My: page' });
     await confirm(plan);
     await poll();
     await core.deviceTasks.settled(core.deviceTasks.all().at(-2)!.task.taskId);
     asksForMore.push(actions.hasPendingCommands());
+    afterFirst();
     await work();
     assert.ok(!actions.hasPendingCommands());
     return updates.findLast(one => one.commandId === plan.commandId)!;
@@ -179,7 +180,10 @@ test('all files of a version arrive by one press, also when one of them fails', 
   person.savesAs = join(folders.downloads, 'half.zip');
   const lost = await all('zip');
   assert.deepEqual([lost.phase, lost.files.done], ['failed', 0]);
-  assert.deepEqual(asksForMore, [true, true, true, false]);
+  person.savesAs = join(folders.downloads, 'late.zip');
+  const late = await all('zip', () => core.steer(artifactGatewayRoutes.grantedContent, { status: 404, times: 1 }));
+  assert.deepEqual([late.phase, late.files.done], ['failed', 0]);
+  assert.deepEqual(asksForMore, [true, true, true, false, true]);
   assert.deepEqual((await fs.readdir(folders.downloads)).sort(), ['My page', 'My page (2)', 'page.zip']);
 });
 

@@ -5,7 +5,7 @@ import {
   type IsolatedImageFacts,
 } from '../../window-contract/viewers/isolatedImage.ts';
 import { pictureTypeOf } from '../shared/pictures/firstBytes.ts';
-import { pictureSize } from '../shared/pictures/pictureSize.ts';
+import { drawnPictureSize } from '../shared/pictures/pictureSize.ts';
 
 export type SniffedImage = ({ ok: true } & IsolatedImageFacts) | { ok: false; code: IsolatedImageCode };
 
@@ -26,7 +26,7 @@ export function sniffIsolatedImage(
     return refused(markup ? `image_${markup}_refused` : 'image_type_unsupported');
   }
   const said = declaredImageType(declared);
-  const size = pictureSize(bytes);
+  const size = drawnPictureSize(bytes);
   if (!size) return refused('image_header_invalid');
   const { width, height } = size;
   if (Math.max(width, height) > limits.maxSide || width * height > limits.maxPixels) {

@@ -104,6 +104,10 @@ export const artifactWords = {
   savePowerPoint: { zh: '存为 PowerPoint 演示文稿…', en: 'Save for PowerPoint…' },
   saveExcel: { zh: '存为 Excel 表格…', en: 'Save for Excel…' },
   converting: { zh: '预览正在准备中。', en: 'Its preview is being prepared.' },
+  notUnicode: {
+    zh: '这个文件的文字不是 UTF-8 编码，无法在这里显示。保存后可以用你的应用打开。',
+    en: 'The text of this file isn’t in UTF-8, so it can’t be shown here. Save it to open it with one of your applications.',
+  },
   noPreview: {
     zh: '保存后可以用你的应用打开。',
     en: 'Save it to open it with one of your applications.',

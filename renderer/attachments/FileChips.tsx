@@ -3,6 +3,7 @@ import { onOneLine } from '../../shared/shownText.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, FileIcon, FolderIcon, ImageIcon, ReloadIcon } from '../design/icons.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { smallPicture } from '../page/smallPicture.ts';
 import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
@@ -137,8 +138,10 @@ function FileChip({ chat, file }: { chat: string; file: ChosenFile }) {
   );
 }
 
-/** Larger pictures would take long to draw small. */
-const DRAWN_MAX_BYTES = 20 * 1024 * 1024;
+/** Larger files would take long to draw small. */
+const DRAWN_MAX_BYTES = 50 * 1024 * 1024;
+/** Sharp on any screen. */
+const ICON_SIDE = 66;
 
 function Picture({ file: { id, state, mimeType, size, sentBytes = 0 } }: { file: ChosenFile }) {
   const isPicture = /^image\/(?:png|jpeg|webp|gif)$/.test(mimeType);
@@ -146,9 +149,17 @@ function Picture({ file: { id, state, mimeType, size, sentBytes = 0 } }: { file:
   useEffect(() => {
     const content = isPicture && size <= DRAWN_MAX_BYTES && chosenFiles.contentOf(id);
     if (!content) return;
-    const made = URL.createObjectURL(content);
-    setUrl(made);
-    return () => URL.revokeObjectURL(made);
+    let made: string | null = null;
+    let isWanted = true;
+    void smallPicture(content, ICON_SIDE, () => isWanted).then(small => {
+      if (!small || !isWanted) return;
+      made = URL.createObjectURL(small);
+      setUrl(made);
+    });
+    return () => {
+      isWanted = false;
+      if (made) URL.revokeObjectURL(made);
+    };
   }, [id, isPicture, size]);
   if (state === 'going') return <Ring part={size > 0 ? sentBytes / size : 0} />;
   if (url && state !== 'unfit') return <img src={url} alt="" onError={() => setUrl(null)} />;

@@ -30,25 +30,59 @@ const JPEG_SEGMENTS = 4_096;
 const isFrameHeader = (marker: number) =>
   marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc;
 
-function jpegSize(view: DataView): Size | null {
+/** Those before the picture itself, as far as they are in order. */
+function* jpegSegments(view: DataView): Generator<{ marker: number; at: number; length: number }> {
   const end = view.byteLength;
   let at = 2;
   for (let segments = 0; segments < JPEG_SEGMENTS && at + 4 <= end; segments++) {
-    if (view.getUint8(at) !== 0xff) return null;
+    if (view.getUint8(at) !== 0xff) return;
     let marker = view.getUint8(at + 1);
     // Segments may be filled up.
     while (marker === 0xff && end - at > 2) marker = view.getUint8(++at + 1);
     at += 2;
     if (marker === 0x01 || (marker >= 0xd0 && marker <= 0xd7)) continue;
-    if ((marker >= 0xd8 && marker <= 0xda) || at + 2 > end) return null;
+    if ((marker >= 0xd8 && marker <= 0xda) || at + 2 > end) return;
     const length = view.getUint16(at);
-    if (length < 2 || at + length > end) return null;
-    if (isFrameHeader(marker)) {
-      return length < 7 ? null : { width: view.getUint16(at + 5), height: view.getUint16(at + 3) };
-    }
+    if (length < 2 || at + length > end) return;
+    yield { marker, at, length };
     at += length;
   }
+}
+
+function jpegSize(view: DataView): Size | null {
+  for (const { marker, at, length } of jpegSegments(view)) {
+    if (!isFrameHeader(marker)) continue;
+    return length < 7 ? null : { width: view.getUint16(at + 5), height: view.getUint16(at + 3) };
+  }
   return null;
+}
+
+const EXIF = 0x4578_6966;
+const ORIENTATION = 0x0112;
+/** Whether a photo lies on its side, and is drawn upright. */
+function isTurned(view: DataView): boolean {
+  for (const { marker, at, length } of jpegSegments(view)) {
+    if (marker !== 0xe1 || length < 16 || view.getUint32(at + 2) !== EXIF) continue;
+    const facts = new DataView(view.buffer, view.byteOffset + at + 8, length - 8);
+    const isLittle = facts.getUint16(0) === 0x4949;
+    const first = facts.getUint32(4, isLittle);
+    const entries = first + 2 <= facts.byteLength ? facts.getUint16(first, isLittle) : 0;
+    for (let entry = first + 2; entry < first + 2 + entries * 12 && entry + 12 <= facts.byteLength; entry += 12) {
+      if (facts.getUint16(entry, isLittle) !== ORIENTATION) continue;
+      const orientation = facts.getUint16(entry + 8, isLittle);
+      return orientation >= 5 && orientation <= 8;
+    }
+    return false;
+  }
+  return false;
+}
+
+/** As it is drawn: cameras store a photo as they were held, and say how to turn it. */
+export function drawnPictureSize(bytes: Uint8Array): Size | null {
+  const size = pictureSize(bytes);
+  if (!size || pictureTypeOf(bytes) !== 'image/jpeg') return size;
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  return isTurned(view) ? { width: size.height, height: size.width } : size;
 }
 
 function webpSize(bytes: Uint8Array, view: DataView): Size | null {

@@ -6,8 +6,13 @@ import {
   planAssistantAttachmentAdd,
   preflightAssistantAttachment,
 } from '../../../core-adapter/attachments/attachmentPreflight.ts';
+import {
+  isLegacyOfficeMimeType,
+  legacyOfficeKindOfMime,
+  sniffLegacyOffice,
+} from '../../../core-adapter/attachments/legacyOffice.ts';
 import { encodeBase64 } from '../../../shared/base64.ts';
-import type { ChosenFile } from './chosenFiles.ts';
+import type { ChosenFile, FileTrouble } from './chosenFiles.ts';
 
 /** Enough to know a text by. */
 const LOOK_AT_BYTES = 16_384;
@@ -26,6 +31,13 @@ export interface FittedFile {
   chosen: ChosenFile;
 }
 
+/** Core refuses a damaged or renamed one, but only once it has all of it. */
+async function officeTrouble(file: File, mimeType: string): Promise<FileTrouble | null> {
+  const found = sniffLegacyOffice(new Uint8Array(await file.arrayBuffer()));
+  if (found.ok && found.kind === legacyOfficeKindOfMime(mimeType)) return null;
+  return { code: !found.ok && found.reason === 'encrypted_ooxml' ? 'office_encrypted' : 'office_other_content' };
+}
+
 export async function fitFiles(
   current: readonly ChosenFile[],
   files: readonly File[],
@@ -35,21 +47,23 @@ export async function fitFiles(
   const looked = await Promise.all(
     files.map(async file => {
       const { name, size, type: mimeType } = file;
-      const picked: PickedFile = { name, size, mimeType };
-      let found = preflightAssistantAttachment(picked, limits);
-      const isUnreadable = await file
-        .slice(0, 1)
-        .arrayBuffer()
-        .then(
-          () => false,
-          () => true,
-        );
-      if (!isUnreadable && !found.ok && found.code === 'unsupported_type' && size > 0) {
-        found = preflightAssistantAttachment({ ...picked, base64: await beginning(file) }, limits);
+      const fits = (picked: Partial<PickedFile>) =>
+        preflightAssistantAttachment({ name, size, mimeType, ...picked }, limits);
+      let found = fits({});
+      const isUnknown = () => !found.ok && found.code === 'unsupported_type';
+      // The browser takes the type from the ending, and each system has other ones for the same.
+      if (isUnknown()) found = fits({ mimeType: '' });
+      let trouble: FileTrouble | null = null;
+      try {
+        await file.slice(0, 1).arrayBuffer();
+        if (isUnknown() && size > 0) found = fits({ mimeType: '', base64: await beginning(file) });
+        if (found.ok && isLegacyOfficeMimeType(found.mimeType)) trouble = await officeTrouble(file, found.mimeType);
+      } catch {
+        trouble = { code: 'unreadable' };
       }
       const base = { id: makeId(), name, size, dedupKey: dedupKeyOf(file) };
       const unfit = { ...base, mimeType, kind: '', isVideo: false, state: 'unfit' as const };
-      if (isUnreadable) return { file, chosen: { ...unfit, trouble: { code: 'unreadable' } } };
+      if (trouble) return { file, chosen: { ...unfit, trouble } };
       if (!found.ok) {
         const maximum = found.code === 'too_large' ? { maximum: found.maxBytes } : {};
         return { file, chosen: { ...unfit, trouble: { code: found.code, ...maximum } } };

@@ -1,10 +1,13 @@
 /** Pictures that came with messages and steps, as long as somebody may look at them again. */
 import { decodeBase64 } from '../../../shared/base64.ts';
+import { smallPicture } from '../../page/smallPicture.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
 import type { AttachedPicture } from './attachedPicture.ts';
 
 const HELD = 60;
+/** Sharp on any screen where they stand in a message. */
+const SIDE = 264;
 const urls = new Map<string, Promise<string | null>>();
 
 const end = async (url: Promise<string | null>) => {
@@ -48,10 +51,12 @@ export async function readPicture(picture: AttachedPicture): Promise<PictureByte
 async function read(picture: AttachedPicture): Promise<string | null> {
   const answer = await readPicture(picture);
   if (isRefusal(answer)) return null;
-  return URL.createObjectURL(new Blob([answer.bytes as Uint8Array<ArrayBuffer>], { type: answer.mimeType }));
+  const whole = new Blob([answer.bytes as Uint8Array<ArrayBuffer>], { type: answer.mimeType });
+  const small = await smallPicture(whole, SIDE);
+  return small && URL.createObjectURL(small);
 }
 
-/** Null when it can't be shown. It is asked for again then. */
+/** The picture as small as it stands in its message. Null when it can't be shown. It is asked for again then. */
 export function pictureUrl(picture: AttachedPicture): Promise<string | null> {
   const { attachmentId } = picture;
   const known = urls.get(attachmentId);
