@@ -6,7 +6,7 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
-import { attachmentWords, handlingWords, sizeText, troubleText } from './attachmentWords.ts';
+import { attachmentWords, documentTrouble, handlingWords, sizeText } from './attachmentWords.ts';
 import { cloudParse } from './state/cloudParse.ts';
 import { dismissRefusals, localDocuments, openDocuments, removeDocument } from './state/localDocuments.ts';
 import { chosenFiles } from './state/stores.ts';
@@ -50,7 +50,7 @@ export function DocumentChips({ chat }: { chat: string }) {
           </span>
           <span className="FileChip-words">
             <b title={name}>{name || t.notAdded}</b>
-            <small role="alert">{say(troubleText({ code }))}</small>
+            <small role="alert">{say(documentTrouble(code))}</small>
           </span>
           <IconButton
             size="small"

@@ -149,8 +149,15 @@ const WORDS: Readonly<Record<string, Text>> = {
   attachment_upload_unavailable: both('对这台服务器来说太大', 'Too large for this server'),
 };
 
+const NOT_UPLOADED = both('没有上传成功，请重试', 'Upload failed: try again');
+const NOT_ADDED = both('没有添加，请重试', 'It wasn’t added: try again');
+
+/** Why a document that stays on this computer can't be used: nothing of it was to be uploaded. */
+export const documentTrouble = (code: string): Text =>
+  troubleText({ code: code.startsWith('runner_') ? 'runner_unavailable' : code }, NOT_ADDED);
+
 /** Why a file can't go along, or didn't arrive. */
-export function troubleText({ code, maximum, message }: FileTrouble): Text {
+export function troubleText({ code, maximum, message }: FileTrouble, otherwise: Text = NOT_UPLOADED): Text {
   if (code === 'too_many') return both(`一条消息最多 ${maximum} 个文件`, `Up to ${maximum} files per message`);
   const isTotal = code === 'total_too_large';
   if (maximum !== undefined && (isTotal || /too_large$/.test(code))) {
@@ -162,7 +169,7 @@ export function troubleText({ code, maximum, message }: FileTrouble): Text {
       ? both(`合计超过 ${size}`, `More than ${size} in total`)
       : both(`超过 ${size}`, `Larger than ${size}`);
   }
-  return WORDS[code] ?? message ?? both('没有上传成功，请重试', 'Upload failed: try again');
+  return WORDS[code] ?? message ?? otherwise;
 }
 
 const DOWNLOAD_WORDS: Readonly<Record<string, Text>> = {

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from 'react';
+import { memo, useLayoutEffect, useRef } from 'react';
 import { laterModule, useLaterModule } from '../state/later.ts';
 import { CopyButton } from './CopyButton.tsx';
 import './CodeBlock.css';
@@ -42,11 +42,38 @@ function Mark({ line }: { line: number }) {
   return <i ref={mark} className="CodeBlock-mark" style={{ top: (line - 1) * LINE_HEIGHT }} />;
 }
 
+/** Each part of a longer code would be an element: the page would stand still until all of them are made. */
+const MOST_COLOURED = 4_000;
+/** From here on only what is in sight is laid out. All of it can still be selected, found and read out. */
+const LONG = 400;
+
+const LINES_TOGETHER = 200;
+/** Lines without colours, many in one piece of text. */
+const ManyLines = memo(({ code }: { code: string }) => {
+  const lines = code.split('\n');
+  const longest = lines.reduce((held, line) => (line.length > held.length ? line : held), '');
+  // Chinese letters are twice as wide.
+  const width = longest.length + (longest.match(/[^\u0000-\u2e7f]/g)?.length ?? 0);
+  const pieces: string[][] = [];
+  for (let at = 0; at < lines.length; at += LINES_TOGETHER) pieces.push(lines.slice(at, at + LINES_TOGETHER));
+  return (
+    <div style={{ minWidth: `${width}ch` }}>
+      {pieces.map((piece, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: they have nothing else, and keep their places.
+        <div key={at} className="CodeBlock-piece" style={{ containIntrinsicBlockSize: piece.length * LINE_HEIGHT }}>
+          {`${piece.join('\n')}\n`}
+        </div>
+      ))}
+    </div>
+  );
+});
+
 export function CodeBlock({ code, language, line = null }: CodeBlockProps) {
-  const loaded = useLaterModule(highlighter, language !== '');
-  const rules = loaded?.languageOf(language) ?? null;
   const before = useRef<readonly CodeLine[]>([]);
   const lines = code.split('\n');
+  const isColoured = lines.length <= MOST_COLOURED;
+  const loaded = useLaterModule(highlighter, language !== '' && isColoured);
+  const rules = isColoured ? (loaded?.languageOf(language) ?? null) : null;
   if (loaded && rules) before.current = loaded.highlight(lines, rules, before.current);
   return (
     <div className="CodeBlock">
@@ -55,10 +82,16 @@ export function CodeBlock({ code, language, line = null }: CodeBlockProps) {
         <CopyButton text={() => code} />
       </div>
       {/* What has to be scrolled can be reached by keyboard: the browser sees to it, and to nothing else. */}
-      <pre className="CodeBlock-code">
+      <pre className="CodeBlock-code" data-long={lines.length > LONG || undefined}>
         <code>
           {line !== null && <Mark line={Math.min(line, lines.length)} />}
-          {rules ? <Groups items={before.current} render={codeLine} /> : <Groups items={lines} render={plainLine} />}
+          {!isColoured ? (
+            <ManyLines code={code} />
+          ) : rules ? (
+            <Groups items={before.current} render={codeLine} />
+          ) : (
+            <Groups items={lines} render={plainLine} />
+          )}
         </code>
       </pre>
     </div>
