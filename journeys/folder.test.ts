@@ -127,6 +127,11 @@ createServer((_, answer) => answer.setHeader('content-type', 'text/html').end(pa
     return (await veskBrell.core.localRunnerRelayRequest(path)).payload;
   }, binding.workspaceBindingId ?? '');
   assert.match(JSON.stringify(consents), /node server\.mjs/);
+
+  await page.click({ role: 'button', name: 'Stop serving it' });
+  await page.waitForText('It is no longer served.');
+  await page.click({ role: 'button', name: 'Open it again' });
+  await page.waitForText('There is no page to preview in this folder yet.');
 });
 
 test('a finished task offers the page that it made', async () => {

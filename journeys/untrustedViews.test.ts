@@ -112,9 +112,9 @@ test('a hardened partition admits what its row says, and keeps nothing for the n
     await ask('void (location.href = "https://elsewhere.test/")');
     await view.webContents.loadURL(at);
     say('second', await ask('document.title'));
-    await page.close();
-    void partition.wipe();
-    await partition.ready();
+    // The second comes while the page still closes.
+    void partition.wipe(page.close());
+    say('wiped', await partition.wipe());
     const next = open(partition);
     await next.view.webContents.loadURL(at);
     say('third', next.view.webContents.getTitle());`);
@@ -122,7 +122,16 @@ test('a hardened partition admits what its row says, and keeps nothing for the n
   assert.equal(await running.ended, 0);
   assert.deepEqual(
     lines(running.output()).filter(line => line !== 'refused a request'),
-    ['first new', 'denied', 'NotAllowedError', 'NotAllowedError', 'window /other', 'second visited=yes', 'third new'],
+    [
+      'first new',
+      'denied',
+      'NotAllowedError',
+      'NotAllowedError',
+      'window /other',
+      'second visited=yes',
+      'wiped true',
+      'third new',
+    ],
   );
   assert.ok(running.output().includes('refused a request'));
 });

@@ -38,6 +38,9 @@ export interface PartitionMaker<Session extends OwnedSession> {
 }
 
 const WIPE_HOLDS_OPEN_MS = 2000;
+/** A page that never closes, or a wipe that never ends, must not hold up all later ones. */
+const CLOSING_HOLDS_WIPE_MS = 10_000;
+const WIPE_MAX_MS = 10_000;
 
 /**
  * Refuses permissions, devices, pictures of the screen and downloads, and all requests that its row does not admit. Keep
@@ -66,7 +69,11 @@ export function hardenPartition<Session extends OwnedSession>(
     ...partition,
     session,
     wipe(closed = Promise.resolve()) {
-      wiping = Promise.all([closed.then(partition.wipe, partition.wipe), wiping]).then(([isWiped]) => isWiped);
+      const isClosed = Promise.race([closed.catch(() => {}), pause(clock, CLOSING_HOLDS_WIPE_MS)]);
+      // One after the other: so each also waits for the pages that those before it waited for.
+      wiping = Promise.all([isClosed, wiping]).then(() =>
+        Promise.race([partition.wipe(), pause(clock, WIPE_MAX_MS).then(() => false)]),
+      );
       return wiping;
     },
     async ready() {
