@@ -498,6 +498,7 @@ export class IPCManager {
     this.#runner.services.onRemoteSettingsSaved(this.#tasks.remoteSettingsChanged);
     this.onSessionEnded(this.#browser.sessionEnded);
     this.onSessionEnded(() => this.#desktopOverlay.end('session_ended'));
+    this.onSessionEnded(this.#desktopSteps.sessionEnded);
     this.#device.actions.attachControlWorker(this.#desktopSteps.executor);
     this.#desktopOverlay.onTakeover(({ paused }) => {
       if (paused) return this.#desktopSteps.executor.pauseForUser();

@@ -55,6 +55,12 @@ test('a session belongs to the page for which the person allowed it', async () =
   assert.equal(codeOf(click(page(2), at)), 'computer_session_required');
   await begin(2);
   assert.equal(codeOf(click(page(1), at)), 'computer_session_required', 'another page has it now');
+  assert.deepEqual(gate.personLeft(), ['one']);
+  assert.equal(codeOf(click(page(2), at)), 'computer_session_required', 'somebody else may be signed in now');
+  const left = begin(2);
+  gate.personLeft();
+  assert.equal(codeOf(await left), 'computer_session_cancelled');
+  await begin(2);
   isActive = false;
   assert.equal(codeOf(click(page(2), at)), 'computer_session_required');
   assert.match(computerSessionDialogOptions({ purpose: 'Test' }, 'ZH').detail!, /^用途: Test\n\n允许后/);

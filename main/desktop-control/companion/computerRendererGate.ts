@@ -105,6 +105,8 @@ export class ComputerRendererGate {
   readonly #options: RendererGateOptions;
   /** Session, and the page for which the person allowed it. */
   readonly #confirmed = new Map<string, number>();
+  /** Another number: somebody else is signed in, or nobody. */
+  #person = 0;
 
   constructor(options: RendererGateOptions) {
     this.#options = options;
@@ -123,8 +125,9 @@ export class ComputerRendererGate {
     if (page === -1) return refused(COMPUTER_SESSION_REQUIRED, 'No window.');
     if (this.#holdsSession(page)) return start();
     const told = typeof purpose === 'string' ? cut(onOneLine(purpose).trim(), MAX_PURPOSE) || null : null;
+    const by = this.#person;
     const answer = await this.#options.confirmSession({ purpose: told }).catch(() => 'unavailable');
-    if (answer === 'cancelled') return refused('computer_session_cancelled', 'Cancelled.');
+    if (answer === 'cancelled' || by !== this.#person) return refused('computer_session_cancelled', 'Cancelled.');
     if (answer !== 'confirmed') {
       return refused('computer_session_unavailable', 'Controlling this computer needs the system confirmation.');
     }
@@ -136,6 +139,14 @@ export class ComputerRendererGate {
 
   stopped(sessionId: string): void {
     this.#confirmed.delete(sessionId);
+  }
+
+  /** What one person allowed the window isn't allowed in the next one's session. Gives the sessions that end with that. */
+  personLeft(): string[] {
+    this.#person++;
+    const ended = [...this.#confirmed.keys()];
+    this.#confirmed.clear();
+    return ended;
   }
 
   check(channel: GatedChannel, event: AskingEvent, args: unknown) {
