@@ -9,7 +9,7 @@ interface All extends Required<Offers> {
   hasFailed: boolean;
 }
 
-const NOTHING: All = {
+const SLOTS: Required<Offers> = {
   views: [],
   places: [],
   settings: [],
@@ -17,9 +17,9 @@ const NOTHING: All = {
   artifactParts: [],
   attachments: [],
   chatActions: [],
-  isWhole: false,
-  hasFailed: false,
+  starts: [],
 };
+const NOTHING: All = { ...SLOTS, isWhole: false, hasFailed: false };
 
 const changes = createStore({ count: 0 });
 const changed = () => changes.set(({ count }) => ({ count: count + 1 }));
@@ -28,18 +28,9 @@ export let offered: All = NOTHING;
 
 /** `isWhole`: nothing comes after it. */
 export function offer(more: readonly Offers[], isWhole = offered.isWhole) {
-  const { views, places, settings, answerParts, artifactParts, attachments, chatActions } = offered;
-  offered = {
-    ...offered,
-    views: [...views, ...more.flatMap(one => one.views ?? [])],
-    places: [...places, ...more.flatMap(one => one.places ?? [])],
-    settings: [...settings, ...more.flatMap(one => one.settings ?? [])],
-    answerParts: [...answerParts, ...more.flatMap(one => one.answerParts ?? [])],
-    artifactParts: [...artifactParts, ...more.flatMap(one => one.artifactParts ?? [])],
-    attachments: [...attachments, ...more.flatMap(one => one.attachments ?? [])],
-    chatActions: [...chatActions, ...more.flatMap(one => one.chatActions ?? [])],
-    isWhole,
-  };
+  const slots = Object.keys(SLOTS) as (keyof Offers)[];
+  const joined = slots.map(slot => [slot, [...offered[slot], ...more.flatMap<unknown>(one => one[slot] ?? [])]]);
+  offered = { ...offered, ...Object.fromEntries(joined), isWhole };
   changed();
   for (const { watch } of more.flatMap(one => Object.values(one).flat() as { watch?: Watch }[])) watch?.(changed);
 }

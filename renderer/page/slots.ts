@@ -1,7 +1,7 @@
 /**
- * What a feature gives the window. Each feature folder exports `offers` from its `offers.ts`, and `frame/offers.ts` names
- * the folder: nobody edits another feature's page. All of it is in the first load, so components come as
- * `lazy(() => import(…))`, and what stands here besides is small.
+ * What a feature gives the window. Each feature folder exports `offers` from its `offers.ts`, and `frame/features.ts` names
+ * the folder: nobody edits another feature's page. They load right after the chat, and their components only when they are
+ * shown: `lazy(() => import(…))`.
  */
 import type { ComponentType } from 'react';
 import type {
@@ -21,6 +21,7 @@ export interface Offers {
   artifactParts?: readonly ArtifactPart[];
   attachments?: readonly AttachmentKind[];
   chatActions?: readonly ChatAction[];
+  starts?: readonly Start[];
 }
 
 /** Calls back when what the other members of the slot say may have changed. `subscribe` of a store fits. */
@@ -43,6 +44,8 @@ export interface View {
   Body: ComponentType<ViewProps>;
   /** The row over it. Native views cover HTML: its menus are the system's, its tooltips `title`s. */
   Tools?: ComponentType<ViewProps>;
+  /** In place of its one tab: a tab for each of its pages, in the pane's own row. */
+  Tabs?: ComponentType<ViewProps>;
   hand?(ref: unknown): Hand | null;
   /** The person closed its tab. */
   close?(ref: unknown): void;
@@ -73,6 +76,8 @@ export interface Ask {
   since: number;
   question: Text;
   about?: Text;
+  /** In a word, such as “payment”: “Waits for you: payment”. */
+  what?: Text;
   /** The assistant has asked it in its answer: without choices the message field is all that it needs. */
   isInAnswer?: boolean;
   /** The first is the one that the person most likely wants. A refusal is told in the card, which stays. */
@@ -199,9 +204,26 @@ export interface AttachmentKind {
   watch?: Watch;
 }
 
+/** Something to begin a chat with: a tile on the start page. */
+export interface Start {
+  id: string;
+  icon: Icon;
+  words: Text;
+  /** The line below: what there is, or what it is good for. */
+  about(): Text;
+  /** `chat` is '' for a new one. */
+  run(chat: string): void;
+  isThere?(): boolean;
+  /** Core has to be within reach for it. */
+  needsCore?: boolean;
+  watch?: Watch;
+}
+
 /** A row in the menu of a chat's header. */
 export interface ChatAction {
   id: string;
+  /** Where it stands: what the assistant may use here, what becomes of the chat, or which other devices take part. */
+  group?: 'uses' | 'becomes' | 'devices';
   words: Text;
   run(chat: string): void;
   isOn?(chat: string): boolean;
