@@ -22,8 +22,11 @@ export function differenceOf(before: unknown, now: unknown): Difference | null {
   }
   if (Array.isArray(before) && Array.isArray(now)) {
     const at: [number, Difference][] = [];
-    for (const [index, item] of now.entries()) {
-      const change = index < before.length ? differenceOf(before[index], item) : { is: item };
+    // Mostly all but the last are the same, and there may be thousands.
+    for (let index = 0; index < now.length; index++) {
+      const isNew = index >= before.length;
+      if (!isNew && before[index] === now[index]) continue;
+      const change = isNew ? { is: now[index] } : differenceOf(before[index], now[index]);
       if (change) at.push([index, change]);
     }
     return { length: now.length, at };

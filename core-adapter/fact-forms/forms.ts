@@ -49,6 +49,17 @@ export function among<const Member>(members: readonly Member[]) {
   return (value: unknown): value is Member => known.has(value);
 }
 
+/** Thousands of pieces of a text name the same moment, one after the other: it is looked at once. */
+function sameAgain(read: Reader<string>): Reader<string> {
+  let last: string | undefined;
+  return (value, issues) => {
+    if (value !== undefined && value === last) return last;
+    const got = read(value, issues);
+    if (got !== undefined) last = got;
+    return got;
+  };
+}
+
 /** Null, as the missing key is. */
 export const orNone = <T>(read: Reader<T>): Reader<T | null> => defaulted(nullable(read), () => null);
 /** What this form of a fact does not have. */
@@ -94,7 +105,7 @@ const MAX_DATE_MS = 8_640_000_000_000_000;
 /** Milliseconds since the epoch, such that a date can be made of them. */
 export const epochMs = int(1, MAX_DATE_MS);
 /** An instant written with its seconds, and an offset as `Z` or `+08:00`. */
-export const fullTime = where(time, value => /:\d\d:\d\d(?:\.\d+)?(?:Z|[+-]\d\d:\d\d)$/.test(value));
+export const fullTime = sameAgain(where(time, value => /:\d\d:\d\d(?:\.\d+)?(?:Z|[+-]\d\d:\d\d)$/.test(value)));
 /** A UTC instant with its milliseconds. */
 export const msTime = where(time, value => /:\d\d\.\d{3}Z$/.test(value));
 

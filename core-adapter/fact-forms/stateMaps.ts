@@ -3,7 +3,7 @@
 /** A copy of up to so many entries costs next to nothing. */
 const SHORT = 8;
 
-/** A long map with one entry changed. To change the same one again copies nothing. */
+/** A map with one entry changed. To change the same one again copies nothing. */
 class ChangedMap<Key, Value> implements ReadonlyMap<Key, Value> {
   readonly size: number;
   readonly #key: Key;
@@ -62,11 +62,9 @@ export function withEntry<Key, Value>(
 ): ReadonlyMap<Key, Value> {
   const isHeld = map?.has(key) ?? false;
   if (map && isHeld && map.get(key) === value) return map;
-  // Live texts are written one after another, each in thousands of pieces.
-  if (map && map.size > SHORT) return new ChangedMap(map, key, value);
-  // Mostly one run is under way: there is nothing else to copy then.
-  const others = isHeld && map?.size === 1 ? undefined : map;
-  return new Map(others).set(key, value);
+  // Live texts are written one after another, each in thousands of pieces, and mostly one run is under way.
+  if (map && (map.size > SHORT || (isHeld && map.size === 1))) return new ChangedMap(map, key, value);
+  return new Map(map).set(key, value);
 }
 
 /** The map with its values as `keep` gives them, and without those for which it gives `undefined`. */
