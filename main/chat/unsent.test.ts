@@ -54,7 +54,7 @@ test('the chat of a named agent outlives a restart, with what was on its way the
   void killed.handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'm' });
   await core.requestTo(runRoutes.create);
 
-  // Who doesn't know the agent hasn't learned that its chat is gone, and stops or deletes nothing there.
+  // Who doesn't know the agent hasn't learned that its chat is gone, and deletes nothing there.
   const stranger = await startTestChat(t, { core });
   await assert.rejects(async () => stranger.handlers['conversation:get'](null, id), /no such conversation/);
   await assert.rejects(async () => stranger.handlers['conversation:delete'](null, id), /no such conversation/);
@@ -63,6 +63,11 @@ test('the chat of a named agent outlives a restart, with what was on its way the
   assert.equal((await next.handlers['conversation:get'](null, id))?.id, id);
   const answer = await next.handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'm' });
   assert.deepEqual([answer.success, next.chat.unsent.messages()], [true, []]);
+  // Nor does the run there count as stopped.
+  const { chat, account } = stranger;
+  const target = { sessionId: id, runId: answer.runId!, clientMessageId: 'm', ownerKey: '' };
+  const stop = () => chat.cancel.reconcileInFlightAssistantRun(chat.held.of(id), account.token, target);
+  await assert.rejects(stop, /no such conversation/);
 });
 
 test('a draft is on the disk a second after it was written, a sent one at once, and belongs to its account', async t => {

@@ -173,6 +173,17 @@ test('a note is written only as Core knew it, and never through a link', async (
   );
 });
 
+test('what ends in the middle of a task leaves the other notes as they are', async () => {
+  const { root, text } = vaultOf({ 'second.md': 'old' });
+  const checkpoint = () => {
+    if (fs.existsSync(join(root, 'first.md'))) throw new Error('The grant has ended.');
+  };
+  const trashItem = async (path: string) => fs.rmSync(path);
+  const items = [item('first.md', null, '1'), item('second.md', textHash('old'), null)];
+  await assert.rejects(executeVaultWrites(root, items, { checkpoint, trashItem }), /has ended/);
+  assert.deepEqual([text('first.md'), text('second.md')], ['1', 'old']);
+});
+
 test('a note that changes while its new text is written keeps the change', async () => {
   const { root, put, text } = vaultOf({ 'a.md': 'old' });
   const folder = await holdFolder(root);

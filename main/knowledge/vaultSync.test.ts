@@ -8,6 +8,7 @@ import type { JsonRecord } from '../../shared/reading/read.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
 import type { VaultSyncUpdate } from '../../window-contract/requests/vault.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
+import { createVaultGrants } from './vaultGrants.ts';
 import { textHash } from './vaultPaths.ts';
 import { registerVaultSyncIpc, VaultSync } from './vaultSync.ts';
 
@@ -28,7 +29,7 @@ function setUp() {
   const answers: Record<string, Answer> = {
     connect: () => ({ source: { sourceId: source }, vault: { deviceNodeId: nodeId }, sync: null }),
   };
-  const state = { owner: 'mia' as string | null, picked: root as string | null };
+  const state = { owner: 'mia' as string | null, picked: root as string | null, whilePicking() {} };
   let changed: (name: string | null) => void = () => {};
   const vault = new VaultSync({
     clock,
@@ -46,7 +47,10 @@ function setUp() {
       return (await answers[step]?.(body as JsonRecord)) ?? {};
     },
     userRequest: async () => ({ ok: true, status: 200, data: {} }),
-    pickFolder: async () => state.picked,
+    async pickFolder() {
+      state.whilePicking();
+      return state.picked;
+    },
     emit: event => void events.push(event),
     watch(_root, listener) {
       changed = listener;
@@ -121,6 +125,11 @@ test('a folder becomes a vault by the pick of the person, and for their account 
   await refused('vault_account_changed');
   state.owner = 'mia';
   answers['connect'] = connect!;
+  sent.length = 0;
+  state.whilePicking = () => void (state.owner = 'ada');
+  await refused('vault_account_changed');
+  assert.deepEqual(sent, [], 'Core is asked nothing in the next one’s name');
+  Object.assign(state, { owner: 'mia', whilePicking() {} });
   const first = await vault.connect();
   assert.deepEqual(await vault.connect(), first);
   assert.equal((stored.get('knowledgeVaults') as unknown[]).length, 1);
@@ -128,6 +137,37 @@ test('a folder becomes a vault by the pick of the person, and for their account 
   state.owner = 'ada';
   assert.deepEqual(vault.list(), []);
   await assert.rejects(vault.sync(source), { code: 'vault_not_authorized_on_device' });
+  assert.equal((await vault.revoke(source)).revoked, false);
+  state.owner = 'mia';
+  assert.equal(vault.list()[0]?.revokedAt, null, 'and nobody else ends it');
+});
+
+test('a folder that one person is connecting is no vault of the next', () => {
+  const { root, state } = setUp();
+  const store = { get: () => undefined, set() {} };
+  const grants = createVaultGrants({ store, ownerKey: () => state.owner, deviceNodeId: () => nodeId });
+  const grant = grants.grantOf(root, 'mia', null, '');
+  grants.pending.set(grant.rootHash, grant);
+  assert.equal(grants.rootFor(grant.rootHash, source), root);
+  state.owner = 'ada';
+  assert.throws(() => grants.rootFor(grant.rootHash, source), { code: 'vault_not_authorized_on_device' });
+});
+
+test('work that is for another computer, or whose parts don’t belong together, is left alone', async () => {
+  for (const wrong of [{ nodeId: `device_node_${hex(2)}` }, { sourceId: `knowledge_source_${hex(2)}` }, { fence: 2 }]) {
+    const { vault, answers, queue, steps } = setUp();
+    await vault.connect();
+    await settle();
+    queue('claim', 'vault.read_batch', { files: [{ path: 'a.md' }] });
+    const claim = answers['claim']!;
+    answers['claim'] = body => {
+      const { work } = claim(body) as { work: { task: object } | null };
+      return { work: work && { ...work, task: { ...work.task, ...wrong } } };
+    };
+    steps();
+    await vault.poll();
+    assert.ok(!steps().some(step => step.startsWith('tasks/')), JSON.stringify(wrong));
+  }
 });
 
 test('no note leaves the computer, and none is written, once the vault is disconnected or somebody else is signed in', async () => {

@@ -170,12 +170,13 @@ test('the person’s hand wins before the next input, and a finished one stays f
 });
 
 test('what goes wrong around a finished input neither fails nor repeats it', async t => {
-  let [completes, isBroken] = [0, true];
+  let [completes, isBroken, hasNoRoom] = [0, true, false];
   const desk = await openControlDesk(t, {
     answer(path, body) {
       if (path.endsWith('/complete') && ++completes <= 2) throw refusal(503, 'core_unavailable');
       const isAfter = body['purpose'] === 'screenshot_after';
       if (isBroken && isAfter) throw refusal(500, 'storage');
+      if (hasNoRoom && body['purpose'] === 'screenshot_before') throw refusal(500, 'storage');
       return undefined;
     },
   });
@@ -189,6 +190,11 @@ test('what goes wrong around a finished input neither fails nor repeats it', asy
   );
 
   isBroken = false;
+  // Before it, nothing is done of which the person could not see what was there.
+  hasNoRoom = true;
+  const [unseen] = await desk.run(addOne);
+  assert.deepEqual([unseen!.kind, sum()], ['fail', '1']);
+  hasNoRoom = false;
   desk.served.switches = { silent: ['click'], lateMs: {} };
   desk.served.switches = { exitAt: 'click' };
   const [gone] = await desk.run(addOne);

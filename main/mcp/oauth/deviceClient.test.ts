@@ -76,6 +76,10 @@ test('forged, mixed-up and misleading answers end the sign-in, and leave nothing
   const metadata = (changed: object): Tampering => ({ metadata: told => ({ ...told, ...changed }) });
   const resource = (changed: object): Tampering => ({ resource: told => ({ ...told, ...changed }) });
   const leads = (path: string, to: string): Tampering => ({ instead: asked => (asked === path ? to : null) });
+  const once = (path: string, to: string) => {
+    let times = 0;
+    return (asked: string) => (asked === path && times++ === 0 ? to : null);
+  };
   const [ofConnector, ofIssuer] = [
     '/.well-known/oauth-protected-resource/mcp',
     '/.well-known/oauth-authorization-server',
@@ -100,6 +104,7 @@ test('forged, mixed-up and misleading answers end the sign-in, and leave nothing
     [metadata({ registration_endpoint: 'https://192.168.0.1/register' }), 'network_forbidden', false],
     [leads(ofConnector, 'https://169.254.169.254/latest'), 'network_forbidden', false],
     [leads(ofIssuer, 'https://localhost/'), 'network_forbidden', false],
+    [{ instead: once('/register', `${ISSUER}/register?again`) }, 'oauth_registration_failed', false],
     [leads('/token', `${ISSUER}/token2`), 'oauth_token_endpoint_redirect', true],
   ];
   for (const [tampering, code, isAsked] of cases) {

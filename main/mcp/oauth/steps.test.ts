@@ -8,9 +8,9 @@ import {
   mcpOAuthParseChallenge,
 } from './discovery.ts';
 import { mcpOAuthAuthorizationUrl, safeSlice } from './flow.ts';
-import { mcpOAuthAddressBlocked } from './guard.ts';
+import { createMcpOAuthDeviceGuard, mcpOAuthAddressBlocked } from './guard.ts';
 import { startMcpOAuthLoopback } from './loopback.ts';
-import { clientAuth, mcpOAuthParseTokenResponse } from './tokens.ts';
+import { clientAuth, mcpOAuthParseTokenResponse, mcpOAuthRefresh } from './tokens.ts';
 
 test('addresses of this computer and its network are known in every way to write them', () => {
   const blocked = [
@@ -31,6 +31,15 @@ test('addresses of this computer and its network are known in every way to write
   for (const address of blocked) assert.equal(mcpOAuthAddressBlocked(address), true, address);
   for (const address of ['93.184.215.14', '2606:4700::1111', '::ffff:8.8.8.8', '64:ff9b::808:808']) {
     assert.equal(mcpOAuthAddressBlocked(address), false, address);
+  }
+});
+
+test('a connector in the person’s network may say who signs people in, and nothing more of it is trusted', async () => {
+  const serverUrl = 'http://127.0.0.1:8080/mcp';
+  const guard = createMcpOAuthDeviceGuard({ serverUrl, resolveHost: async () => ['127.0.0.1'] });
+  await guard(serverUrl, { purpose: 'resource_metadata' });
+  for (const purpose of ['as_metadata', 'registration_endpoint', 'token_endpoint'] as const) {
+    await assert.rejects(guard(serverUrl, { purpose }), { code: 'network_forbidden' }, purpose);
   }
 });
 
@@ -104,6 +113,19 @@ test('tokens are read strictly, their lifetime is not', () => {
   assert.deepEqual(clientAuth({ tokenEndpointAuthMethods: both }, secret, {}), { form: {}, headers: basic });
   const posted = clientAuth({ tokenEndpointAuthMethods: ['client_secret_post'] }, secret, {});
   assert.deepEqual(posted.form, { client_id: 'a b', client_secret: 's:' });
+});
+
+test('a sign-in is over only when its server says so, and not while that fails', async () => {
+  const server = { issuer: 'i', tokenEndpoint: 't', revocationEndpoint: null, tokenEndpointAuthMethods: [] };
+  const client = { clientId: 'c', clientSecret: null };
+  for (const [status, code] of [
+    [400, 'refresh_rejected'],
+    [503, 'refresh_unavailable'],
+  ] as const) {
+    const http = { postForm: async () => ({ status, json: { error: 'invalid_grant' } }) } as never;
+    const refreshed = mcpOAuthRefresh({ http, server, client, refreshToken: 'r', resource: 'x', now: 0 });
+    await assert.rejects(refreshed, { code });
+  }
 });
 
 test('only the browser that comes back to the very address ends the wait', async () => {

@@ -38,6 +38,28 @@ test('what was seen in the conversation of a named agent is asked for in its nam
   assert.deepEqual(scopes.headersForPath('/api/chat/conversations/c1'), {});
 });
 
+test('each account has the agents of its own chats, also after a restart', () => {
+  const stored = new Map<string, unknown>();
+  const kept = { account: 'mia' };
+  const open = () => {
+    const scopes = new VeskConversationScopes();
+    const store = {
+      get: (key: string) => stored.get(key),
+      set: (key: string, value: unknown) => void stored.set(key, value),
+    };
+    scopes.keepIn({ store, account: () => kept.account });
+    return scopes;
+  };
+  const scopes = open();
+  scopes.register('c1', agent);
+  for (const account of ['ada', '']) {
+    kept.account = account;
+    assert.deepEqual([scopes.headersFor('c1'), open().headersFor('c1')], [{}, {}], account);
+  }
+  kept.account = 'mia';
+  assert.deepEqual([scopes.headersFor('c1'), open().headersFor('c1')], [named, named]);
+});
+
 test('the header is added once, to Core alone, and never over the one of the caller', async () => {
   const scopes = new VeskConversationScopes();
   scopes.register('c1', agent);
