@@ -114,16 +114,16 @@ function Row({ folder }: { folder: LocalRunnerBindingSummary }) {
   const t = useWords(projectsWords);
   const presets = useWords(presetWords);
   const isWorking = useStore(localRuns, ({ runs }) => runs.some(isRunIn(folder)));
-  const { rootId, displayPath, policy } = folder;
+  const { rootId, displayPath, policy, isAway } = folder;
   const isOutdated = useStore(outdatedFolders, ({ rootIds }) => rootIds.includes(rootId));
-  const notReady = isTroubled(folder) ? t.notReady : t.registering;
+  const notReady = isAway ? t.away : isTroubled(folder) ? t.notReady : t.registering;
   const trouble = isReady(folder) ? (isOutdated ? t.outdated : null) : notReady;
   return (
     <button type="button" onClick={() => route.openPlace('projects', rootId)}>
       <FolderIcon />
       <span>
         <b>{nameOf(folder)}</b>
-        <small data-trouble={trouble === t.notReady || trouble === t.outdated || undefined}>
+        <small data-trouble={(trouble !== null && trouble !== t.registering) || undefined}>
           {trouble ?? displayPath}
         </small>
       </span>

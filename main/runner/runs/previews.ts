@@ -37,7 +37,7 @@ export interface LocalPreviewTarget {
 
 export interface PreviewsOptions {
   link: Pick<RunnerLink, 'current' | 'onDisconnected'>;
-  records: Pick<FolderRecords, 'all' | 'isOwn' | 'isStrictlyOwn'>;
+  records: Pick<FolderRecords, 'all' | 'isOwn' | 'isStrictlyOwn' | 'requireFolder'>;
   runFolders: RunFolders;
   timings: { healthTimeoutMs: number; previewStartTimeoutMs: number };
   /** Closes the view that shows this preview. */
@@ -100,6 +100,7 @@ export function createPreviews({ link, records, runFolders, timings, closeIfShow
     if (!request) throw hostError('preview_request_invalid');
     const record = records.all().find(one => one.workspaceBindingId === request.bindingId && records.isOwn(one));
     if (!record) throw hostError('preview_binding_not_found');
+    records.requireFolder(record.rootId);
     const { rpc } = requireConnection(link);
     const preview = readLocalRunnerPreviewForBinding(await rpc.request('preview.startForBinding', request, starting));
     const url = loopbackPreviewUrl(preview?.url, preview?.port);

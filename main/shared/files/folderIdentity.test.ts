@@ -40,6 +40,7 @@ test('an older grant takes the identity of a folder that holds something, and of
   const ask = () => isChosenFolder(path, known, identity => (known = identity));
   assert.equal(ask(), false, 'there is none');
   fs.mkdirSync(path);
+  fs.writeFileSync(join(path, '.DS_Store'), '');
   assert.deepEqual([ask(), known], [false, null]);
   fs.writeFileSync(join(path, 'a.md'), '');
   assert.deepEqual([ask(), known], [true, identityOf(path)]);

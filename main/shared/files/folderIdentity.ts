@@ -55,9 +55,10 @@ export const isSameFolder = (now: FolderIdentity, known: FolderIdentity): boolea
   now.number === known.number &&
   (known.born === '' || timeOf(now.born) === timeOf(known.born) || (isGuess(now.born) && isGuess(known.born)));
 
+/** Systems leave hidden files of their own in any folder. */
 export const holdsSomething = (path: string): boolean => {
   try {
-    return readdirSync(path).length > 0;
+    return readdirSync(path).some(name => !name.startsWith('.'));
   } catch {
     return false;
   }

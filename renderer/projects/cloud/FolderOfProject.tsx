@@ -7,7 +7,6 @@ import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import { api, ask } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
-import { sentences } from '../../words/sentences.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { folderSync, syncFolder } from '../core/folderSync.ts';
 import { projectChanged } from '../core/projectList.ts';
@@ -49,7 +48,7 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
         >
           <Button
             size="small"
-            {...(localChangesPending && { kind: 'primary' as const })}
+            {...(localChangesPending && !isAway && { kind: 'primary' as const })}
             busy={syncing.isBusy}
             disabled={running !== null}
             onClick={() => void syncing.run()}
@@ -78,7 +77,7 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
             </Button>
           }
         >
-          {sentences([t.away(rootLabel ?? ''), t.awayAbout], { language })}
+          {t.awayAbout}
         </Notice>
       )}
       <ImportRefused refusal={importing.refusal}>{t.notImported}</ImportRefused>

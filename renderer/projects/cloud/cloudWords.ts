@@ -33,8 +33,8 @@ export const cloudWords = {
     en: (name: string) => `The folder “${name}” isn’t in its place`,
   },
   awayAbout: {
-    zh: '它的磁盘可能没有连接。如果文件夹被移动过，或是从备份恢复的，请重新导入。',
-    en: 'Its disk may not be connected. If the folder was moved or came back from a backup, import it again.',
+    zh: '文件夹不在原处。它的磁盘可能没有连接。如果文件夹被移动过，或是从备份恢复的，请重新导入。',
+    en: 'The folder isn’t in its place. Its disk may not be connected. If it was moved or came back from a backup, import it again.',
   },
   behind: {
     zh: '项目最近的改动没有存进文件夹。请检查文件夹还在原处、磁盘有空间；下次改动时会一起存入。',

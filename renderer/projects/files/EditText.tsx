@@ -19,7 +19,11 @@ const OUTDATED: readonly string[] = [
   'revision_conflict',
 ];
 /** Why the Runner let nobody change a file. */
-export function whyNotChanged(code: string, t: { notAllowed: string; busy: string }): string | null {
+/** Another folder may stand in its place. */
+export const AWAY = 'binding_root_unavailable';
+
+export function whyNotChanged(code: string, t: { notAllowed: string; busy: string; away: string }): string | null {
+  if (code === AWAY) return t.away;
   if (code === 'policy_denied' || code === 'path_denied') return t.notAllowed;
   return code === 'fs_binding_busy' ? t.busy : null;
 }

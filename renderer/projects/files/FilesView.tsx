@@ -13,7 +13,7 @@ import { useLanguage, useWords } from '../../words/useWords.ts';
 import type { ProjectSource } from '../source/source.ts';
 import { useFollowedAnswer } from '../source/useFollowed.ts';
 import { WithSource } from '../source/WithSource.tsx';
-import { canBeEdited, draftOf, EditText, useDraft } from './EditText.tsx';
+import { AWAY, canBeEdited, draftOf, EditText, useDraft } from './EditText.tsx';
 import './FilesView.css';
 import { FileTools } from './FileTools.tsx';
 import { filesWords } from './filesWords.ts';
@@ -125,6 +125,7 @@ function Folder({ source, path, onOpen }: { source: ProjectSource; path: string;
   const t = useWords(filesWords);
   const language = useLanguage();
   const listing = useFollowedAnswer(source, () => source.list(path), path);
+  if (listing.refusal?.code === AWAY) return <Nothing>{t.away}</Nothing>;
   return (
     <Answered of={listing} lines={6}>
       {({ entries, truncated }) => (
@@ -206,6 +207,7 @@ function File({ source, path, line, onDeleted }: FileProps) {
     file_binary: t.binary,
     file_not_found: t.gone,
     file_in_folder: t.inFolder,
+    [AWAY]: t.away,
   };
   const [draft, setDraft] = useDraft(source, path);
   // What was written stays, whatever has become of the file.

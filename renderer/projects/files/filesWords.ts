@@ -12,6 +12,10 @@ export const filesWords = {
   open: { zh: '用默认程序打开', en: 'Open in its app' },
   reveal: { zh: '在系统中显示', en: 'Show in its folder' },
   binary: { zh: '这不是文本文件。', en: 'This isn’t a text file.' },
+  away: {
+    zh: '这个文件夹不在原处。它的磁盘可能没有连接。',
+    en: 'The folder isn’t in its place. Its disk may not be connected.',
+  },
   gone: { zh: '它已不在这里。', en: 'It is no longer there.' },
   inFolder: IN_FOLDER_ONLY,
   edit: { zh: '编辑', en: 'Edit' },

@@ -8,6 +8,7 @@ export const projectsWords = {
   gone: { zh: '这个项目已不在这台电脑上。', en: 'This project is no longer on this computer.' },
   all: { zh: '所有项目', en: 'All projects' },
   outdated: { zh: '有些权限已不再生效', en: 'Some permissions no longer hold' },
+  away: { zh: '文件夹不在原处', en: 'The folder isn’t in its place' },
   notReady: { zh: '需要重新选择文件夹', en: 'Its folder needs to be chosen again' },
   registering: { zh: '正在登记…', en: 'Being registered…' },
   working: { zh: '助手正在这里工作', en: 'The assistant is working here' },

@@ -62,6 +62,10 @@ export const previewProblems = {
     en: 'There is no page to preview in this folder yet.',
   },
   runner_unavailable: { zh: '本机执行器没有运行。', en: 'The Local Runner isn’t running.' },
+  binding_root_unavailable: {
+    zh: '这个文件夹不在原处。它的磁盘可能没有连接。',
+    en: 'The folder isn’t in its place. Its disk may not be connected.',
+  },
   preview_binding_not_found: {
     zh: '服务端还不知道这个文件夹，因此暂时无法预览。',
     en: 'The service doesn’t know this folder yet, so it can’t be previewed.',
