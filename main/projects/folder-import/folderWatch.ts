@@ -7,7 +7,6 @@ import fs from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { type Clock, passedSince } from '../../../shared/clock.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
-import { mountedFolder } from '../../shared/files/folderIdentity.ts';
 import { IGNORED_FOLDERS, localFolderChangeRelevant } from './ignoredNames.ts';
 
 /** How long events of a folder are gathered. */
@@ -39,12 +38,18 @@ export interface LocalChanges {
   since: number;
 }
 
+export interface WantedFolder {
+  projectId: string;
+  /** Null where it was not looked at yet. */
+  place: string | null;
+}
+
 export interface FolderWatchOptions {
   clock: Clock;
   /** Null where no folder is ever watched. */
   watcher?: FolderWatcher | null;
   /** The folders to watch now, with their projects. */
-  wanted(): ReadonlyMap<string, string>;
+  wanted(): ReadonlyMap<string, WantedFolder>;
   onChanged?(projectId: string, pending: boolean): void;
 }
 
@@ -109,10 +114,10 @@ export function createFolderWatch(options: FolderWatchOptions) {
     }
   }
 
-  function open(root: string, projectId: string) {
+  function open(root: string, { projectId, place }: WantedFolder) {
     const one: Watched = {
       projectId,
-      place: mountedFolder(root),
+      place,
       watcher: null,
       names: new Set(),
       cancel: null,
@@ -134,11 +139,14 @@ export function createFolderWatch(options: FolderWatchOptions) {
   return {
     /** Exactly one for each folder that is wanted now. */
     refresh(): void {
-      const folders = start === null ? new Map<string, string>() : wanted();
+      const folders = start === null ? new Map<string, WantedFolder>() : wanted();
       for (const [root, one] of [...watched]) {
-        if (folders.get(root) !== one.projectId || mountedFolder(root) !== one.place) close(root, one);
+        const now = folders.get(root);
+        const isElsewhere = now?.place && one.place && now.place !== one.place;
+        if (now?.projectId !== one.projectId || isElsewhere) close(root, one);
+        else one.place ??= now.place;
       }
-      for (const [root, projectId] of folders) if (!watched.has(root)) open(root, projectId);
+      for (const [root, folder] of folders) if (!watched.has(root)) open(root, folder);
     },
     stop(): void {
       for (const [root, one] of [...watched]) close(root, one);

@@ -4,6 +4,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { silentLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import type { LocalFolderImportProgress } from '../../../window-contract/requests/projects.ts';
@@ -288,17 +289,23 @@ test('while the drive of a folder is gone, nothing there is taken for the folder
     fs.rmdirSync(folder);
     fs.renameSync(drive, folder);
   };
+  const shows = async (isAway: boolean) => {
+    for (let left = 2_000; left > 0 && projects.infoFor(projectId)?.isAway !== isAway; left--) await pause(1);
+    assert.equal(projects.infoFor(projectId)?.isAway, isAway);
+  };
   // As older versions kept it: with its number alone, and without any.
   const older = [(root: { number: string }) => ({ rootInode: root.number }), () => ({})];
   for (const kept of [null, ...older]) {
     const [binding] = held.get('localFolderBindings') as { root: { number: string } }[];
     if (kept) held.set('localFolderBindings', [{ ...binding, root: undefined, ...kept(binding!.root) }]);
     unplug();
-    assert.deepEqual([projects.isRootThere(projectId), projects.infoFor(projectId)?.isAway], [false, true]);
-    assert.deepEqual([heard.size, projects.authorizedRoots()], [0, []]);
+    assert.deepEqual([projects.isRootThere(projectId), projects.authorizedRoots()], [false, []]);
+    await shows(true);
+    assert.equal(heard.size, 0);
     await assert.rejects(projects.resync(projectId), { code: 'local_folder_moved' });
     plugIn();
-    assert.deepEqual([projects.infoFor(projectId)?.isAway, heard.size], [false, 1]);
+    await shows(false);
+    assert.equal(heard.size, 1);
     assert.equal(projects.active()[0]?.root?.number, binding?.root.number);
   }
   assert.equal(sent.length, 1);
@@ -310,7 +317,7 @@ test('while the drive of a folder is gone, nothing there is taken for the folder
   state.picked = folder;
   await projects.importFromPicker();
   await projects.resync(projectId);
-  assert.equal(projects.infoFor(projectId)?.isAway, false);
+  await shows(false);
 });
 
 test('what is saved here from Core is no edit', async t => {

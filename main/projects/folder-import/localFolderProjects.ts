@@ -17,7 +17,7 @@ import type {
   ProjectSummary,
 } from '../../../window-contract/requests/projects.ts';
 import type { PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
-import { isSameFolder } from '../../shared/files/folderIdentity.ts';
+import { createFolderSight, isSameFolder } from '../../shared/files/folderIdentity.ts';
 import type { KeyValueStore } from '../../shared/stores/keyValueStore.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
 import { createFolderBindings, type FolderBinding, type LocalFolderInfo } from './folderBindings.ts';
@@ -96,18 +96,28 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
   const { clock = systemClock, watcher, onLocalChanges } = options;
   const ownerKey = () => options.ownerKey() ?? '';
   const bindings = createFolderBindings({ store, ownerKey, now: () => clock.now() });
+  const sight = createFolderSight(path => {
+    watch.refresh();
+    for (const one of bindings.active().filter(({ rootPath }) => rootPath === path)) {
+      if (!one.root?.born) bindings.isThere(one);
+      onLocalChanges?.(one.projectId, watch.changesFor(one.projectId) !== null);
+    }
+  });
   const watch = createFolderWatch({
     clock,
     ...(watcher !== undefined && { watcher }),
     onChanged: (projectId, pending) => void (workspaceProjectId(projectId) && onLocalChanges?.(projectId, pending)),
     wanted() {
-      const there = bindings.active().filter(bindings.isThere);
-      return new Map([...reading, ...there.map(one => [one.rootPath, one.projectId] as const)]);
+      const bound = bindings.active().flatMap(({ rootPath, root, projectId }) => {
+        const { isThere, place } = sight(rootPath, root);
+        return isThere ? [[rootPath, { projectId, place }] as const] : [];
+      });
+      return new Map([...reading, ...bound]);
     },
   });
   let isRunning = false;
   /** The folder of the running import, which may have no project yet: what is edited there meanwhile counts too. */
-  const reading = new Map<string, string>();
+  const reading = new Map<string, { projectId: string; place: null }>();
 
   const activeOf = (projectId: unknown): FolderBinding | null =>
     (workspaceProjectId(projectId) && bindings.active().find(one => one.projectId === projectId)) || null;
@@ -188,7 +198,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const rootPathDigest = localFolderRootPathDigest(rootKey(), root);
       const bound = bindings.active().find(one => one.rootPathDigest === rootPathDigest);
       const heardAs = pinned ?? bound?.projectId ?? requestId;
-      reading.set(root, heardAs);
+      reading.set(root, { projectId: heardAs, place: null });
       watch.refresh();
       tell({ phase: 'scanning', scanned: 0 });
       // Only what was counted before the scan is surely in the snapshot.
@@ -327,7 +337,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         lastImportAt: binding.lastImportAt || null,
         localChangesPending,
         isBehind: isRecord(saved) && saved['isBehind'] === true,
-        isAway: !bindings.isThere(binding),
+        isAway: !sight(binding.rootPath, binding.root).isThere,
         keptFiles,
       };
     },

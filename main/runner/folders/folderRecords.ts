@@ -8,7 +8,7 @@ import { CoalescedFlight } from '../../../shared/coalescedFlight.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { displayPath } from '../../shared/files/fileNames.ts';
-import { isChosenFolder } from '../../shared/files/folderIdentity.ts';
+import { createFolderSight, isChosenFolder } from '../../shared/files/folderIdentity.ts';
 import { hostError } from '../connection/hostError.ts';
 import type { RunnerLink } from '../connection/runnerLink.ts';
 import { type LocalRunnerBindingRecord, normalizeRecord } from './bindingRecord.ts';
@@ -58,6 +58,13 @@ export function createFolderRecords(options: FolderRecordsOptions) {
     return path !== null && isChosenFolder(path, root, now => void change(rootId, { root: now }));
   }
 
+  const sight = createFolderSight(path => {
+    for (const record of all()) if (!record.root?.born && absoluteRootOf(record.displayPath) === path) isThere(record);
+    emitBindings();
+  });
+  const isSeen = ({ displayPath: shown, root }: LocalRunnerBindingRecord) =>
+    sight(absoluteRootOf(shown) ?? '', root).isThere;
+
   function summary(record: LocalRunnerBindingRecord): LocalRunnerBindingSummary {
     const {
       ownerKey: _,
@@ -74,7 +81,7 @@ export function createFolderRecords(options: FolderRecordsOptions) {
       // What the folder itself states wins.
       dataPolicy: policy?.dataPolicy ?? record.dataPolicy,
       ...(isAutoCreated(record.rootId) && { autoCreated: true }),
-      ...(!isThere(record) && { isAway: true }),
+      ...(!isSeen(record) && { isAway: true }),
     };
   }
   /** Those of somebody else are no business of the window: it could only show where they are. */

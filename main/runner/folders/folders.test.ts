@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { cpSync, mkdirSync, readdirSync, renameSync, rmdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { RunnerConnection } from '../connection/runnerLink.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
 import { createFolderRecords } from './folderRecords.ts';
@@ -69,7 +70,10 @@ test('while the drive of a folder is gone, nothing is read, written or begun in 
   for (const [what, ask] of Object.entries(asked)) assert.deepEqual(await ask(), away, what);
   const { projectId } = binding;
   assert.deepEqual([runTargets.runTargetForProject(projectId), records.rootIdForProject(projectId)], [null, null]);
-  assert.deepEqual([desk.handlers['localRunner:listBindings'](null)[0]?.isAway, readdirSync(site)], [true, []]);
+  assert.deepEqual(readdirSync(site), []);
+  const isAway = () => desk.handlers['localRunner:listBindings'](null)[0]?.isAway === true;
+  for (let left = 2_000; left > 0 && !isAway(); left--) await pause(1);
+  assert.ok(isAway(), 'the window says so');
 
   rmdirSync(site);
   renameSync(drive, site);

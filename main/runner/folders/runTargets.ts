@@ -6,7 +6,7 @@ import type { FolderRecords } from './folderRecords.ts';
 import { isWithin } from './protectedFolders.ts';
 
 export interface RunTargetsOptions {
-  records: Pick<FolderRecords, 'all' | 'isOwn' | 'absoluteRootOf' | 'bindingForProject'>;
+  records: Pick<FolderRecords, 'all' | 'isOwn' | 'isRootThere' | 'absoluteRootOf' | 'bindingForProject'>;
   /** The person's own setting for this computer. */
   agentDispatch(): boolean;
 }
@@ -24,7 +24,12 @@ const realOf = (path: string) => {
 export function createRunTargets({ records, agentDispatch }: RunTargetsOptions) {
   function runTargetForProject(projectId: string | null): RunTarget | null {
     const folder = agentDispatch() ? records.bindingForProject(projectId) : null;
-    if (!folder?.attached || folder.isAway || folder.storageLocation !== 'device' || !folder.workspaceBindingId)
+    if (
+      !folder?.attached ||
+      !records.isRootThere(projectId) ||
+      folder.storageLocation !== 'device' ||
+      !folder.workspaceBindingId
+    )
       return null;
     return folder.coreRegistration.state === 'registered'
       ? buildLocalRunTargetRequest(folder.workspaceBindingId)

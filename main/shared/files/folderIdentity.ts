@@ -4,6 +4,7 @@
  * chosen earlier, or lists, moves or deletes it, asks here first.
  */
 import { readdirSync, statfsSync, statSync } from 'node:fs';
+import fs from 'node:fs/promises';
 import { or, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 
@@ -56,9 +57,10 @@ export const isSameFolder = (now: FolderIdentity, known: FolderIdentity): boolea
   (known.born === '' || timeOf(now.born) === timeOf(known.born) || (isGuess(now.born) && isGuess(known.born)));
 
 /** Systems leave hidden files of their own in any folder. */
+const isVisible = (name: string) => !name.startsWith('.');
 export const holdsSomething = (path: string): boolean => {
   try {
-    return readdirSync(path).some(name => !name.startsWith('.'));
+    return readdirSync(path).some(isVisible);
   } catch {
     return false;
   }
@@ -76,16 +78,65 @@ export function isChosenFolder(
   const now = identityOf(path);
   if (!now || (known ? !isSameFolder(now, known) : !holdsSomething(path))) return false;
   const isBetter = now.born !== '' && !isGuess(now.born);
-  if (!known || (isBetter && now.born !== known.born)) keep(now);
+  if (!known || (isBetter && now.born !== known.born)) {
+    try {
+      keep(now);
+    } catch {
+      // The disk may be full: it is taken another time.
+    }
+  }
   return true;
 }
+
+const placeFrom = ({ dev, ino }: { dev: bigint; ino: bigint }) => `${dev}:${ino}`;
 
 /** Changes also when the same drive comes back: who listens to a folder hears nothing of it any more by then. */
 export function mountedFolder(path: string): string | null {
   try {
-    const { dev, ino } = statSync(path, { bigint: true });
-    return `${dev}:${ino}`;
+    return placeFrom(statSync(path, { bigint: true }));
   } catch {
     return null;
   }
+}
+
+export interface SeenFolder {
+  isThere: boolean;
+  /** As of `mountedFolder`; null before the first look, or while nothing is there. */
+  place: string | null;
+}
+
+/**
+ * The same for what is shown or followed all the time: there a network drive that doesn't answer would hold up the whole
+ * application. Gives what was seen last, looks once more, and tells when that is different, or when a grant can take its
+ * identity. Never ask it before a write.
+ */
+export function createFolderSight(changed: (path: string) => void) {
+  const seen = new Map<string, SeenFolder>();
+  const looking = new Set<string>();
+
+  async function look(key: string, path: string, known: FolderIdentity | null) {
+    let now: SeenFolder = { isThere: false, place: null };
+    try {
+      const stats = await fs.stat(path, { bigint: true });
+      const drive = process.platform === 'linux' ? await fs.statfs(path, { bigint: true }) : null;
+      const isIt = known ? isSameFolder(identityFrom(stats, drive), known) : (await fs.readdir(path)).some(isVisible);
+      if (isIt && stats.isDirectory()) now = { isThere: true, place: placeFrom(stats) };
+    } catch {
+      // It isn't there.
+    }
+    looking.delete(key);
+    const before = seen.get(key);
+    seen.set(key, now);
+    const isNews = before ? before.isThere !== now.isThere || before.place !== now.place : !now.isThere || !known?.born;
+    if (isNews) changed(path);
+  }
+
+  return (path: string, known: FolderIdentity | null): SeenFolder => {
+    const key = [path, known?.number, known && timeOf(known.born)].join('\0');
+    if (!looking.has(key)) {
+      looking.add(key);
+      void look(key, path, known);
+    }
+    return seen.get(key) ?? { isThere: true, place: null };
+  };
 }
