@@ -1,5 +1,6 @@
 /** A page as an outline that the model reads, with a ref for everything that it can act on. */
 import type { Protocol } from 'devtools-protocol';
+import { IN_APP_BROWSER_V1_LIMITS } from '../../../core-contracts/browser/actionRecords.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import type { SnapshotRef } from './browserRuns.ts';
 import { type AxNode, type HiddenFact, hiddenMarker } from './inAppBrowserVisibility.ts';
@@ -27,6 +28,8 @@ const SILENT = new Set([
 ]);
 const STATES = ['checked', 'pressed', 'selected', 'expanded', 'disabled', 'required', 'readonly', 'focused'] as const;
 const MAX_NAME = 300;
+/** What the assistant could write anew in one go: it must not lose the end of a text that it has never seen. */
+const MAX_VALUE = IN_APP_BROWSER_V1_LIMITS.typeTextChars;
 const MAX_DEPTH = 64;
 
 export interface AxSnapshotOptions {
@@ -38,16 +41,31 @@ export interface AxSnapshotOptions {
   frames?: ReadonlyMap<number, readonly AxNode[]>;
   /** A native option is chosen through its list. */
   isOption?(backendNodeId: number): boolean;
+  /** Of what is no control by its role. */
+  isPressable?(backendNodeId: number, holdsControls: () => boolean): boolean;
 }
 
-const textOf = (value: Protocol.Accessibility.AXValue | undefined) => {
+const written = (value: Protocol.Accessibility.AXValue | undefined) => {
   const said = value?.value;
-  return typeof said === 'string' || typeof said === 'number' ? String(said).replace(/\s+/g, ' ').trim() : '';
+  return typeof said === 'string' || typeof said === 'number' ? String(said).trim() : '';
 };
-const quoted = (name: string) => JSON.stringify(cut(name, MAX_NAME));
+const textOf = (value: Protocol.Accessibility.AXValue | undefined) => written(value).replace(/\s+/g, ' ');
+const shortened = (text: string, max: number) => (text.length > max ? `${cut(text, max - 1)}…` : text);
+const quoted = (text: string, max = MAX_NAME) => JSON.stringify(shortened(text, max));
+const isTrue = ({ properties = [] }: AxNode, property: string) =>
+  properties.some(({ name, value }) => name === property && value.value === true);
+
+/** What an element is called, and what lies in it. */
+interface Around {
+  words: string;
+  ref: SnapshotRef | null;
+  isField: boolean;
+}
+
+const OUTSIDE: Around = { words: '', ref: null, isField: false };
 
 export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, options: AxSnapshotOptions = {}) {
-  const { visibility, isSecret, frames, isOption } = options;
+  const { visibility, isSecret, frames, isOption, isPressable } = options;
   const refs = new Map<string, SnapshotRef>();
   const refOfNode = new Map<number, string>();
   /** A line whose marker names a control is complete once every ref is given. */
@@ -68,22 +86,53 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     return said.map(one => ` [${one}]`).join('');
   }
 
-  function walk(tree: ReadonlyMap<string, AxNode>, node: AxNode, depth: number, around: string) {
+  const isControl = (node: AxNode) => {
+    const role = textOf(node.role);
+    return role !== 'RootWebArea' && role !== 'StaticText' && (ACTIONABLE.has(role) || isTrue(node, 'focusable'));
+  };
+  type Tree = ReadonlyMap<string, AxNode>;
+  const childrenOf = (tree: Tree, { childIds = [] }: AxNode) => childIds.flatMap(id => tree.get(id) ?? []);
+  const holdsControls = (tree: Tree, node: AxNode): boolean =>
+    childrenOf(tree, node).some(child => isControl(child) || holdsControls(tree, child));
+  /** Without those of the controls in it. */
+  function wordsIn(tree: Tree, node: AxNode, max = MAX_NAME): string {
+    let words = '';
+    for (const child of childrenOf(tree, node)) {
+      if (words.length > max) break;
+      const isText = textOf(child.role) === 'StaticText';
+      const next = isControl(child) ? '' : isText ? textOf(child.name) : wordsIn(tree, child, max - words.length);
+      words = `${words} ${next || (isText || isControl(child) ? '' : textOf(child.name))}`.trim();
+    }
+    return words;
+  }
+
+  function walk(tree: Tree, node: AxNode, depth: number, around: Around) {
     if (isCut) return;
     const role = textOf(node.role);
-    const name = textOf(node.name);
     const id = node.backendDOMNodeId;
     const isText = role === 'StaticText';
-    const isFocusable = node.properties?.some(one => one.name === 'focusable' && one.value.value === true) ?? false;
     const isRoot = role === 'RootWebArea';
-    const isActionable = !isRoot && !isText && (ACTIONABLE.has(role) || isFocusable);
+    const isScripted =
+      !isText &&
+      !isControl(node) &&
+      !around.isField &&
+      id !== undefined &&
+      (isPressable?.(id, () => holdsControls(tree, node)) ?? false);
+    const ownWords = isScripted ? wordsIn(tree, node) : '';
+    // A mere sign is told by what the pointer shows over it.
+    const hint = isScripted && !/[\p{L}\p{N}]/u.test(ownWords) ? textOf(node.description) : '';
+    const name = textOf(node.name) || [ownWords, hint].join(' ').trim();
+    // One of several boxes around the same words is enough.
+    const isPressed = isScripted && !(around.ref && (name === '' || name === around.ref.name));
+    const isActionable = isControl(node) || isPressed;
     const isSilent =
-      node.ignored ||
+      (node.ignored && !isPressed) ||
       isRoot ||
       (SILENT.has(role) && !isActionable) ||
-      (isText && (name === '' || around.includes(name))) ||
+      (isText && (name === '' || around.words.includes(name))) ||
       (role === 'image' && name === '');
     let isClosed = false;
+    let held = around.ref;
     if (!isSilent) {
       if (rendered >= SNAPSHOT_NODE_LIMIT) {
         isCut = true;
@@ -92,22 +141,26 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
       rendered++;
       const secret =
         (TEXT_FIELDS.has(role) || node.properties?.some(one => one.name === 'editable')) && isSecret?.(node);
-      const hidden = id === undefined || isText ? null : (visibility?.(id) ?? null);
-      let text = `${'  '.repeat(depth)}- ${isText ? 'text' : role}`;
+      // Editors draw what is written, and take it through a field that nobody sees.
+      const isWritten = TEXT_FIELDS.has(role) && isTrue(node, 'focused');
+      const hidden = id === undefined || isText || isWritten ? null : (visibility?.(id) ?? null);
+      let text = `${'  '.repeat(depth)}- ${isText ? 'text' : role === 'none' ? 'generic' : role}`;
       if (name !== '') text += ` ${quoted(name)}`;
       if (isActionable && !hidden && Number.isSafeInteger(id) && !isOption?.(id!)) {
         let ref = refOfNode.get(id!);
         if (!ref) {
           ref = `e${refs.size + 1}`;
           refOfNode.set(id!, ref);
-          refs.set(ref, { backendNodeId: id!, name: cut(name, MAX_NAME) });
+          held = { backendNodeId: id!, name: cut(name, MAX_NAME) };
+          refs.set(ref, held);
+          if (isPressed && around.ref) (around.ref.holds ??= []).push(id!);
         }
-        text += ` [ref=${ref}]`;
+        text += ` [ref=${ref}]${isPressed ? ' [clickable]' : ''}`;
       }
       text += states(node);
-      const value = textOf(node.value);
+      const value = TEXT_FIELDS.has(role) ? written(node.value) : textOf(node.value);
       if (secret) text += ' (only the user fills this in)';
-      else if (value !== '' && value !== name) text += `: ${quoted(value)}`;
+      else if (value !== '' && value !== name) text += `: ${quoted(value, MAX_VALUE)}`;
       if (/^iframe/i.test(role) && !(id !== undefined && frames?.has(id)))
         text += ' (of another site: not readable here)';
       lines.push({ text, hidden });
@@ -116,18 +169,17 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     if (isClosed || depth > MAX_DEPTH) return;
     const inner = isSilent ? depth : depth + 1;
     // A field's text stands in it once more.
-    const words = isSilent ? around : `${name}\n${textOf(node.value)}`.trim() || around;
-    for (const child of node.childIds ?? []) {
-      const next = tree.get(child);
-      if (next) walk(tree, next, inner, words);
-    }
+    const words = isSilent ? around.words : `${name}\n${textOf(node.value)}`.trim() || around.words;
+    const next = { words, ref: held, isField: around.isField || TEXT_FIELDS.has(role) };
+    for (const child of childrenOf(tree, node)) walk(tree, child, inner, next);
     const frame = id === undefined ? undefined : frames?.get(id);
     if (frame) walkTree(frame, inner);
   }
 
   function walkTree(list: readonly AxNode[], depth: number) {
     const tree = new Map(list.map(node => [node.nodeId, node]));
-    for (const node of list) if (node.parentId === undefined || !tree.has(node.parentId)) walk(tree, node, depth, '');
+    for (const node of list)
+      if (node.parentId === undefined || !tree.has(node.parentId)) walk(tree, node, depth, OUTSIDE);
   }
   walkTree(nodes, 0);
 

@@ -43,6 +43,8 @@ export interface BrowserRun {
 export interface SnapshotRef {
   backendNodeId: number;
   name: string;
+  /** What lies in it and is pressed by itself, though only a script makes it so. */
+  holds?: number[];
 }
 export interface PageSnapshot {
   /** Another page counts its elements anew: without this a ref would name some other one there. */

@@ -5,6 +5,10 @@ export const VISIBILITY_COMPUTED_STYLES = ['visibility', 'position', 'overflow-x
 
 export type DomSnapshotAnswer = Protocol.DOMSnapshot.CaptureSnapshotResponse;
 
+/** Also asked for: what the pointer looks like over an element tells where a page expects a press. */
+export const LAYOUT_STYLES = [...VISIBILITY_COMPUTED_STYLES, 'cursor'];
+const CURSOR = LAYOUT_STYLES.indexOf('cursor');
+
 export interface NodeStyle {
   visibility: string;
   position: string;
@@ -30,6 +34,10 @@ export interface LayoutDocument {
   textValue(at: number): string;
   style(at: number): NodeStyle | null;
   own(at: number): Box | null;
+  /** It listens for presses. */
+  isClickable(at: number): boolean;
+  /** The pointer becomes a hand over it. */
+  isPointedAt(at: number): boolean;
   /** Around everything in it that has a size; null when nothing of it is drawn. */
   union(at: number): Readonly<Span> | null;
   readonly contentWidth: number;
@@ -81,6 +89,8 @@ function readDocument(
   const size = parents.length;
   const text = (at: number | undefined) => (at === undefined || at < 0 ? '' : (strings[at] ?? ''));
   const layoutOf = new Int32Array(size).fill(-1);
+  const clickable = new Set(nodes.isClickable?.index);
+  const hand = strings.indexOf('pointer');
   const unions: (Span | null)[] = new Array(size).fill(null);
   for (const [at, node] of layout.nodeIndex.entries()) {
     if (layoutOf[node] === -1) layoutOf[node] = at;
@@ -118,6 +128,8 @@ function readDocument(
       };
     },
     own: at => (layoutOf[at]! < 0 ? null : ((layout.bounds[layoutOf[at]!] as unknown as Box | undefined) ?? null)),
+    isClickable: at => clickable.has(at),
+    isPointedAt: at => hand >= 0 && layoutOf[at]! >= 0 && layout.styles[layoutOf[at]!]?.[CURSOR] === hand,
     union: at => unions[at] ?? null,
   };
 }
@@ -158,11 +170,34 @@ function collapsedContainer(doc: LayoutDocument, from: number): number | null {
   return null;
 }
 
-function isOutside(doc: LayoutDocument, at: number): boolean {
-  const span = doc.union(at);
-  if (!span) return false;
-  const [minX, minY, maxX, maxY] = span;
-  return maxX <= 0 || maxY <= 0 || minX >= doc.contentWidth || minY >= doc.contentHeight;
+const SCROLLS = new Set(['auto', 'scroll']);
+
+/** What lies in a part of the page that scrolls that way can be brought to where that part is. */
+function isOutside(doc: LayoutDocument, from: number): boolean {
+  const outside = (span: Readonly<Span> | null) => ({
+    isBefore: span !== null && (span[2] <= 0 || span[3] <= 0),
+    isAside: span !== null && (span[2] <= 0 || span[0] >= doc.contentWidth),
+    isBelow: span !== null && (span[3] <= 0 || span[1] >= doc.contentHeight),
+  });
+  let { isBefore, isAside, isBelow } = outside(doc.union(from));
+  let isPlaced = false;
+  let isEscaping = false;
+  for (const at of upwards(doc, from)) {
+    if (!isAside && !isBelow) return false;
+    const style = doc.style(at);
+    const own = doc.own(at);
+    if (at !== from && style && own && (!isEscaping || isPositioned(style))) {
+      isEscaping = false;
+      const scrolls = (!isAside || SCROLLS.has(style.overflowX)) && (!isBelow || SCROLLS.has(style.overflowY));
+      // What was put there on purpose, before the beginning, no scrolling brings back.
+      if (scrolls && !(isBefore && isPlaced)) {
+        ({ isBefore, isAside, isBelow } = outside([own[0], own[1], own[0] + own[2], own[1] + own[3]]));
+      }
+    }
+    if (style?.position === 'fixed') break;
+    if (style?.position === 'absolute') isEscaping = isPlaced = true;
+  }
+  return isAside || isBelow;
 }
 
 /** As long as the next one above is so, too. */

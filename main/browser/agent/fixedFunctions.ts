@@ -17,6 +17,11 @@ const PRESSED = `
     return at;
   };`;
 
+/** What answers a press by itself. Who only listens, as a page's own counters do, is not known here. */
+const CONTROLS = `
+  const CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea,summary,label,iframe,audio[controls],video[controls],[contenteditable=""],[contenteditable=true],[onclick],[tabindex]:not([tabindex^="-"]),' +
+    ['button', 'link', 'checkbox', 'radio', 'switch', 'tab', 'option', 'menuitem', 'menuitemcheckbox', 'menuitemradio', 'treeitem', 'slider', 'spinbutton', 'textbox', 'searchbox', 'combobox'].map(role => '[role=' + role + ']').join();`;
+
 /** Through frames and shadow trees that the page lets itself look into. */
 const FOCUSED = `
   const focused = () => {
@@ -60,7 +65,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
   }`,
 
   inspect: `function (isFocused) {
-    ${PRESSED} ${FOCUSED}
+    ${PRESSED} ${FOCUSED} ${CONTROLS}
     const element = isFocused ? focused() : pressed(this);
     if (!element || !element.getAttribute) return null;
     const said = name => element.getAttribute(name) || '';
@@ -76,7 +81,9 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     const isButton = tag === 'button' || (tag === 'input' && /^(submit|reset|button|image)$/.test(type));
     const isText = (tag === 'input' && !isButton && !/^(checkbox|radio|file|range|color|hidden)$/.test(type)) || tag === 'textarea' || element.isContentEditable;
     const labels = element.labels ? [...element.labels].map(label => label.innerText).join(' ') : '';
-    const words = isButton ? element.innerText || element.value : isText || tag === 'select' ? labels : element.innerText;
+    // What stands on a control within it is that one's.
+    const ownWords = () => [...element.querySelectorAll(CONTROLS)].slice(0, 50).reduce((text, inner) => text.replace(inner.innerText || ' ', ' '), element.innerText || '');
+    const words = isButton ? element.innerText || element.value : isText || tag === 'select' ? labels : ownWords();
     return {
       tag, type,
       autocomplete: said('autocomplete'),
@@ -95,6 +102,8 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       hint: ['aria-label', 'placeholder', 'title', 'name', 'id'].map(said).filter(Boolean).join(' ').replace(/[-_]+/g, ' ').slice(0, 200),
       pressable: isButton || tag === 'summary' || (tag === 'a' && element.hasAttribute('href')) || (tag === 'input' && type === 'file') || /^(button|link|menuitem)$/.test(said('role')),
       hasFocus: document.hasFocus(),
+      isRich: Boolean(element.isContentEditable),
+      isFilled: Boolean(isText) && Boolean((element.isContentEditable ? element.innerText : element.value || '').trim()),
     };
   }`,
 
@@ -155,7 +164,9 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
   }`,
 
   scrollIntoCenter: `function () {
-    this.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+    const { width, height } = this.getBoundingClientRect();
+    const shown = width * height < 2 && this.labels && this.labels[0] ? this.labels[0] : this;
+    shown.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
   }`,
 
   /** With its bars to scroll by, as a picture shows it. */
@@ -170,12 +181,88 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     return { from: told, x: scrollX, y: scrollY };
   }`,
 
-  /** Whether a press on the other node is one on this element: a text within it, or what lies around it. */
-  isPressedBy: `function (other) {
-    const holds = (outer, inner) => {
-      for (let at = inner; at; at = at.parentNode || at.host) if (at === outer) return true;
-      return false;
+  /**
+   * Where a press is one on this element and on nothing else that could be pressed: on its first visible piece, its own
+   * words, any other place of it, or its label. Counted from the corner of its box. The others are elements in it that
+   * only a script makes pressable.
+   */
+  pressPlace: `function (...heard) {
+    ${CONTROLS}
+    const page = this.ownerDocument;
+    const view = page.defaultView;
+    const up = node => node.parentNode || node.host || null;
+    const isControl = node => Boolean(node.matches) && node.matches(CONTROLS);
+    const controlOf = node => {
+      while (node && !isControl(node)) node = up(node);
+      return node && node.localName === 'label' && node.control ? node.control : node;
     };
-    return holds(this, other) || holds(other, this);
+    const around = isControl(this) ? null : controlOf(this);
+    const inner = new Set([...this.querySelectorAll(CONTROLS)].map(controlOf));
+    const top = (x, y) => {
+      const root = this.getRootNode();
+      let hit = (root.elementFromPoint ? root : page).elementFromPoint(x, y);
+      while (hit && hit.shadowRoot) {
+        const deeper = hit.shadowRoot.elementFromPoint(x, y);
+        if (!deeper || deeper === hit) break;
+        hit = deeper;
+      }
+      return hit;
+    };
+    const OWN = 3;
+    const rankOf = hit => {
+      let rank = OWN;
+      let passed = null;
+      for (let at = hit; at; at = up(at)) {
+        if (at === this || at === around || (at.localName === 'label' && at.control === this)) return passed ? (inner.size === 1 ? 1 : 0) : rank;
+        if (at.contains(this)) {
+          // What is drawn over a control belongs to it where nothing else is around.
+          const isOnly = at !== page.body && at !== page.documentElement && !isControl(at) &&
+            [...at.querySelectorAll(CONTROLS)].every(one => this.contains(one) || controlOf(one) === this);
+          return isOnly && !passed ? 1 : 0;
+        }
+        if (isControl(at)) passed = at;
+        else if (heard.includes(at)) rank = 2;
+      }
+      // Another tree's: its host was passed on the way.
+      return 0;
+    };
+    const inView = ({ left, top, right, bottom }) => {
+      const [x, y] = [Math.max(0, left), Math.max(0, top)];
+      const [width, height] = [Math.min(view.innerWidth, right) - x, Math.min(view.innerHeight, bottom) - y];
+      return width >= 1 && height >= 1 ? [{ x, y, width, height }] : [];
+    };
+    const piecesOf = node => [...node.getClientRects()].flatMap(inView);
+    const at = (across, down) => ({ x, y, width, height }) => ({ x: x + width * across, y: y + height * down });
+    const middles = () => piecesOf(this).map(at(0.5, 0.5));
+    const words = () => {
+      const found = [];
+      const walker = page.createTreeWalker(this, 5, node => (node.nodeType === 1 && (isControl(node) || heard.includes(node)) ? 2 : 1));
+      while (found.length < 20 && walker.nextNode()) {
+        if (walker.currentNode.nodeType !== 3 || !walker.currentNode.data.trim()) continue;
+        const range = page.createRange();
+        range.selectNodeContents(walker.currentNode);
+        found.push(...piecesOf(range).map(at(0.5, 0.5)));
+      }
+      return found;
+    };
+    const steps = [0.5, 0.1, 0.9, 0.3, 0.7];
+    const spread = () => piecesOf(this).slice(0, 4).flatMap(piece => steps.flatMap(down => steps.map(across => at(across, down)(piece))));
+    const labels = () => [...(this.labels || [])].flatMap(piecesOf).map(at(0.5, 0.5));
+    const role = this.getAttribute('role');
+    const holdsOwnKind = this.querySelector(role ? '[role="' + CSS.escape(role) + '"]' : this.localName) !== null;
+    const box = this.getBoundingClientRect();
+    let best = null;
+    for (const places of holdsOwnKind ? [words, middles, spread, labels] : [middles, words, spread, labels]) {
+      for (const { x, y } of places()) {
+        const hit = top(x, y);
+        const rank = rankOf(hit);
+        if (!best || rank > best.rank) {
+          best = { x: x - box.left, y: y - box.top, width: box.width, height: box.height, rank, isInner: this.contains(hit) && hit !== this, isFramed: view !== view.parent };
+          if (rank === 0) best.over = String((hit && (hit.getAttribute('aria-label') || hit.innerText)) || '').trim().replace(/\\s+/g, ' ').slice(0, 60);
+        }
+        if (rank === OWN) return best;
+      }
+    }
+    return best || { rank: -1 };
   }`,
 } as const;

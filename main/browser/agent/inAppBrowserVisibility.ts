@@ -193,3 +193,7 @@ export function coveredMessage(
   const offered = options.length > 0 ? ` (${options.join(' or ')})` : '';
   return `Not clickable: covered by overlay${named} on top of the page. Dismiss it first${offered} or press Escape, then retry.`;
 }
+
+/** A press anywhere on the element would be one on something in it. */
+export const heldMessage = (name: string): string =>
+  `Not clickable by itself: other controls fill it${name && `, such as ${quoted(name)}`}. Click the one you mean.`;

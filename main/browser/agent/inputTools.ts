@@ -5,6 +5,7 @@ import {
   inAppBrowserSensitiveFieldOfNameV1,
   type OutOfBounds,
   type SensitiveField,
+  stricter,
 } from '../../../core-contracts/browser/actionRisk.ts';
 import { type Clock, pause } from '../../../shared/clock.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
@@ -93,6 +94,9 @@ const SCROLL_SETTLES_MS = 150;
 const TEXT_POLL_MS = 250;
 const TYPING_HOLD_MS = 1_200;
 const SHORT_HOLD_MS = 400;
+const SAME_PLACE_PX = 1;
+const MAX_LOOKS = 5;
+const MOVES_AWAY = 'Not clicked: it moves away from the pointer. Take a new browser.snapshot, then retry.';
 const INPUT_SETTLES_MS = 300;
 const LOADS_WITHIN_MS = 10_000;
 const CENTRE = Object.freeze({ x: 0.5, y: 0.5 });
@@ -104,6 +108,8 @@ function* slowParts(text: string) {
   for (let at = 0; at < characters.length; at += size) yield characters.slice(at, at + size).join('');
 }
 
+const ADDED = 'The text was added to what the field holds.';
+const REPLACED = 'The text replaced what the field held.';
 const IN_NEW_TAB = 'It opened a new tab of this task: see browser.tabs {"action":"list"}.';
 const STILL_LOADS = 'It is still loading: use browser.wait with a time first.';
 /** What a page wanted and did not get, by the notice that the person sees of it. */
@@ -178,6 +184,8 @@ export function createInputTools(options: InputToolsOptions) {
     /** What is pressed with it. */
     element: HeldElement | null;
     facts: InspectFacts | null;
+    /** Of what lies there, where a press may set off more than the element says. */
+    shared: InspectFacts | null;
     name: string;
     rect: BrowserCursorCommand['rect'];
     extra: object;
@@ -213,9 +221,10 @@ export function createInputTools(options: InputToolsOptions) {
         held,
         held.then(one => one && inspectHeld(one)),
       ]);
-      const { point, hit, viewport, rect, name } = target;
+      const { point, hit, viewport, rect, name, isShared } = target;
+      const shared = isShared && hit !== null ? await access.inspect(tab.cdp, hit) : null;
       const extra = { rect, targetRef: ref };
-      return { point, viewport, hit, element, facts, name: name || described, rect, extra };
+      return { point, viewport, hit, element, facts, shared, name: name || described, rect, extra };
     }
     const viewport = await viewportOf(tab.cdp);
     if (x < 0 || y < 0 || x > viewport.width || y > viewport.height) {
@@ -223,14 +232,16 @@ export function createInputTools(options: InputToolsOptions) {
     }
     const point = { x, y };
     const lying = await lyingAt(tab, point, viewport, hold);
-    return { point, viewport, ...lying, name: described, rect: null, extra: { point: pointRatio(point, viewport) } };
+    const extra = { point: pointRatio(point, viewport) };
+    return { point, viewport, ...lying, shared: null, name: described, rect: null, extra };
   }
 
-  const setOff = ({ facts, name }: Pick<Pressed, 'facts' | 'name'>) => clickOutOfBounds(facts, name);
+  const setOff = ({ facts, shared, name }: Pick<Pressed, 'facts' | 'shared' | 'name'>) =>
+    stricter(clickOutOfBounds(facts, name), shared && clickOutOfBounds(shared, ''));
 
   /** Whether a press there still lands on the same and sets off the same. One look: the press waits for it. */
   async function isStillSo({ cdp }: PageTab, before: Pressed): Promise<boolean> {
-    const { point, viewport, hit, element, name } = before;
+    const { point, viewport, hit, element } = before;
     if (hit === null || !element) return false;
     const [now, lying, facts] = await Promise.all([
       viewportOf(cdp),
@@ -238,7 +249,7 @@ export function createInputTools(options: InputToolsOptions) {
       inspectHeld(element),
     ]);
     const isInPlace = lying === hit && now.pageX === viewport.pageX && now.pageY === viewport.pageY;
-    return isInPlace && facts !== null && setOff({ facts, name }) === setOff(before);
+    return isInPlace && facts !== null && setOff({ ...before, facts }) === setOff(before);
   }
 
   async function pointer(call: Call<'browser.click' | 'browser.hover'>): Promise<ActionResult> {
@@ -260,26 +271,30 @@ export function createInputTools(options: InputToolsOptions) {
     const { tabId, cdp } = tab;
     const isClick = call.tool === 'browser.click';
     let target = await pressedBy(call, tab, hold);
-    for (;;) {
+    for (let looks = 1; ; looks++) {
       const category = setOff(target);
       const question = isClick && asked(call, tabId, category);
       if (question) return question;
       runs.mark(call.run, tabId, call.request.label);
-      const startedAt = clock.now();
+      const { x, y } = target.point;
       const to = pointRatio(target.point, target.viewport);
-      await showCursor(call, tabId, { kind: isClick ? 'click' : 'move', to, rect: target.rect, direction: null });
-      // While the arrow was on its way, something else may have come to lie there.
-      if (!isClick || clock.now() === startedAt || (await isStillSo(tab, target))) break;
-      target = await pressedBy(call, tab, hold);
-      if (setOff(target) === category) break;
+      // The pointer is there before the press is: a menu may open or move under it.
+      await Promise.all([
+        showCursor(call, tabId, { kind: isClick ? 'click' : 'move', to, rect: target.rect, direction: null }),
+        sendInput(tabId, () => cdp('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y, button: 'none' })),
+      ]);
+      if (!isClick || (await isStillSo(tab, target))) break;
+      const now = await pressedBy(call, tab, hold);
+      const isInPlace = Math.hypot(now.point.x - x, now.point.y - y) < SAME_PLACE_PX;
+      target = now;
+      if (isInPlace && setOff(now) === category) break;
+      if (looks === MAX_LOOKS) throw new Failure('element_not_visible', MOVES_AWAY);
     }
     const { x, y } = target.point;
     const before = lookBefore(call, tabId);
     const { button = 'left', doubleClick = false } =
       'button' in call.args || 'doubleClick' in call.args ? call.args : {};
-    const events: Parameters<typeof cdp<'Input.dispatchMouseEvent'>>[1][] = [
-      { type: 'mouseMoved', x, y, button: 'none' },
-    ];
+    const events: Parameters<typeof cdp<'Input.dispatchMouseEvent'>>[1][] = [];
     for (const clickCount of isClick ? (doubleClick ? [1, 2] : [1]) : []) {
       events.push(
         { type: 'mousePressed', x, y, button, clickCount, buttons: BUTTON_BITS[button] },
@@ -308,11 +323,20 @@ export function createInputTools(options: InputToolsOptions) {
     ]);
   }
 
+  /** Lists that open while one writes listen to the keys. None goes with a line break: it could send what is written. */
+  async function writeAsKeys(cdp: Cdp, part: string) {
+    const typed = /[^\r\n]$/u.exec(part)?.[0];
+    const { key, code, keyCode } = (typed !== undefined && parseKey(typed)) || { key: '', code: '', keyCode: 0 };
+    const common = { key, code, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode };
+    const press = (type: 'rawKeyDown' | 'keyUp') => key !== '' && cdp('Input.dispatchKeyEvent', { type, ...common });
+    await Promise.all([press('rawKeyDown'), cdp('Input.insertText', { text: part }), press('keyUp')]);
+  }
+
   async function fieldOf(call: Call<'browser.type' | 'browser.select_option'>) {
     const { tabId, cdp } = access.cdpOf(call);
     const { backendNodeId } = targets.refOf(tabId, call.args.ref);
     const [target, facts] = await Promise.all([
-      targets.boxOf(cdp, tabId, call.args.ref, true),
+      targets.boxOf(cdp, tabId, call.args.ref, true, true),
       access.inspect(cdp, backendNodeId),
     ]);
     const show = (holdMs: number) => {
@@ -348,15 +372,17 @@ export function createInputTools(options: InputToolsOptions) {
         : new Failure('not_focusable', 'The element could not be focused.');
     }
     await sendInput(tabId, async () => {
-      for (const part of example ? [] : slowly ? slowParts(text) : [text]) {
+      if (!example && !slowly) await cdp('Input.insertText', { text });
+      for (const part of !example && slowly ? slowParts(text) : []) {
         stopIfAborted(call);
-        await cdp('Input.insertText', { text: part });
-        if (slowly) await sleep(call, clock, SLOW_TYPING_MS);
+        await writeAsKeys(cdp, part);
+        await sleep(call, clock, SLOW_TYPING_MS);
       }
       if (submit) await pressKeyCdp(cdp, 'Enter');
     });
+    const message = facts?.isRich ? ADDED : facts?.isFilled || example ? REPLACED : undefined;
     const told = submit ? await settleAfterInput(call, tabId, before) : {};
-    return runs.done(call, tabId, { ...extra, ...told });
+    return runs.done(call, tabId, { ...extra, ...(message && { message }), ...told });
   }
 
   async function select(call: Call<'browser.select_option'>): Promise<ActionResult> {

@@ -22,7 +22,7 @@ export interface Cdp {
 
 /** An element that the fixed functions can be run on. */
 export interface HeldElement {
-  /** `others` are further elements, which the function gets after the values. */
+  /** `others` are further elements, which the function gets after the values: those that are still there. */
   call(functionDeclaration: string, values?: readonly unknown[], others?: readonly number[]): Promise<unknown>;
   release(): void;
 }
@@ -46,6 +46,9 @@ export interface InspectFacts {
   /** Enter and Space press it. */
   pressable: boolean;
   hasFocus: boolean;
+  /** Keeps what it holds when the assistant writes into it. */
+  isRich: boolean;
+  isFilled: boolean;
 }
 
 export function readInspectFacts(value: unknown): InspectFacts | null {
@@ -70,6 +73,8 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     hint: words('hint', 200),
     pressable: flag('pressable'),
     hasFocus: flag('hasFocus'),
+    isRich: flag('isRich'),
+    isFilled: flag('isFilled'),
   };
 }
 
@@ -234,7 +239,7 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     const objectId = await resolve(node);
     return {
       async call(functionDeclaration, values = [], others = []) {
-        const further = await Promise.all(others.map(resolve));
+        const further = (await Promise.all(others.map(id => orNull(resolve(id))))).filter(id => id !== null);
         const args = [...values.map(value => ({ value })), ...further.map(id => ({ objectId: id }))];
         try {
           return readAnswer(

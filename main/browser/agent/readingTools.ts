@@ -12,6 +12,7 @@ import { type AxNode, snapshotVisibility } from './inAppBrowserVisibility.ts';
 import type { Navigation } from './navigation.ts';
 import type { Cdp, PageAccess } from './pageAccess.ts';
 import { createPagePicture } from './pagePicture.ts';
+import { scriptedControls } from './scriptedControls.ts';
 import { isSecureField } from './secureScan.ts';
 import type { Targets } from './targets.ts';
 
@@ -65,9 +66,12 @@ export function createReadingTools(options: ReadingToolsOptions) {
       const at = id === undefined ? null : (layout?.locate(id) ?? null);
       return at && { doc: layout!.docs[at.doc]!, index: at.index };
     };
+    const hidden = layout && snapshotVisibility(all, layout);
+    const scripted = layout && scriptedControls(layout);
     const { text, refs } = renderAxSnapshot(nodes, snapshotChars, {
       frames,
-      visibility: layout ? snapshotVisibility(all, layout) : undefined,
+      visibility: id => (scripted?.isShownByLabel(id) ? null : (hidden?.(id) ?? null)),
+      isPressable: (id, holdsControls) => scripted?.isPressable(id, holdsControls) ?? false,
       isOption: id => placeOf(id)?.doc.nodeName(placeOf(id)!.index) === 'OPTION',
       isSecret({ backendDOMNodeId, name }) {
         const at = placeOf(backendDOMNodeId);

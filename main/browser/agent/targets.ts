@@ -1,14 +1,16 @@
 /** From the ref that the model names to a place in the page that can be pressed, or to why it cannot. */
 import type { Protocol } from 'devtools-protocol';
 import type { InAppBrowserPointV1, InAppBrowserRectV1 } from '../../../core-contracts/browser/actionRecords.ts';
+import { isRecord } from '../../../shared/reading/read.ts';
 import type { BrowserRuns, SnapshotRef } from './browserRuns.ts';
 import { Failure, orNull } from './calls.ts';
-import { type DomLayout, readDomSnapshot, VISIBILITY_COMPUTED_STYLES } from './domLayout.ts';
+import { type DomLayout, LAYOUT_STYLES, readDomSnapshot } from './domLayout.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import {
   coveredMessage,
   DISMISS_WORDS,
   type HiddenFact,
+  heldMessage,
   hiddenMessage,
   type RefOf,
   snapshotVisibility,
@@ -42,6 +44,39 @@ export interface PressTarget extends ResolvedTarget {
   point: Point;
   /** What lies at the point: the element, or something that is pressed with it. Null when nobody can tell. */
   hit: number | null;
+  /** A press there may set off more than the element says. */
+  isShared: boolean;
+}
+
+/** Of `pressPlace`: from the corner of the element's box, in pixels of its own document. */
+interface PressPlace extends Box {
+  /** -1: nothing of it is in view. 0: a press there is one on something else. 3: it is one on this element alone. */
+  rank: number;
+  over: string;
+  isInner: boolean;
+  isFramed: boolean;
+}
+const OWN_ALONE = 3;
+
+function readPressPlace(value: unknown): PressPlace | null {
+  if (!isRecord(value)) return null;
+  const number = (name: string) => (typeof value[name] === 'number' && Number.isFinite(value[name]) ? value[name] : 0);
+  return {
+    x: number('x'),
+    y: number('y'),
+    width: number('width'),
+    height: number('height'),
+    rank: number('rank'),
+    over: typeof value['over'] === 'string' ? value['over'] : '',
+    isInner: value['isInner'] === true,
+    isFramed: value['isFramed'] === true,
+  };
+}
+
+/** In the page around its frame, which may be drawn at another size. */
+function pointIn(box: Box, { x, y, width, height }: PressPlace): Point {
+  const scale = (drawn: number, own: number) => (drawn > 0 && own > 0 ? drawn / own : 1);
+  return { x: box.x + x * scale(box.width, width), y: box.y + y * scale(box.height, height) };
 }
 
 const DEFAULT_VIEWPORT = { width: 1280, height: 800 };
@@ -108,7 +143,7 @@ export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { c
   const pageLayout = (cdp: Cdp): Promise<DomLayout | null> =>
     orNull(
       cdp('DOMSnapshot.captureSnapshot', {
-        computedStyles: [...VISIBILITY_COMPUTED_STYLES],
+        computedStyles: LAYOUT_STYLES,
         includeDOMRects: false,
         includePaintOrder: false,
       }).then(readDomSnapshot),
@@ -147,7 +182,14 @@ export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { c
     return known;
   }
 
-  async function boxOf(cdp: Cdp, tabId: string, ref: string, isScrolled: boolean): Promise<ResolvedTarget> {
+  /** `mayBeEmpty`: what has no size may be pressed or written to through what is shown for it. */
+  async function boxOf(
+    cdp: Cdp,
+    tabId: string,
+    ref: string,
+    isScrolled: boolean,
+    mayBeEmpty = false,
+  ): Promise<ResolvedTarget> {
     const { backendNodeId, name } = refOf(tabId, ref);
     const { document: seen } = snapshots.get(tabId)!;
     const [measured, document] = await Promise.all([
@@ -165,7 +207,7 @@ export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { c
       throw new Failure('element_not_found', NOT_IN_SNAPSHOT);
     const [, model, viewport] = measured ?? [];
     const box = quadBox(model?.model?.border) ?? quadBox(model?.model?.content);
-    if (!viewport || !box || box.width <= 0 || box.height <= 0) {
+    if (!viewport || !box || (!mayBeEmpty && (box.width <= 0 || box.height <= 0))) {
       const { present, fact } = await diagnoseHidden(cdp, backendNodeId);
       if (!measured && !present) throw new Failure('element_not_found', GONE);
       throw notVisible(tabId, fact);
@@ -173,28 +215,20 @@ export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { c
     return { backendNodeId, name, box, rect: rectRatio(box, viewport), viewport };
   }
 
-  /** Null when a press on what lies at the point is one on the element. */
-  async function obstacle(
-    cdp: Cdp,
-    tabId: string,
-    target: number,
-    hit: number | null,
-    element: Promise<HeldElement | null>,
-  ): Promise<Failure | null> {
-    if (hit === null || hit === target) return null;
-    // A text within a button is the button: that is told without a picture of the whole page's layout.
-    const { isPressedBy } = EXECUTOR_FIXED_FUNCTIONS;
-    const isPressed = element.then(one => one?.call(isPressedBy, [], [hit]));
-    if ((await orNull(isPressed)) === true) return null;
+  /** Why an element can't be pressed: it is hidden, or something else lies all over it. Null when nobody can tell. */
+  async function obstacle(cdp: Cdp, tabId: string, target: number, hit: number | null, place: PressPlace | null) {
     const layout = await pageLayout(cdp);
-    if (!layout) return null;
-    if (layout.hiddenKind(target)) return notVisible(tabId, (await diagnoseHidden(cdp, target, layout)).fact);
-    const overlay = layout.coveringOverlay(target, hit);
-    if (!overlay) return null;
+    if (layout?.hiddenKind(target)) return notVisible(tabId, (await diagnoseHidden(cdp, target, layout)).fact);
+    const overlay = layout && hit !== null ? layout.coveringOverlay(target, hit) : null;
+    if (!overlay) {
+      if (!place || place.rank > 0) return null;
+      const message = place.isInner ? heldMessage(place.over) : coveredMessage({ name: place.over }, []);
+      return new Failure('element_not_visible', message);
+    }
     const dismiss = refsOf(tabId)
-      .filter(([, one]) => DISMISS_WORDS.test(one.name) && layout.contains(overlay.backendNodeId, one.backendNodeId))
+      .filter(([, one]) => DISMISS_WORDS.test(one.name) && layout!.contains(overlay.backendNodeId, one.backendNodeId))
       .map(([ref, { name }]) => ({ ref, name }));
-    return Object.assign(new Failure('element_not_visible', coveredMessage(overlay, dismiss)), { isCovered: true });
+    return new Failure('element_not_visible', coveredMessage(overlay, dismiss));
   }
 
   return {
@@ -211,24 +245,28 @@ export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { c
       ref: string,
       element: Promise<HeldElement | null>,
     ): Promise<PressTarget> {
-      let target = await boxOf(cdp, tabId, ref, true);
+      const { pressPlace, scrollIntoCenter } = EXECUTOR_FIXED_FUNCTIONS;
+      let target = await boxOf(cdp, tabId, ref, true, true);
       for (let isSecond = false; ; isSecond = true) {
-        const { backendNodeId, viewport } = target;
-        const point = visiblePoint(target.box, viewport);
+        const { backendNodeId, viewport, box } = target;
+        const found = orNull(element.then(one => one?.call(pressPlace, [], refOf(tabId, ref).holds)));
+        const place = readPressPlace(await found);
+        const point = !place ? visiblePoint(box, viewport) : place.rank < 0 ? null : pointIn(box, place);
         let failure: Failure | null;
-        if (point) {
+        if (point && visiblePoint({ ...point, width: 0, height: 0 }, viewport)) {
           const hit = await hitTest(cdp, point, viewport);
-          failure = await obstacle(cdp, tabId, backendNodeId, hit, element);
-          if (!failure) return { ...target, point, hit };
-          if (!('isCovered' in failure)) throw failure;
+          const isSure = place !== null && place.rank > 0 && !place.isFramed;
+          const isFree = isSure || hit === null || hit === backendNodeId;
+          failure = isFree ? null : await obstacle(cdp, tabId, backendNodeId, hit, place);
+          if (!failure) return { ...target, point, hit, isShared: place?.rank !== OWN_ALONE };
         } else {
           const { fact } = isSecond ? await diagnoseHidden(cdp, backendNodeId) : { fact: null };
           failure = notVisible(tabId, fact ?? OFFSCREEN);
         }
         if (isSecond) throw failure;
-        const scrolled = callOn(cdp, backendNodeId, EXECUTOR_FIXED_FUNCTIONS.scrollIntoCenter);
+        const scrolled = callOn(cdp, backendNodeId, scrollIntoCenter);
         if ((await orNull(scrolled.then(() => true))) === null) throw failure;
-        target = await boxOf(cdp, tabId, ref, false);
+        target = await boxOf(cdp, tabId, ref, false, true);
       }
     },
   };

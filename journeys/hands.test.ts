@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { openLayoutsSite } from '../stand-ins/sites/layouts.ts';
+import { assistant, refIn } from './testing/browserActions.ts';
+import { setUpDesk } from './testing/desk.ts';
+import { signIn } from './testing/person.ts';
+
+const site = await openLayoutsSite();
+after(() => site.close());
+
+/** What is done to an element by its name in the outline, and what the page then got. */
+type Step = [tool: string, name: string, args: object, got: string | null, says?: RegExp];
+const PAGES: Readonly<Record<string, readonly Step[]>> = {
+  mail: [
+    ['click', 'Sender 37 Subject 37 ☆', {}, 'opened 37'],
+    ['click', 'Choose 38', {}, 'chose 38'],
+    ['click', '☆ Star 39', {}, 'starred 39'],
+    ['click', 'Older messages', {}, 'went #older'],
+  ],
+  shop: [
+    ['click', 'Yearly', {}, 'chose Yearly'],
+    ['click', 'Pay now', {}, null, /payment/],
+    ['click', 'Monthly 4 a month', {}, 'chose Monthly'],
+    ['click', '+', {}, 'amount 2'],
+    ['click', 'Gift wrap', {}, 'gift wrap true'],
+    ['click', 'Rename', {}, 'menu Rename'],
+    ['click', 'Fruit', {}, 'tree Fruit'],
+    ['click', 'our terms', {}, 'went #terms'],
+  ],
+  write: [
+    ['type', 'Town', { text: 'Br', slowly: true }, null],
+    ['click', 'Bremen', {}, 'town Bremen'],
+    ['type', 'Letter', { text: ' More.' }, 'letter Dear Ann, thank you. More.', /added/],
+    ['click', 'First editor', {}, null],
+    ['type', 'First code', { text: 'A\nB' }, 'first one twoA B'],
+    ['click', 'Second editor', {}, null],
+    ['type', 'Second code', { text: 'C' }, 'second threeC'],
+    ['type', 'Notes', { text: 'Anew' }, 'notes Anew', /replaced/],
+    ['type', 'Question 30', { text: 'Yes' }, 'question 30 Yes'],
+  ],
+};
+
+test('the assistant works in pages as people do, and presses nothing but what it means', async () => {
+  await using desk = await setUpDesk();
+  await using running = await desk.start({ sites: { 'layouts.example.com': site.port } });
+  await signIn(running.page, desk.core.people.user);
+  const act = assistant(desk.core);
+  for (const [name, steps] of Object.entries(PAGES)) {
+    await act(['navigate', { url: `http://layouts.example.com/${name}` }]);
+    const page = await running.pageAt(`layouts.example.com/${name}`);
+    for (const [tool, element, args, got, says = /done/] of steps) {
+      const [seen] = await act(['snapshot']);
+      if (element === 'Notes') assert.match(String(seen!['text']), /\\nLine 60 of what was written long ago"/);
+      const [answer] = await act([tool, { element, ref: refIn(seen!, element), ...args }]);
+      assert.match(JSON.stringify(answer), says, element);
+      const taken = await page.evaluate(() => [...new Set((globalThis as unknown as { got: string[] }).got.splice(0))]);
+      assert.deepEqual(taken, got === null ? [] : [got], element);
+    }
+  }
+});

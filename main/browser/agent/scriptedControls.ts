@@ -1,0 +1,74 @@
+/** What people press though it is no control by its kind: what a script listens on, and fields that only their label shows. */
+import type { DomLayout, LayoutDocument } from './domLayout.ts';
+
+const PAGE = new Set(['#document', 'HTML', 'BODY']);
+const FIELDS = new Set(['INPUT', 'SELECT', 'TEXTAREA']);
+/** Pages listen on whole parts of theirs, too: to count, to close what is open, or in place of all that is in them. */
+const ROW_PX = 120;
+const PART_OF_PAGE = 0.5;
+const SCREEN_PX = 1_000;
+
+export function scriptedControls(layout: DomLayout) {
+  const fieldsById = new Map<LayoutDocument, { fields: Map<string, number>; labels: Map<string, number> }>();
+  function namedIn(doc: LayoutDocument) {
+    let named = fieldsById.get(doc);
+    if (named) return named;
+    named = { fields: new Map(), labels: new Map() };
+    for (let at = 0; at < doc.size; at++) {
+      const name = doc.nodeName(at);
+      if (FIELDS.has(name)) named.fields.set(doc.attribute(at, 'id') ?? '', at);
+      if (name === 'LABEL') named.labels.set(doc.attribute(at, 'for') ?? '', at);
+    }
+    fieldsById.set(doc, named);
+    return named;
+  }
+  const place = (id: number) => {
+    const at = layout.locate(id);
+    return at && { doc: layout.docs[at.doc]!, at: at.index };
+  };
+  const isWithin = (doc: LayoutDocument, outer: number, inner: number) => {
+    let at = inner;
+    while (at > outer) at = doc.parent(at);
+    return at === outer;
+  };
+
+  /** Its field would be pressed itself if it were drawn. */
+  function isLabelAlone(doc: LayoutDocument, label: number): boolean {
+    const id = doc.attribute(label, 'for');
+    const { fields } = namedIn(doc);
+    const field = id ? fields.get(id) : [...fields.values()].find(one => isWithin(doc, label, one));
+    return field !== undefined && !doc.style(field);
+  }
+
+  return {
+    /** `holdsControls`: something in it can be pressed by itself. */
+    isPressable(id: number, holdsControls: () => boolean): boolean {
+      const found = place(id);
+      if (!found) return false;
+      const { doc, at } = found;
+      const isHandsOwn = doc.isPointedAt(at) && !doc.isPointedAt(doc.parent(at));
+      if (!isHandsOwn && !doc.isClickable(at)) return false;
+      const span = doc.union(at);
+      if (!span || PAGE.has(doc.nodeName(at))) return false;
+      if (doc.nodeName(at) === 'LABEL') return isLabelAlone(doc, at);
+      if (isHandsOwn) return true;
+      const [width, height] = [span[2] - span[0], span[3] - span[1]];
+      if (holdsControls()) return height <= ROW_PX;
+      return width * height < PART_OF_PAGE * doc.contentWidth * Math.min(doc.contentHeight, SCREEN_PX);
+    },
+
+    /** A switch is often drawn beside a box without a size, which its label works. */
+    isShownByLabel(id: number): boolean {
+      const found = place(id);
+      if (found?.doc.nodeName(found.at) !== 'INPUT') return false;
+      const { doc, at } = found;
+      if (!/^(?:checkbox|radio|file)$/i.test(doc.attribute(at, 'type') ?? '')) return false;
+      const named = namedIn(doc).labels.get(doc.attribute(at, 'id') || ' ');
+      if (named !== undefined && doc.union(named)) return true;
+      for (let outer = doc.parent(at); outer >= 0; outer = doc.parent(outer)) {
+        if (doc.nodeName(outer) === 'LABEL') return doc.union(outer) !== null;
+      }
+      return false;
+    },
+  };
+}
