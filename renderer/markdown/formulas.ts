@@ -8,11 +8,14 @@ const PAIRS = [
 ];
 const BETWEEN_DOLLARS = /\$(?!\s)((?:\\[^\n]|[^\\$`\n]){1,1000})\$/y;
 const LETTER = /[\p{L}\p{N}]/u;
-/** `$5 and US$`: money, and what follows it. */
+/** `$5 = 4 euros, US$`: a number and a word. */
 const PRICE = /^[\d.,]+\s*(?:\p{L}{2}|[\u2e80-\uffef]|[kmb]\b)/iu;
 /** Backslashes also keep brackets from being a link, as in `\[1\]` and `\(see below\)`. */
 const CALCULATES = /[\\^=+<>{}]/;
 const isPlain = (words: string) => !CALCULATES.test(words) && (/\p{L}{2}/u.test(words) || !/\p{L}/u.test(words));
+
+/** Money, and what stands up to the next price. */
+const isPrice = (words: string) => /^[\d.,]/.test(words) && (!CALCULATES.test(words) || PRICE.test(words));
 
 const at = (form: RegExp, text: string, place: number) => {
   form.lastIndex = place;
@@ -28,7 +31,7 @@ export function formulaAt(text: string, place: number): string | null {
   }
   if (text[place] !== '$' || LETTER.test(text[place - 1] ?? ' ')) return null;
   const [formula, inside = ''] = at(BETWEEN_DOLLARS, text, place) ?? [];
-  const isFormula = formula && !/\s$/.test(inside) && !PRICE.test(inside);
+  const isFormula = formula && !/\s$/.test(inside) && !isPrice(inside);
   return isFormula && !LETTER.test(text[place + formula.length] ?? ' ') ? formula : null;
 }
 

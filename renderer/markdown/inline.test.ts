@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { withoutReferences } from './entities.ts';
 import { lexMarkdown, type Token, type Tokens } from './lexer.ts';
 
 const TAGS: Readonly<Record<string, string>> = { strong: 'b', em: 'i', del: 's', codespan: 'code' };
@@ -34,6 +35,8 @@ test('emphasis, code and links are told from signs that mean themselves', () => 
     ['<https://a.b> <b>c</b> 1 < 2', '<https://a.b>https://a.b</> <b>c</b> 1 < 2'],
     ['**他说：*好*。**后 **Use "*x*" now**', '<b>他说：<i>好</>。</>后 <b>Use "<i>x</>" now</>'],
     ['**他说*好***了，*说：**好**。*', '<b>他说<i>好</></>了，<i>说：<b>好</>。</>'],
+    ['***重点**内容*后', '<i><b>重点</>内容</>后'],
+    ['**$5** or **A$**, ($5*x*–US$)', '<b>$5</> or <b>A$</>, ($5*x*–US$)'],
     [
       '**So** $a_1*b*c_2$ and \\(\\hat{x}*y*\\), \\[ a\\_b \\], $$\\{x\\}$$.',
       '<b>So</> $a_1*b*c_2$ and \\(\\hat{x}*y*\\), \\[ a\\_b \\], $$\\{x\\}$$.',
@@ -46,6 +49,12 @@ test('emphasis, code and links are told from signs that mean themselves', () => 
     ['[a][1] [1] [2]\n\n[1]: https://a.b', '<https://a.b>a</> <https://a.b>1</> [2]'],
   ];
   for (const [source, expected] of cases) assert.equal(read(source), expected, source);
+});
+
+test('signs that are written by their names are shown', () => {
+  const written =
+    '&Eacute;t&eacute; &Delta;x &szlig;&yuml;&Omega;&sigma; &#8364;&#x20ac; 3 &lt; 4 &vert; &nothing; AT&T;';
+  assert.equal(withoutReferences(written), 'Été Δx ßÿΩσ €€ 3 < 4 | &nothing; AT&T;');
 });
 
 test('no text takes long to read or nests without end', () => {

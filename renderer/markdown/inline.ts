@@ -91,9 +91,10 @@ export function readInline(source: string, links: Links = {}): Token[] {
 
   function emphasis(run: string) {
     const { opens, closes: mayClose } = markerRole(run, source[place - 1] ?? ' ', source[place + run.length] ?? ' ');
-    const isOpen = (like: string) => marks.some(({ marker }) => marker === like);
-    // What may as well begin something ends only its like: `**he said: *yes*.**`
-    const closes = mayClose && (!opens || isOpen(run) || (run.length === 3 && isOpen(run[0]!) && isOpen(run.slice(1))));
+    const isOpen = (length: number) => marks.some(({ marker }) => marker === run[0]!.repeat(length));
+    // What may as well begin something ends only its like: `**he said: *yes*.**` Three are both kinds at once.
+    const isLike = isOpen(run.length) || isOpen(3) || (run.length === 3 && isOpen(1) && isOpen(2));
+    const closes = mayClose && (!opens || isLike);
     let left = run;
     while (closes && left !== '') {
       const fits = ({ marker }: Open) => marker[0] === left[0];
