@@ -448,6 +448,7 @@ export class IPCManager {
       speech: openDesktopSpeech({
         store: this.store,
         userToken: this.#userToken,
+        onSessionEnded: this.onSessionEnded,
         sendToRenderer: this.sendToRenderer,
       }),
       permissions: openDesktopPermissions({

@@ -52,10 +52,11 @@ function osStatus(): MicrophoneOsStatus {
 export interface DesktopSpeechHub {
   store: Pick<KeyValueStore, 'get' | 'set'>;
   userToken(): string;
+  onSessionEnded(listener: () => void): unknown;
   sendToRenderer(channel: string, payload: unknown): void;
 }
 
-export function openDesktopSpeech({ store, userToken, sendToRenderer }: DesktopSpeechHub) {
+export function openDesktopSpeech({ store, userToken, onSessionEnded, sendToRenderer }: DesktopSpeechHub) {
   const gate = new MicrophoneGate({
     store,
     osStatus,
@@ -73,6 +74,8 @@ export function openDesktopSpeech({ store, userToken, sendToRenderer }: DesktopS
       mainWindow()?.webContents.reload();
     },
   });
+  // What one person had begun to say is none of the next one's.
+  onSessionEnded(() => gate.reset('navigation'));
   const bridge = createSpeechBridge({ baseUrl: CORE_REQUEST_BASES.gateway, userToken });
 
   /** Whatever ends the page ends what it records. */
@@ -103,7 +106,6 @@ export function openDesktopSpeech({ store, userToken, sendToRenderer }: DesktopS
         return true;
       });
     },
-    sessionEnded: () => gate.reset('navigation'),
     stop: () => gate.reset('window_closed'),
   };
 }

@@ -96,6 +96,7 @@ export function openTasks(options: TasksOptions) {
     observeRunEvent: bridges.observeRunEvent,
     ownerChanged(): void {
       owner++;
+      notifications.closeAll();
       bridges.clearOwner();
       // Whoever signs in is known once this is over.
       queueMicrotask(() => {

@@ -17,7 +17,10 @@ test('each notification has a click and an answer of its own', async () => {
     supported: () => system.isSupported,
     create({ title }) {
       if (system.refuses) throw new Error('refused');
-      const notification = Object.assign(new EventEmitter(), { show: () => void seen.push(title) });
+      const notification = Object.assign(new EventEmitter(), {
+        show: () => void seen.push(title),
+        close: () => void seen.push(`closed ${title}`),
+      });
       created.push(notification);
       return notification;
     },
@@ -33,6 +36,9 @@ test('each notification has a click and an answer of its own', async () => {
   created[0]?.emit('click');
   assert.deepEqual(seen, ['one', 'two', 'three', 'window', 'clicked one']);
   assert.equal(clock.waiting, 0);
+  notifications.closeAll();
+  notifications.closeAll();
+  assert.deepEqual(seen.slice(5), ['closed three']);
 
   system.refuses = true;
   assert.equal(await show('four'), false);

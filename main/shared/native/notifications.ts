@@ -6,6 +6,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 export interface SystemNotification {
   on(event: 'show' | 'click' | 'close' | 'failed', heard: () => void): unknown;
   show(): void;
+  close(): void;
 }
 
 export interface NotificationWords {
@@ -29,6 +30,8 @@ export interface Notifications {
    * rejects. A click brings the window up, and `onClick` follows.
    */
   show(words: NotificationWords, onClick?: () => void): Promise<boolean>;
+  /** Takes all of them off the screen: systems keep them in a list, and the next person need not read them. */
+  closeAll(): void;
 }
 
 /** A system that shows none says nothing either. */
@@ -68,6 +71,17 @@ export function createNotifications(options: NotificationsOptions): Notification
 
   return {
     supported,
+    closeAll() {
+      const shown = [...held];
+      held.clear();
+      for (const notification of shown) {
+        try {
+          notification.close();
+        } catch (error) {
+          log.warn(`A notification was not closed: ${messageOf(error)}`);
+        }
+      }
+    },
     async show(words, onClick) {
       try {
         return supported() && (await present(words, onClick));
