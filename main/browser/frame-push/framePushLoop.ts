@@ -10,7 +10,7 @@ import {
   readBrowserFramePushResponse,
 } from '../../../core-contracts/browser/browserFramePushContracts.ts';
 import type { BrowserViewerInput } from '../../../core-contracts/browser/viewerInput.ts';
-import type { Cancel, Clock } from '../../../shared/clock.ts';
+import { type Cancel, type Clock, steadyNow } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 
 export const BROWSER_FRAME_PUSH_TIMINGS = Object.freeze({
@@ -62,6 +62,7 @@ export type BrowserFramePushLoop = ReturnType<typeof createFramePushLoop>;
 
 export function createFramePushLoop({ push, tabs, screencast, executor, clock, log }: FramePushOptions) {
   const timings = BROWSER_FRAME_PUSH_TIMINGS;
+  const now = steadyNow(clock);
   const frames = new Map<string, PushedFrame>();
   const frameSeq = new Map<string, number>();
   let acks: InputAck[] = [];
@@ -90,7 +91,7 @@ export function createFramePushLoop({ push, tabs, screencast, executor, clock, l
       timer = null;
       void tick();
     });
-    timer = { cancel, at: clock.now() + wait };
+    timer = { cancel, at: now() + wait };
   }
 
   async function stopScreencast() {
@@ -120,8 +121,8 @@ export function createFramePushLoop({ push, tabs, screencast, executor, clock, l
     frames.set(tabId, frame);
     if (inFlight) return;
     const gap = maxFps > 0 ? Math.max(timings.minGapMs, Math.ceil(1000 / maxFps)) : timings.watchedMaxGapMs;
-    const due = Math.max(clock.now(), lastPushAt + gap);
-    if (!timer || due < timer.at) schedule(due - clock.now());
+    const due = Math.max(now(), lastPushAt + gap);
+    if (!timer || due < timer.at) schedule(due - now());
   }
 
   /** Pushes go on meanwhile: a page that is slow to show itself must not keep the viewers from leaving it. */
@@ -200,7 +201,7 @@ export function createFramePushLoop({ push, tabs, screencast, executor, clock, l
       inputAcks: sentAcks,
     });
     inFlight = true;
-    lastPushAt = clock.now();
+    lastPushAt = now();
     const response = await push(body).catch(() => null);
     inFlight = false;
     if (generation !== mine) {

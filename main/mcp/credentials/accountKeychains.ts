@@ -57,7 +57,11 @@ export function createAccountKeychains(options: AccountKeychainsOptions) {
       async remove(reference) {
         check(reference);
         await keychain.remove(reference);
-        list.save(list.load().filter(name => name !== reference));
+        try {
+          list.save(list.load().filter(name => name !== reference));
+        } catch {
+          // It is gone, and may be removed once more.
+        }
       },
       names: list.load,
       signIns: createMcpOAuthKeychain({
