@@ -8,7 +8,13 @@ import { isRecord } from '../../shared/reading/read.ts';
 import { cut } from '../../shared/reading/values.ts';
 import type { VaultFolderTrouble } from '../../window-contract/requests/vault.ts';
 import { isInside } from '../shared/files/fileNames.ts';
-import { type FolderIdentity, folderIdentity, identityOf, isChosenFolder } from '../shared/files/folderIdentity.ts';
+import {
+  type FolderIdentity,
+  folderIdentity,
+  identityOf,
+  isChosenFolder,
+  isEmptyPlace,
+} from '../shared/files/folderIdentity.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { VaultSyncError } from './vaultPaths.ts';
 
@@ -94,6 +100,7 @@ const TROUBLES: Readonly<Record<VaultFolderTrouble, string>> = {
   vault_root_changed: 'The vault folder moved since it was authorized.',
 };
 
+const unavailable = () => new VaultSyncError('vault_root_unavailable', TROUBLES.vault_root_unavailable);
 const notAuthorized = () =>
   new VaultSyncError('vault_not_authorized_on_device', 'This vault is not authorized on this Mac.');
 
@@ -147,6 +154,7 @@ export function createVaultGrants({ store, ownerKey, deviceNodeId }: VaultGrants
       const held = active().find(
         one => one.rootHash === rootHash && one.sourceId !== null && (one.veskId ?? null) === veskId,
       );
+      if (held && isEmptyPlace(rootPath, held.root)) throw unavailable();
       // The person has chosen it again, whatever stood there before.
       const root = identityOf(rootPath);
       if (held) return { ...held, rootPath, root };

@@ -225,6 +225,7 @@ test('while the drive of a vault is gone, Core hears of no missing note and writ
     assert.ok(events.some(event => event.phase === 'folder_changed'));
     await clock.advance(10_000);
     assert.ok(!steps().includes('sources/sync'), 'what stands there now is not listed');
+    await assert.rejects(vault.connect(), { code: 'vault_root_unavailable' }, 'not even when it is picked');
 
     fs.rmdirSync(root);
     fs.renameSync(drive, root);

@@ -46,7 +46,13 @@ export function Vaults({ veskId }: { veskId?: string }) {
           {t.connect}
         </Button>
       </div>
-      <Refused refusal={connecting.refusal}>{code === 'vault_root_too_broad' ? t.tooBroad : t.notConnected}</Refused>
+      <Refused refusal={connecting.refusal}>
+        {code === 'vault_root_too_broad'
+          ? t.tooBroad
+          : code === 'vault_root_unavailable'
+            ? t.folderGone
+            : t.notConnected}
+      </Refused>
       <Refused refusal={disconnecting.refusal}>{t.notDone}</Refused>
       {left !== null && (
         <Notice

@@ -11,7 +11,10 @@ export const vaultWords = {
     zh: (count: number) => `${count.toLocaleString('zh-CN')} 篇笔记`,
     en: (count: number) => (count === 1 ? '1 note' : `${count.toLocaleString('en')} notes`),
   },
-  folderGone: { zh: '找不到这个文件夹', en: 'The folder is gone' },
+  folderGone: {
+    zh: '找不到这个文件夹。它的磁盘可能没有连接',
+    en: 'The folder isn’t there. Its disk may not be connected',
+  },
   folderMoved: {
     zh: '文件夹不在原处。请重新接上它的磁盘；如果它被移动或恢复过，请重新连接文件夹',
     en: 'The folder isn’t in its place. Plug in its disk again or, if it was moved or restored, connect the folder again',

@@ -303,6 +303,11 @@ test('while the drive of a folder is gone, nothing there is taken for the folder
     await shows(true);
     assert.equal(heard.size, 0);
     await assert.rejects(projects.resync(projectId), { code: 'local_folder_moved' });
+    await assert.rejects(
+      projects.importFromPicker(),
+      { code: 'local_folder_unavailable' },
+      'not even when it is picked',
+    );
     plugIn();
     await shows(false);
     assert.equal(heard.size, 1);

@@ -17,7 +17,7 @@ import type {
   ProjectSummary,
 } from '../../../window-contract/requests/projects.ts';
 import type { PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
-import { createFolderSight, isSameFolder } from '../../shared/files/folderIdentity.ts';
+import { createFolderSight, identityOf, isEmptyPlace, isSameFolder } from '../../shared/files/folderIdentity.ts';
 import type { KeyValueStore } from '../../shared/stores/keyValueStore.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
 import { createFolderBindings, type FolderBinding, type LocalFolderInfo } from './folderBindings.ts';
@@ -149,6 +149,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     return owner;
   }
 
+  const unavailable = () => fail('local_folder_unavailable', 'The project folder is not available on this Mac.');
   const moved = () =>
     fail('local_folder_moved', 'The project folder moved since it was imported. Open it again as a local project.');
 
@@ -197,6 +198,8 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     try {
       const rootPathDigest = localFolderRootPathDigest(rootKey(), root);
       const bound = bindings.active().find(one => one.rootPathDigest === rootPathDigest);
+      if (bound && isEmptyPlace(root, bound.root)) throw unavailable();
+      const chosen = identityOf(root);
       const heardAs = pinned ?? bound?.projectId ?? requestId;
       reading.set(root, { projectId: heardAs, place: null });
       watch.refresh();
@@ -214,8 +217,8 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const bodyText = await importBody(request);
       if (!isTheirs()) throw notSignedIn();
       // What is missing from the snapshot is deleted at Core: its drive may have gone since it was asked for.
-      const known = pinned === null ? null : activeOf(pinned)?.root;
-      if (known && !isSameFolder(snapshot.root, known)) throw moved();
+      const known = (pinned !== null && activeOf(pinned)?.root) || chosen;
+      if (!known || !isSameFolder(snapshot.root, known)) throw moved();
       tell({ phase: 'uploading', total: request.files.length });
       const { importFolder, importFolderAgain } = signedDeviceRoutes;
       const path = pinned === null ? importFolder.path() : importFolderAgain.path({ projectId: pinned });
@@ -300,7 +303,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         throw fail('local_folder_not_on_this_device', message);
       }
       const real = await realFolder(binding.rootPath);
-      if (real === null) throw fail('local_folder_unavailable', 'The project folder is not available on this Mac.');
+      if (real === null) throw unavailable();
       // Another folder at the same path would empty the project: a new one, or that of a disk which is not there.
       if (!bindings.isThere(binding) || localFolderRootPathDigest(rootKey(), real) !== binding.rootPathDigest) {
         throw moved();

@@ -1,6 +1,6 @@
 /** Binds folders that the person picks, moves them to another place and lets them go. Nothing of their content is uploaded. */
 import { homedir } from 'node:os';
-import { basename, isAbsolute } from 'node:path';
+import { basename, isAbsolute, resolve } from 'node:path';
 import {
   buildLocalWorkspaceBindingRebind,
   buildLocalWorkspaceBindingRevoke,
@@ -15,7 +15,7 @@ import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { cut, object, text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
-import { identityOf } from '../../shared/files/folderIdentity.ts';
+import { identityOf, isEmptyPlace } from '../../shared/files/folderIdentity.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call, failureDetails } from '../connection/operation.ts';
 import type { LocalRunnerRpcClient } from '../connection/rpcClient.ts';
@@ -299,8 +299,12 @@ export function createFolderBinding(options: FolderBindingOptions) {
       call(async () => {
         const rootId = checkedRoot(asked);
         requireConnection(link);
-        if (!records.ownRecord(rootId)) throw hostError('binding_not_found');
-        const { binding } = await rebindToPath(rootId, await picked('Choose the folder again'));
+        const folder = records.ownRecord(rootId);
+        if (!folder) throw hostError('binding_not_found');
+        const path = await picked('Choose the folder again');
+        const isWhereItWas = records.absoluteRootOf(folder.displayPath) === resolve(path);
+        if (isWhereItWas && isEmptyPlace(path, folder.root)) throw hostError('binding_root_unavailable');
+        const { binding } = await rebindToPath(rootId, path);
         return { binding };
       }, 'rebind_failed'),
 

@@ -75,6 +75,9 @@ test('while the drive of a folder is gone, nothing is read, written or begun in 
   for (let left = 2_000; left > 0 && !isAway(); left--) await pause(1);
   assert.ok(isAway(), 'the window says so');
 
+  desk.person.picks = site;
+  assert.deepEqual(await desk.handlers['localRunner:rebindFolder'](null, rootId), away, 'not even when it is picked');
+
   rmdirSync(site);
   renameSync(drive, site);
   assert.ok((await files.filesWrite(rootId, 'b.txt', 'two')).ok);

@@ -88,6 +88,15 @@ export function isChosenFolder(
   return true;
 }
 
+/**
+ * Whether it is rather the place of a drive that is gone than the folder once more: an empty one at the same path. Taken for
+ * it, it would say that every file was deleted, even when the person has just picked it.
+ */
+export function isEmptyPlace(path: string, known: FolderIdentity | null): boolean {
+  const now = identityOf(path);
+  return now !== null && !holdsSomething(path) && !(known && isSameFolder(now, known));
+}
+
 const placeFrom = ({ dev, ino }: { dev: bigint; ino: bigint }) => `${dev}:${ino}`;
 
 /** Changes also when the same drive comes back: who listens to a folder hears nothing of it any more by then. */
