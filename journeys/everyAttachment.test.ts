@@ -49,14 +49,16 @@ test('what a person says in a project takes along files, a folder, a page and a 
     await add('Page from the browser');
     await page.evaluate(async () => {
       const clipboardData = new DataTransfer();
-      const canvas = new OffscreenCanvas(40, 30);
-      canvas.getContext('2d')!.fillRect(0, 0, 20, 30);
+      const canvas = new OffscreenCanvas(2_000, 1_500);
+      canvas.getContext('2d')!.fillRect(0, 0, 1_000, 1_500);
       const picture = await canvas.convertToBlob();
       clipboardData.items.add(new File([picture], 'image.png', { type: picture.type }));
       const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
       document.querySelector('.Composer textarea')!.dispatchEvent(paste);
     });
     for (const text of ['Plan.pdf', '2 files', 'image.png', 'Island Ferry']) await page.waitForText(text);
+    const iconWidth = await page.waitFor(() => document.querySelector<HTMLImageElement>('.FileChip img')?.naturalWidth);
+    assert.equal(iconWidth, 88, 'the page never draws the large picture');
 
     await electron.answerMessageBox('Allow Voice Input');
     await page.click(button('Speak'));
