@@ -95,7 +95,7 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   // Refused: it stays as it was, and says so.
   const { servers } = mcpClientRoutes;
   const { configEnabled, configs } = mcpConfigurationRoutes;
-  desk.core.steer(configEnabled, { status: 503, times: 1 });
+  desk.core.steer(configEnabled, { status: 409, times: 1 });
   await page.click({ role: 'switch', name: 'Use Club archive' });
   await page.waitForText('Nothing was changed. Please try again.');
   await row(page, 'Club archive', '3 tools');

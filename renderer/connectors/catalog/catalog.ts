@@ -8,7 +8,7 @@ import { parseKernelMcpOAuthRef } from '../../../core-contracts/mcp/oauthRefs.ts
 import { onOneLine } from '../../../shared/shownText.ts';
 import { part } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
-import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { createFollowedAnswer, type LookedAnswer } from './followed.ts';
 import { openOne } from './openOne.ts';
@@ -129,12 +129,15 @@ export const openConnector = (serverId: string) => openOne('connector', serverId
 export const switchConnector = ({ endpointId }: McpConfigListEntryV1, enabled: boolean) =>
   connectorChange(askKernel(kernelMcpPaths.configEnabled(endpointId), 'PUT', { enabled }));
 
-/** Core connects to one in the cloud, and tells anew how it is. */
+/** Core connects to one in the cloud, and tells anew how it is. A trial changes nothing: one without an answer has failed. */
 export const tryConnector = ({ endpointId: mcpEndpointId }: McpConfigListEntryV1) =>
   connectorChange(
-    api.core.capabilityCatalogRequest(endpointAction.path({ mcpEndpointId, mcpEndpointAction: 'test' }), {
-      method: 'POST',
-    }),
+    settled(
+      api.core.capabilityCatalogRequest(endpointAction.path({ mcpEndpointId, mcpEndpointAction: 'test' }), {
+        method: 'POST',
+      }),
+      async () => false,
+    ),
   ); // assumed: both of Core's catalogs give a connector the same id
 
 export async function removeConnector({ endpointId, config, managedInstall }: McpConfigListEntryV1) {
