@@ -2,9 +2,12 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
 
 const SERVER = fileURLToPath(import.meta.resolve('@modelcontextprotocol/server-everything/dist/index.js'));
 const button = (name: string) => ({ role: 'button', name });
@@ -71,6 +74,12 @@ test('a person adds a program as a connector, allows one of its tools, and sees 
   await page.waitForText('User provided the requested information');
   await wholeAnswer(page);
   assert.deepEqual(running(mark), []);
+
+  await say(page, '/connector trigger-long-running-operation duration: 60');
+  while (running(mark).length === 0) await new Promise(wait => setTimeout(wait, 50));
+  const { pid } = await page.evaluate(() => veskBrell.localRunner.getStatus());
+  process.kill(pid!, 'SIGKILL');
+  assert.match(await wholeAnswer(page), /isn’t clear whether Everything did it/);
 
   await say(page, '/connector trigger-long-running-operation duration: 60');
   while (running(mark).length === 0) await new Promise(wait => setTimeout(wait, 50));

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setSwitches } from '../stand-ins/runner/switches.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { signIn } from './testing/person.ts';
+import { decide, say, signIn } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -53,4 +54,39 @@ test('who answers on its socket without the key is not worked with, until the pe
   await page.click({ role: 'button', name: 'Go on' });
   await page.waitFor(text => !document.body.textContent.includes(text), 'Tasks are waiting');
   assert.equal((await runner(page)).agent?.upgradeRequired, false);
+});
+
+test('work that was interrupted by the end of the Runner says so, and goes on once the person wants it', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const folder = join(desk.folder, 'site');
+  mkdirSync(folder);
+  await page.click({ role: 'button', name: 'Projects' });
+  await electron.answerOpenDialog([folder]);
+  await page.click({ role: 'button', name: 'Add a folder…' });
+  await page.click('.ProjectsPage li > button');
+  await page.click('.PageHeader .Button');
+  await say(page, 'Run `ls begun && echo x > done || { echo $$ > begun; sleep 60; }`');
+  await page.waitForText('Running on this computer');
+  while (!existsSync(join(folder, 'begun')) || readFileSync(join(folder, 'begun'), 'utf8') === '')
+    await new Promise(wait => setTimeout(wait, 20));
+  const command = Number(readFileSync(join(folder, 'begun'), 'utf8'));
+  process.kill((await runner(page)).pid!, 'SIGKILL');
+  await page.waitForText('The Local Runner was restarted in the middle of the task on this computer.');
+  await page.waitFor(() => !document.body.textContent.includes('Running on this computer'));
+  // What the dead one had started doesn't go on by itself.
+  const goesOn = () => {
+    try {
+      return process.kill(command, 0);
+    } catch {
+      return false;
+    }
+  };
+  for (let looks = 0; looks < 100 && goesOn(); looks++) await new Promise(wait => setTimeout(wait, 50));
+  assert(!goesOn());
+  await decide(page, 'Carry on');
+  while (!existsSync(join(folder, 'done'))) await new Promise(wait => setTimeout(wait, 20));
+  await page.waitFor(() => document.querySelector('.Ask') === null);
 });

@@ -96,7 +96,8 @@ export async function withConnector<T>(
     waitAgain();
     return await work(client, options).catch(error => {
       // What the connector itself refuses, it says in its own words.
-      throw isOwnWord(error) && !ended.aborted && !isClosed ? error : told(error);
+      if (isOwnWord(error) && !ended.aborted && !isClosed) throw error;
+      throw Object.assign(told(error), { isUnclear: true });
     });
   } finally {
     clearTimeout(patience);

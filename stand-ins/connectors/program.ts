@@ -11,6 +11,8 @@ export interface Launch {
   cwd: string;
   /** Its own settings, asked for once it can start. Of ours it gets no more than every program needs. */
   settings?(): Promise<Readonly<Record<string, string>>>;
+  /** Hears its process, and gives what to call once it has ended. */
+  onStarted?(pid: number): () => void;
 }
 
 /** To leave by itself, and then after a word. */
@@ -40,7 +42,7 @@ function isExecutable(place: string): boolean {
 
 export async function programOf(launch: Launch): Promise<Transport> {
   check(launch);
-  const { command, args, cwd, settings } = launch;
+  const { command, args, cwd, settings, onStarted } = launch;
   const own = await settings?.();
   const [{ ReadBuffer, serializeMessage }, { getDefaultEnvironment }] = await Promise.all([
     import('@modelcontextprotocol/sdk/shared/stdio.js'),
@@ -53,6 +55,8 @@ export async function programOf(launch: Launch): Promise<Transport> {
     detached: true,
     stdio: ['pipe', 'pipe', 'ignore'],
   });
+  const noteEnd = child.pid && onStarted?.(child.pid);
+  if (noteEnd) child.once('exit', noteEnd);
   const gone = new Promise<void>(resolve => {
     child.once('exit', () => resolve()).once('error', () => resolve());
   });

@@ -2,7 +2,8 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js';
 import type { McpSideEffectClass } from '../../core-contracts/mcp/values.ts';
-import type { JsonRecord } from '../../shared/reading/read.ts';
+import { parsedJson } from '../../shared/json.ts';
+import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import { type ConnectorPlace, isOwnWord, type UseOptions, withConnector } from './client.ts';
 import { ConnectorFailure } from './failure.ts';
 import { filledIn } from './forms.ts';
@@ -32,6 +33,8 @@ export interface ConnectorAnswer {
   text?: string;
   jsonRpcErrorCode?: number;
   listed?: Listed;
+  /** Whether a call was carried out nobody knows. */
+  isUnclear?: boolean;
   /** It can't be used at all. */
   state?: Pick<ConnectorFailure, 'status' | 'detail'>;
 }
@@ -43,10 +46,10 @@ export function failedWith(error: unknown): ConnectorAnswer {
   if (isOwnWord(error)) {
     return { outcome: 'failed', text: error.message.replace(/^MCP error -?\d+: /, ''), jsonRpcErrorCode: error.code };
   }
-  const { status, detail } =
+  const { status, detail, isUnclear } =
     error instanceof ConnectorFailure ? error : new ConnectorFailure('failed', 'connector_failed');
   if (!(error instanceof ConnectorFailure)) console.error(error);
-  return { outcome: detail.reason === 'no_answer' ? 'timed_out' : 'failed', state: { status, detail } };
+  return { outcome: detail.reason === 'no_answer' ? 'timed_out' : 'failed', state: { status, detail }, isUnclear };
 }
 
 type Work<Kind> = (
@@ -76,7 +79,8 @@ const WORK: { [Kind in ConnectorWish['kind']]: Work<Kind> } = {
 
   async call(client, { tool: name, words }, options) {
     const tool = (await toolsOf(client, options)).find(one => one.name === name);
-    const given = words.startsWith('{') ? JSON.parse(words) : filledIn(tool?.inputSchema ?? {}, words);
+    const json = parsedJson(words);
+    const given = isRecord(json) ? json : filledIn(tool?.inputSchema ?? {}, words);
     const { content, isError } = await client.callTool({ name, arguments: given }, undefined, options);
     const texts = (content as { type: string; text?: string; mimeType?: string }[]).map(
       ({ type, text, mimeType }) => text ?? `[${[type, mimeType].filter(Boolean).join(': ')}]`,

@@ -90,7 +90,7 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
   }
 
   function decisionCard(runId: string, asked: RunDecision): Card {
-    const { decision, price } = asked;
+    const { decision, price, isInterrupted } = asked;
     async function decide(): Promise<Refusal | null> {
       // Only what the card says is agreed to.
       const now = await decisionAt(runId);
@@ -103,7 +103,7 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
       ? both(language => pausedWords.allowMore[language](dollars(price.increaseMicroUsd, language)))
       : pausedWords.goOn;
     return {
-      question: price ? pausedWords.budgetUsed : pausedWords.stalled,
+      question: price ? pausedWords.budgetUsed : isInterrupted ? pausedWords.interrupted : pausedWords.stalled,
       ...(price && {
         about: both(language => {
           const { spentMicroUsd: spent, nextLimitMicroUsd: next } = price;

@@ -11,6 +11,10 @@ export const pausedWords = {
     en: 'The task on this computer has used its budget. Go on?',
   },
   stalled: { zh: '这台电脑上的任务停滞了。要继续吗？', en: 'The task on this computer got stuck. Go on?' },
+  interrupted: {
+    zh: 'Local Runner 重启，打断了这台电脑上的任务。要继续吗？',
+    en: 'The Local Runner was restarted in the middle of the task on this computer. Go on?',
+  },
   price: {
     zh: (spent: string | null, next: string) => `${spent === null ? '' : `已花费 ${spent}。`}继续后上限为 ${next}。`,
     en: (spent: string | null, next: string) =>

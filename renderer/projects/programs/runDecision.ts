@@ -10,18 +10,21 @@ export interface RunDecision {
   decision: (typeof DEVICE_RUN_DECISIONS_V1)[number];
   /** What going on may cost, where it costs more than was allowed. */
   price: { spentMicroUsd: number | null; increaseMicroUsd: number; nextLimitMicroUsd: number } | null;
+  /** It stands still only because the Runner was started anew. */
+  isInterrupted: boolean;
 }
 
 export function decisionOf({ decisionQuote, budget, pauseReason }: DeviceAgentRunStatus): RunDecision | null {
   const spentMicroUsd = budget?.spentMicroUsd ?? null;
+  const isInterrupted = pauseReason === 'runner_restarted';
   if (decisionQuote) {
     const { decision, budget: quoted } = decisionQuote;
-    return { decision, price: quoted && { spentMicroUsd, ...quoted } };
+    return { decision, price: quoted && { spentMicroUsd, ...quoted }, isInterrupted };
   }
   if (pauseReason !== 'budget_confirmation' || !budget) return null;
   const { limitMicroUsd, ladderMicroUsd: increaseMicroUsd } = budget;
   const price = { spentMicroUsd, increaseMicroUsd, nextLimitMicroUsd: limitMicroUsd + increaseMicroUsd };
-  return { decision: 'confirm_budget', price };
+  return { decision: 'confirm_budget', price, isInterrupted };
 }
 
 export const isSamePrice = (a: RunDecision | null, b: RunDecision | null): boolean =>

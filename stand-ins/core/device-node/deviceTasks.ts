@@ -39,6 +39,8 @@ interface Work {
   arguments: JsonRecord;
   lease: { leaseId: string; leaseToken: string; expiresAt: number } | null;
   evidence: unknown;
+  /** Why it stands still on the device. */
+  pause?: JsonRecord | null;
 }
 
 /** Work for one device, from whoever runs things in this Core or tests it. */
@@ -123,7 +125,11 @@ export function openDeviceTasks({ records, clock, devices }: { records: Records;
     },
     /** What the device says of the task while it works on it. */
     onProgress: (taskId: string, hear: (progress: JsonRecord) => void) => void listeners.set(taskId, hear),
-    progressed: (taskId: string, progress: JsonRecord) => listeners.get(taskId)?.(progress),
+    progressed(taskId: string, { pause, ...progress }: JsonRecord) {
+      if (isRecord(pause)) this.pause(shelf.get(taskId)!, pause);
+      else listeners.get(taskId)?.(progress);
+    },
+    pause: (work: Work, pause: JsonRecord | null) => void put({ ...work, pause }),
     /** The task once the device has completed it or let it fail. */
     async settled(taskId: string): Promise<Work> {
       const never = new AbortController().signal;
@@ -204,7 +210,7 @@ export function deviceTaskHandlers({ devices, deviceTasks, log }: Core) {
       if (!work) return stale(values.taskId);
       const { progress } = body;
       if (isRecord(progress)) deviceTasks.progressed(values.taskId, progress);
-      return ok({ task: deviceTasks.renew(work) });
+      return ok({ task: deviceTasks.renew(deviceTasks.get(values.taskId)!) });
     },
     taskComplete({ values, body, device }: Receipt) {
       const work = deviceTasks.leased(values.taskId, device.deviceId, body['lease']);

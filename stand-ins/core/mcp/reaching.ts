@@ -81,8 +81,7 @@ export async function reach(
 }
 
 const eventOf = (tool: string, runId: string, answer: ConnectorAnswer, isHere: boolean): JsonRecord => {
-  const { outcome, jsonRpcErrorCode = null, state } = answer;
-  const isUnclear = outcome === 'timed_out' || ['program_ended', 'stopped'].includes(state?.detail.reason ?? '');
+  const { outcome, jsonRpcErrorCode = null, isUnclear = false } = answer;
   return {
     kind: 'call',
     runId,

@@ -40,6 +40,11 @@ const QUESTION = {
 };
 const OVER_BUDGET = { reason: 'budget_confirmation' };
 const BUDGET = { limitMicroUsd: 500_000, spentMicroUsd: 480_000, ladderMicroUsd: 250_000, confirmedRungs: 0 };
+/** For what only has to be let go on. */
+const quoteFor = (runId: string) => {
+  const expiresAt = new Date(Date.now() + 3_600_000).toISOString();
+  return { quoteId: `quote_${runId}`, runId, attempt: 1, revision: 0, decision: 'resume', expiresAt, budget: null };
+};
 /** The command that carries the person's word to the Runner. */
 export const GOES_ON = 'goesOn';
 
@@ -111,6 +116,8 @@ export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
   };
   /** Null once the person has said something to it. */
   function pauseOf(runId: string): JsonRecord | null {
+    const told = deviceTasks.ofRun(runId)?.pause;
+    if (told) return told;
     const isOver = deviceTasks.all().some(({ arguments: args }) => args[GOES_ON] === runId);
     const pause = deviceTasks.ofRun(runId)?.arguments['pause'];
     return isRecord(pause) && !isOver ? pause : null;
@@ -118,6 +125,7 @@ export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
   function goOn(runId: string, userId: string, reason: string, answer?: unknown): boolean {
     const work = runOf(runId, userId);
     if (!work || pauseOf(runId)?.['reason'] !== reason) return false;
+    deviceTasks.pause(work, null);
     deviceTasks.handOut({
       deviceId: work.deviceId,
       capability: AGENT_RUN_CAPABILITY,
@@ -165,7 +173,8 @@ export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
     decision({ account, values, body }) {
       const runId = values.localRunId;
       const decision = isRecord(body) && own(body, 'decision');
-      const told = decision === 'confirm_budget' && goOn(runId, account.userId, OVER_BUDGET.reason);
+      const reason = decision === 'confirm_budget' ? OVER_BUDGET.reason : String(pauseOf(runId)?.['reason']);
+      const told = goOn(runId, account.userId, reason);
       if (!told) return notWaiting();
       const hex = createHash('sha256').update(runId).digest('hex').slice(0, 32);
       const budget = { ...BUDGET, limitMicroUsd: 750_000, confirmedRungs: 1 };
@@ -193,6 +202,7 @@ export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
           phase: pause ? 'paused' : PHASES[work.task.lifecycle],
           ...(pause === null ? {} : { pauseReason: pause['reason'] }),
           ...(pause?.['reason'] === OVER_BUDGET.reason && { budget: BUDGET }),
+          ...(work.pause && { decisionQuote: quoteFor(values.localRunId) }),
         },
       });
     },

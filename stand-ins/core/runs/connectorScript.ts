@@ -50,7 +50,14 @@ function wordsOf(turn: Turn, told: JsonRecord): string {
     return say(turn, 'No connector of yours can do this.', '你的连接器都做不到这件事。');
   }
   if (isRecord(state)) {
-    const { reason } = state['detail'] as JsonRecord;
+    const reason = String((state['detail'] as JsonRecord)['reason']);
+    if (told['isUnclear'] === true) {
+      const [en, zh] = [
+        `It isn’t clear whether ${name} did it (\`${reason}\`).`,
+        `不清楚${name}是否已完成（\`${reason}\`）。`,
+      ];
+      return say(turn, en, zh);
+    }
     return say(turn, `${name} can’t be used now (\`${reason}\`).`, `${name}现在无法使用（\`${reason}\`）。`);
   }
   return outcome === 'succeeded'

@@ -11,6 +11,7 @@ import { WHOLE_FOLDER } from '../approvals/taskScopes.ts';
 import { journalOf, putFile } from '../changes/journal.ts';
 import { type BoundFolder, foldersOf, listFiles, sha256 } from '../folders/folders.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
+import { startedBy } from '../started.ts';
 import { type FileBatch, heldWorkOf, newId } from './held.ts';
 import { runAsAdministrator } from './privileged.ts';
 
@@ -61,12 +62,14 @@ function openCommands(runner: Runner) {
     for (const { stop } of running.values()) stop();
   });
 
+  const programs = startedBy(runner);
   function start(argv: string[], cwd: string, runId: string, params: JsonRecord) {
     const processId = newId('runner_process');
     const printed = { stdout: '', stderr: '' };
     return new Promise<JsonRecord>(done => {
       const timeout = Number(params['timeoutMs'] ?? 600_000);
       const child = spawn(argv[0] as string, argv.slice(1), { cwd, timeout, detached: true });
+      if (child.pid) child.once('exit', programs.note(child.pid));
       running.set(runId, {
         view: () => ({ processId, runId, state: 'running', exitCode: null, signal: null, ...printed }),
         stop() {

@@ -11,6 +11,7 @@ import { coreOf } from '../core.ts';
 import { foldersOf } from '../folders/folders.ts';
 import { hex } from '../proofs.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
+import { startedBy } from '../started.ts';
 
 interface Grant {
   value: string;
@@ -25,6 +26,7 @@ export const forgetLent = (): void => lent.clear();
 const LENT_WITHIN_MS = 2_000;
 
 export const connectorMethods: Subject = runner => {
+  startedBy(runner);
   runner.beforeEnd(endPrograms);
   return {
     [SECRET_GRANT_METHOD]({ credentialRef, value, ttlMs, maxUses }) {
@@ -116,6 +118,7 @@ export async function useConnector(runner: Runner, use: ConnectorUse): Promise<C
         command: String(launch['command']),
         args: (launch['args'] as unknown[]).map(String),
         cwd: folderOf(launch['cwd']),
+        onStarted: startedBy(runner).note,
         async settings() {
           const env: Record<string, string> = {};
           for (const [name, given] of entriesOf(launch, 'envRefs')) {

@@ -1,9 +1,11 @@
 /** Works on the runs that Core hands to this computer: here, one command in a bound folder. */
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
-import { DEVICE_LEASE_SECONDS } from '../../../core-contracts/device-node/values.ts';
+import { DEVICE_LEASE_SECONDS, DEVICE_LEASE_STALE_CODE } from '../../../core-contracts/device-node/values.ts';
 import { parsedJson } from '../../../shared/json.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import type { Answered } from '../../connectors/client.ts';
+import { ConnectorFailure } from '../../connectors/failure.ts';
+import { failedWith } from '../../connectors/wishes.ts';
 import { AGENT_RUN_CAPABILITY } from '../../core/runner/agentRuns.ts';
 import { approvalsOf } from '../approvals/approvals.ts';
 import { fullAccessOf } from '../approvals/fullAccess.ts';
@@ -27,6 +29,13 @@ const CLAIM_WAIT_MS = 20_000;
 const AGAIN_AFTER_MS = 2_000;
 
 const STEP = 'execute.1';
+const RESTARTED = 'runner_restarted';
+
+interface Begun {
+  task: JsonRecord;
+  lease: JsonRecord;
+  asked: JsonRecord;
+}
 
 export const agentRuns: Subject = runner => {
   const core = coreOf(runner);
@@ -50,7 +59,39 @@ export const agentRuns: Subject = runner => {
     return answer;
   }
 
-  async function work(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
+  /** Work that was begun and not completed: a Runner that died leaves it to the next one. */
+  const begun = runner.kept<Begun[]>('begun', []);
+  const underWay = new Map<string, { lease: JsonRecord; pause: JsonRecord | null }>();
+  async function begin({ task, lease, asked }: Begun, isAgain = false) {
+    const runId = String(asked['runId']);
+    const held = underWay.get(runId);
+    if (held) {
+      // Core had taken it back from the Runner before, while it already waits here for the person.
+      Object.assign(held.lease, lease);
+      return tellPause(task, held);
+    }
+    underWay.set(runId, { lease, pause: null });
+    const others = () => begun.get().filter(one => one.asked['runId'] !== runId);
+    begun.set([...others(), { task, lease, asked }]);
+    await whileTelling(task, lease, () => work(task, lease, asked, isAgain)).finally(() => underWay.delete(runId));
+    begun.set(others());
+  }
+  const tellPause = (task: JsonRecord, { lease, pause }: { lease: JsonRecord; pause: JsonRecord | null }) =>
+    insist(signedDeviceRoutes.taskHeartbeat.path({ taskId: String(task['taskId']) }), {
+      ...lease,
+      progress: { pause },
+    });
+  /** Nobody carries it to Core before the application is back. */
+  async function insist(path: string, body: JsonRecord) {
+    const tellOnce = () =>
+      core('POST', path, body).then(
+        () => true,
+        error => error.code === DEVICE_LEASE_STALE_CODE,
+      );
+    while (!(await tellOnce())) await new Promise(wait => setTimeout(wait, 200).unref());
+  }
+
+  async function work(task: JsonRecord, lease: JsonRecord, asked: JsonRecord, isAgain: boolean) {
     const folder = folders.all().find(one => one.workspaceBinding?.['bindingId'] === asked['workspaceBindingId']);
     if (!folder) return;
     const run: AgentRun = {
@@ -65,9 +106,22 @@ export const agentRuns: Subject = runner => {
       updated_at: now(),
       processView: null,
     };
-    runs.put(run);
-    tell('agent.run.started', run);
-    const answer = isRecord(asked['pause']) ? await personsWord(run, asked['pause']) : undefined;
+    const before = isAgain ? runs.all().find(one => one.run_id === run.run_id) : undefined;
+    if (before) run.created_at = before.created_at;
+    // What had a question asks it again. Of anything else nobody knows how far it came, so the person lets it go on.
+    if (before && (before.state === 'active' || before.pause_reason === RESTARTED)) {
+      const pause = { reason: RESTARTED };
+      const held = underWay.get(run.run_id)!;
+      held.pause = pause;
+      void tellPause(task, held);
+      await personsWord(run, pause);
+      held.pause = null;
+    } else {
+      runs.put(run);
+      tell('agent.run.started', run);
+    }
+    const isStopped = runs.find(run.run_id).state !== 'active';
+    const answer = isRecord(asked['pause']) && !isStopped ? await personsWord(run, asked['pause']) : undefined;
     const step = { stepKey: STEP, attempt: 1 };
     tell('agent.step.started', run, { step });
     let printed: JsonRecord = {};
@@ -220,8 +274,17 @@ export const agentRuns: Subject = runner => {
 
   /** What connectors are asked for now, by run. */
   const calls = new Map<string, AbortController>();
+  const begunCalls = runner.kept<{ path: string; lease: JsonRecord }[]>('begunCalls', []);
+  // Whether a call of the Runner before was carried out nobody knows, so it is never made again.
+  for (const { path, lease } of begunCalls.get()) {
+    const evidence = { ...failedWith(new ConnectorFailure('failed', RESTARTED)), isUnclear: true };
+    void insist(path, { lease, evidence });
+  }
+  begunCalls.set([]);
   async function askConnectorFor(task: JsonRecord, lease: JsonRecord, { runId, connector }: JsonRecord) {
     const id = String(runId);
+    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
+    begunCalls.set([...begunCalls.get(), { path, lease }]);
     const stopping = new AbortController();
     calls.set(id, stopping);
     const answer = await whileTelling(task, lease, tellStep =>
@@ -237,8 +300,8 @@ export const agentRuns: Subject = runner => {
       }),
     ).finally(() => calls.delete(id));
     waiting.delete(id);
-    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
     await core('POST', path, { lease, evidence: answer });
+    begunCalls.set(begunCalls.get().filter(one => one.path !== path));
   }
   const endCalls = () => {
     for (const stopping of calls.values()) stopping.abort();
@@ -270,11 +333,12 @@ export const agentRuns: Subject = runner => {
     else if (isRecord(args['connector'])) {
       void askConnectorFor(task, lease, args).catch(error => console.error(error));
     } else if (args['goesOn'] !== undefined) await passOn(task, lease, args);
-    else if (isRecord(args['pause'])) void work(task, lease, args).catch(error => console.error(error));
+    else if (isRecord(args['pause'])) void begin({ task, lease, asked: args }).catch(error => console.error(error));
     else if (isRecord(args['files'])) await filesFor(task, lease, args);
     else if (isRecord(args['undo'])) await undoFor(task, lease, args);
-    else await work(task, lease, args);
+    else await begin({ task, lease, asked: args });
   }
+  for (const one of begun.get()) void begin(one, true).catch(error => console.error(error));
   void follow(runner, claim);
 
   const shown = ({ processView: _, toolCalls: __, ...run }: AgentRun) => run;
