@@ -9,6 +9,7 @@ import { cut } from '../../shared/reading/values.ts';
 import type { VaultFolderTrouble } from '../../window-contract/requests/vault.ts';
 import { isInside } from '../shared/files/fileNames.ts';
 import {
+  createFolderSight,
   type FolderIdentity,
   folderIdentity,
   identityOf,
@@ -93,6 +94,8 @@ export interface VaultGrantsOptions {
   /** Null when signed out. */
   ownerKey(): string | null;
   deviceNodeId(): string;
+  /** A folder went away, or is back. */
+  seenAnew?(): void;
 }
 
 const TROUBLES: Readonly<Record<VaultFolderTrouble, string>> = {
@@ -104,7 +107,7 @@ const unavailable = () => new VaultSyncError('vault_root_unavailable', TROUBLES.
 const notAuthorized = () =>
   new VaultSyncError('vault_not_authorized_on_device', 'This vault is not authorized on this Mac.');
 
-export function createVaultGrants({ store, ownerKey, deviceNodeId }: VaultGrantsOptions) {
+export function createVaultGrants({ store, ownerKey, deviceNodeId, seenAnew }: VaultGrantsOptions) {
   /** By their root, while Core is asked: it may have work for one before its answer comes. */
   const pending = new Map<string, VaultAuthorization>();
 
@@ -132,16 +135,23 @@ export function createVaultGrants({ store, ownerKey, deviceNodeId }: VaultGrants
     return isThere ? { path } : { trouble: 'vault_root_changed' };
   }
 
+  const sight = createFolderSight(path => {
+    // One of an older version takes its identity.
+    for (const one of active()) if (one.rootPath === path && !one.root?.born) look(one);
+    seenAnew?.();
+  });
+
   return {
     pending,
     all,
     save,
     own,
     active,
-    /** Why nothing may be done in its folder now; null when it is there. */
-    trouble(grant: VaultAuthorization): VaultFolderTrouble | null {
-      const found = look(grant);
-      return 'trouble' in found ? found.trouble : null;
+    /** For what is shown and watched: why nothing may be done in its folder, as it was last seen. */
+    see(grant: VaultAuthorization): { trouble: VaultFolderTrouble | null; place: string | null } {
+      const { isThere, place } = sight(grant.rootPath, grant.root);
+      const trouble = place === null ? 'vault_root_unavailable' : 'vault_root_changed';
+      return { trouble: isThere ? null : trouble, place };
     },
     grantFor(sourceId: string): VaultAuthorization & { sourceId: string } {
       const found = VAULT_SOURCE_ID.test(sourceId) ? active().find(one => one.sourceId === sourceId) : undefined;

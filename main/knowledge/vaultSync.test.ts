@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { recordingLog } from '../../shared/log.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
@@ -205,6 +206,10 @@ test('while the drive of a vault is gone, Core hears of no missing note and writ
   await vault.connect();
   await settle();
   const drive = `${root}-drive`;
+  const shows = async (trouble: string | null) => {
+    for (let left = 2_000; left > 0 && vault.list()[0]?.trouble !== trouble; left--) await pause(1);
+    assert.equal(vault.list()[0]?.trouble, trouble);
+  };
   const isOld = () =>
     stored.set('knowledgeVaults', [{ ...(stored.get('knowledgeVaults') as [object])[0], root: null }]);
   for (const before of [() => {}, isOld]) {
@@ -221,7 +226,8 @@ test('while the drive of a vault is gone, Core hears of no missing note and writ
       told.filter(step => /tasks/.test(step)),
       ['tasks/fail', 'writes/tasks/fail'],
     );
-    assert.deepEqual([fs.readdirSync(root), vault.list()[0]?.trouble], [[], 'vault_root_changed']);
+    await shows('vault_root_changed');
+    assert.deepEqual(fs.readdirSync(root), []);
     assert.ok(events.some(event => event.phase === 'folder_changed'));
     await clock.advance(10_000);
     assert.ok(!steps().includes('sources/sync'), 'what stands there now is not listed');
@@ -231,9 +237,9 @@ test('while the drive of a vault is gone, Core hears of no missing note and writ
     fs.renameSync(drive, root);
     queue('writes/claim', 'vault.write', { writes: [write('b.md', 'B')] });
     await vault.poll();
+    await shows(null);
     await clock.advance(2_000);
     assert.ok(steps().includes('sources/sync'), 'it may have been changed elsewhere');
-    assert.equal(vault.list()[0]?.trouble, null);
     assert.deepEqual(fs.readdirSync(root).sort(), ['a.md', 'b.md']);
     fs.rmSync(join(root, 'b.md'));
   }
@@ -241,7 +247,7 @@ test('while the drive of a vault is gone, Core hears of no missing note and writ
   // It came back from a backup: the person chooses it again, and it is the same vault.
   fs.renameSync(root, drive);
   fs.cpSync(drive, root, { recursive: true });
-  assert.equal(vault.list()[0]?.trouble, 'vault_root_changed');
+  await shows('vault_root_changed');
   await vault.connect();
   assert.deepEqual(
     vault.list().map(({ trouble }) => trouble),

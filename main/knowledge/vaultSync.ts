@@ -26,7 +26,7 @@ import { VaultSyncError } from './vaultPaths.ts';
 import { createVaultTasks, vaultCacheScope } from './vaultTasks.ts';
 import { createVaultWatchers, type VaultWatch } from './vaultWatch.ts';
 
-export interface VaultSyncOptions extends VaultGrantsOptions {
+export interface VaultSyncOptions extends Omit<VaultGrantsOptions, 'seenAnew'> {
   hashCache: Pick<PersistentFileHashCache, 'scope' | 'replace' | 'drop'>;
   /** Wakes the device's poll. */
   requestPoll(): void;
@@ -72,7 +72,7 @@ export class VaultSync {
     const { clock = systemClock, emit } = options;
     this.#of = options;
     this.#clock = clock;
-    this.#grants = createVaultGrants(options);
+    this.#grants = createVaultGrants({ ...options, seenAnew: () => this.#watchers.refresh() });
     const tasks = createVaultTasks({
       ...options,
       clock,
@@ -92,7 +92,7 @@ export class VaultSync {
       ...options,
       clock,
       active: this.#grants.active,
-      trouble: this.#grants.trouble,
+      see: this.#grants.see,
       troubled: sourceId => emit({ sourceId, phase: 'folder_changed' }),
       sync: id => this.sync(id),
       requested: sourceId => {
@@ -106,7 +106,7 @@ export class VaultSync {
     const { id, sourceId, label, rootPath, authorizedAt, revokedAt, veskId } = grant;
     const lastTask = this.#lastTasks.get(sourceId ?? '') ?? null;
     const named = veskId === undefined ? {} : { veskId };
-    const trouble = revokedAt === null ? this.#grants.trouble(grant) : null;
+    const trouble = revokedAt === null ? this.#grants.see(grant).trouble : null;
     return { id, sourceId: sourceId ?? '', label, rootPath, authorizedAt, revokedAt, lastTask, trouble, ...named };
   }
 

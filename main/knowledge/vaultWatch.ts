@@ -4,8 +4,7 @@ import { VAULT_LIMITS } from '../../core-contracts/knowledge/vault.ts';
 import type { Cancel, Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import { mountedFolder } from '../shared/files/folderIdentity.ts';
-import type { VaultAuthorization } from './vaultGrants.ts';
+import type { VaultAuthorization, VaultGrants } from './vaultGrants.ts';
 import { VaultSyncError, vaultChangeRelevant } from './vaultPaths.ts';
 
 export interface VaultWatcher {
@@ -21,8 +20,7 @@ export const defaultVaultWatch: VaultWatch = (root, listener) => {
 
 export interface VaultWatchersOptions {
   active(): readonly VaultAuthorization[];
-  /** Why nothing may be done in its folder now. */
-  trouble(grant: VaultAuthorization): string | null;
+  see: VaultGrants['see'];
   /** That has changed. */
   troubled(sourceId: string): void;
   /** Core's answer, with `created`. */
@@ -42,7 +40,7 @@ interface Watched {
 }
 
 export function createVaultWatchers(options: VaultWatchersOptions) {
-  const { active, trouble, troubled, sync, requested, watch: start = defaultVaultWatch, clock, log } = options;
+  const { active, see, troubled, sync, requested, watch: start = defaultVaultWatch, clock, log } = options;
   const { autoSyncDelayMs = VAULT_LIMITS.autoSyncDelayMs } = options;
   const watchers = new Map<string, Watched>();
   const timers = new Map<string, Cancel>();
@@ -104,8 +102,12 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
       const wanted = new Map(grants);
       for (const sourceId of unavailable.keys()) if (!wanted.has(sourceId)) unavailable.delete(sourceId);
       for (const [sourceId, watched] of [...watchers]) {
-        const { rootPath, place } = watched;
-        if (wanted.get(sourceId)?.rootPath === rootPath && mountedFolder(rootPath) === place) continue;
+        const grant = wanted.get(sourceId);
+        const now = grant && see(grant);
+        if (grant?.rootPath === watched.rootPath && now && !now.trouble && [null, now.place].includes(watched.place)) {
+          watched.place = now.place;
+          continue;
+        }
         stopOne(sourceId, watched);
         // Its drive was away, and may have been changed elsewhere.
         if (wanted.has(sourceId)) unavailable.set(sourceId, '');
@@ -114,11 +116,12 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
         if (watchers.has(sourceId)) continue;
         const { rootPath } = grant;
         const before = unavailable.get(sourceId);
-        let why = trouble(grant);
+        const { trouble, place } = see(grant);
+        let why: string | null = trouble;
         try {
           if (why === null) {
             const watcher = start(rootPath, name => vaultChangeRelevant(name) && scheduleAutoSync(sourceId));
-            watchers.set(sourceId, { rootPath, place: mountedFolder(rootPath), close: () => watcher.close() });
+            watchers.set(sourceId, { rootPath, place, close: () => watcher.close() });
             if (unavailable.delete(sourceId)) scheduleAutoSync(sourceId);
           }
         } catch (error) {

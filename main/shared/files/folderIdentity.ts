@@ -97,20 +97,9 @@ export function isEmptyPlace(path: string, known: FolderIdentity | null): boolea
   return now !== null && !holdsSomething(path) && !(known && isSameFolder(now, known));
 }
 
-const placeFrom = ({ dev, ino }: { dev: bigint; ino: bigint }) => `${dev}:${ino}`;
-
-/** Changes also when the same drive comes back: who listens to a folder hears nothing of it any more by then. */
-export function mountedFolder(path: string): string | null {
-  try {
-    return placeFrom(statSync(path, { bigint: true }));
-  } catch {
-    return null;
-  }
-}
-
 export interface SeenFolder {
   isThere: boolean;
-  /** As of `mountedFolder`; null before the first look, or while nothing is there. */
+  /** Changes also when the same drive comes back: who listens to a folder hears nothing of it any more by then. Null before the first look, and while nothing stands at the path. */
   place: string | null;
 }
 
@@ -129,7 +118,7 @@ export function createFolderSight(changed: (path: string) => void) {
       const stats = await fs.stat(path, { bigint: true });
       const drive = process.platform === 'linux' ? await fs.statfs(path, { bigint: true }) : null;
       const isIt = known ? isSameFolder(identityFrom(stats, drive), known) : (await fs.readdir(path)).some(isVisible);
-      if (isIt && stats.isDirectory()) now = { isThere: true, place: placeFrom(stats) };
+      now = { isThere: isIt && stats.isDirectory(), place: `${stats.dev}:${stats.ino}` };
     } catch {
       // It isn't there.
     }
