@@ -1,4 +1,5 @@
 /** Formulas. They stand as they were written: stars, lines and backslashes mean something else in them. */
+
 /** Stands for the sign that closes a formula while it is still being written. */
 const UNFINISHED = '\ue000';
 const PAIRS = [
@@ -10,7 +11,7 @@ const BETWEEN_DOLLARS = /\$(?!\s)((?:\\[^\n]|[^\\$`\n]){1,1000})\$/y;
 const LETTER = /[\p{L}\p{N}]/u;
 /** `$5 = 4 euros, US$`: a number and a word. */
 const PRICE = /^[\d.,]+\s*(?:\p{L}{2}|[\u2e80-\uffef]|[kmb]\b)/iu;
-/** Backslashes also keep brackets from being a link, as in `\[1\]` and `\(see below\)`. */
+/** The same signs stand around what is none: `\[1\]`, `\(see below\)`, and `$$ or $$$` for what a meal costs. */
 const CALCULATES = /[\\^=+<>{}]/;
 const isPlain = (words: string) => !CALCULATES.test(words) && (/\p{L}{2}/u.test(words) || !/\p{L}/u.test(words));
 
@@ -27,7 +28,7 @@ export function formulaAt(text: string, place: number): string | null {
   for (const { open, form } of PAIRS) {
     if (!text.startsWith(open, place)) continue;
     const [formula, inside = ''] = at(form, text, place) ?? [];
-    return formula && (open === '$$' ? inside.trim() !== '' : !isPlain(inside)) ? formula : null;
+    return formula && !isPlain(inside) ? formula : null;
   }
   if (text[place] !== '$' || LETTER.test(text[place - 1] ?? ' ')) return null;
   const [formula, inside = ''] = at(BETWEEN_DOLLARS, text, place) ?? [];
@@ -43,7 +44,7 @@ export function openFormulaAt(text: string, place: number): string | null {
   const written = text.slice(place).replace(/[\\$\s]+$/, '');
   const inside = written.slice(2);
   if (inside.trim() === '') return '';
-  return pair.open !== '$$' && isPlain(inside) ? null : written + UNFINISHED;
+  return isPlain(inside) ? null : written + UNFINISHED;
 }
 
 /** The lines of a formula as they are shown. */

@@ -42,6 +42,7 @@ test('emphasis, code and links are told from signs that mean themselves', () => 
       '<b>So</> $a_1*b*c_2$ and \\(\\hat{x}*y*\\), \\[ a\\_b \\], $$\\{x\\}$$.',
     ],
     ['From $5 *to* $10, $5 or *US$* 6, \\$5 *x*$', 'From $5 <i>to</> $10, $5 or <i>US$</> 6, $5 <i>x</>$'],
+    ['$$ is *fair*, $$$ is **not**', '$$ is <i>fair</>, $$$ is <b>not</>'],
     ['\\[1\\] \\(see *below*\\)', '[1] (see <i>below</>)'],
     ['$$\na &= b \\\\\n- c*d*\n$$\nand *so*', '$$|a &= b \\\\|- c*d*|$$and <i>so</>'],
     ['So:\n\\[\n# x\n\\]', 'So:\\[|# x|\\]'],

@@ -88,8 +88,9 @@ function closedInline(text: string): string {
   let at = 0;
   while (at < text.length) {
     const character = text[at]!;
-    const formula = character === '\\' || character === '$' ? formulaAt(text, at) : null;
-    const unfinished = formula ? null : openFormulaAt(text, at);
+    const mayBegin = character === '\\' || character === '$';
+    const formula = mayBegin ? formulaAt(text, at) : null;
+    const unfinished = mayBegin && !formula ? openFormulaAt(text, at) : null;
     if (unfinished !== null) return end(text.slice(0, at) + unfinished, open);
     if (formula) at += formula.length;
     else if (character === '\\') {
