@@ -1,4 +1,5 @@
 /** Answers read aloud, one at a time. */
+import { systemClock } from '../../shared/clock.ts';
 import { losesOnReload } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -7,12 +8,13 @@ import { session } from '../state/stores.ts';
 interface Reading {
   messageId: string | null;
   phase: 'idle' | 'coming' | 'reading' | 'failed';
-  /** False once Core has said that it reads nothing. */
+  /** False for a while once Core has said that it reads nothing. */
   isThere: boolean;
 }
 export const reading = createStore<Reading>({ messageId: null, phase: 'idle', isThere: true });
 losesOnReload(() => ['coming', 'reading'].includes(reading.get().phase));
 
+const AGAIN_MS = 5 * 60_000;
 let sound: { context: AudioContext; turn: number } | null = null;
 let turns = 0;
 
@@ -38,7 +40,12 @@ export async function readAloud(conversationId: string, messageId: string) {
   };
   reading.set(held => ({ ...held, messageId, phase: 'coming' }));
   const made = await ask(api.speech.synthesize({ conversationId, messageId }));
-  if (isRefusal(made)) return failed(made.status !== 404);
+  if (isRefusal(made)) {
+    const isThere = made.status !== 404;
+    // It may only have been away for a moment.
+    if (!isThere) systemClock.after(AGAIN_MS, () => reading.set(held => ({ ...held, isThere: true })));
+    return failed(isThere);
+  }
   const audio = await ask(api.speech.audio(made.attachmentId));
   if (!isCurrent()) return;
   if (isRefusal(audio)) return failed();

@@ -1,5 +1,6 @@
 /** What one chat wants to send to another, asked on the field of the chat that wants it. */
 import type { CrossChatConfirmation } from '../../core-adapter/tasks/agentTaskContracts.ts';
+import { UnavailableEndpointBackoff } from '../../shared/unavailableEndpointBackoff.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
 import { reviewDigestOf } from '../page/approvalReview.ts';
@@ -21,7 +22,8 @@ export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossCh
   let waiting: readonly CrossChatConfirmation[] = [];
   let identity = 0;
   let turn = 0;
-  let isOffered = true;
+  /** An older Core has none. It may also have been away for a moment, so it is asked again after a while. */
+  let route = new UnavailableEndpointBackoff();
 
   function put({
     confirmationId,
@@ -70,14 +72,15 @@ export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossCh
   }
 
   async function load(): Promise<void> {
-    if (!isSignedIn() || !isOffered) return;
+    if (!isSignedIn() || route.check({ scope: null })) return;
     const [by, mine] = [identity, ++turn];
     const answer = await ask(agentTasks.crossChatConfirmations({ state: 'pending' }));
     if (by !== identity || mine !== turn) return;
     if ('items' in answer) {
+      route.record({ ok: true, status: 200 });
       waiting = answer.items.filter(one => one.state === 'pending');
       show();
-    } else if (answer.status === 404 || answer.status === 501) isOffered = false;
+    } else if (answer.status === 404 || answer.status === 501) route.record({ ok: false, status: answer.status });
   }
   return {
     show,
@@ -87,7 +90,7 @@ export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossCh
       identity++;
       shown.clear();
       waiting = [];
-      isOffered = true;
+      route = new UnavailableEndpointBackoff();
       void load();
     },
   };

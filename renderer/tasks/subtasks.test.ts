@@ -83,7 +83,7 @@ test('the subtasks of the open chat say whether they took in what was added, and
   assert.deepEqual(words(), []);
 });
 
-test('they go on behind another chat, a lost line keeps them, and a service without them is not asked again', async () => {
+test('they go on behind another chat, a lost line keeps them, and a service without them is left alone for a while', async () => {
   const { clock, subtasks, words, refuse, asked } = opened();
   subtasks.view('c');
   await settle();
@@ -104,6 +104,10 @@ test('they go on behind another chat, a lost line keeps them, and a service with
   subtasks.view('other');
   await clock.advance(60_000);
   assert.equal(asked.length, length);
+  // It may only have been away.
+  subtasks.view('third');
+  await settle();
+  assert.equal(asked.at(-1), 'third');
 });
 
 test('what goes on beside chats that nobody has opened is found, and each chat is asked about once', async () => {

@@ -16,6 +16,7 @@ import { orchestratorSubtaskPath, orchestratorSubtaskStopPath } from '../../core
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import { UnavailableEndpointBackoff } from '../../shared/unavailableEndpointBackoff.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
 import type { OngoingWork } from '../page/slots.ts';
@@ -68,7 +69,8 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
   /** Read again when their revision has changed. */
   const details = new Map<string, AssistantSubtaskDetail>();
   let open: string | null = null;
-  let isOffered = true;
+  /** Asked again after a while: a Core that has none may only have been away for a moment. */
+  let route = new UnavailableEndpointBackoff(clock);
   let session = 0;
 
   function followed(chat: string): Followed {
@@ -153,7 +155,7 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
   }
 
   async function look(chat: string): Promise<void> {
-    if (!isOffered) return;
+    if (route.check({ scope: null })) return;
     const held = followed(chat);
     held.cancel?.();
     const mine = ++held.turn;
@@ -164,12 +166,13 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
     const read = answer.success ? readConversationBackgroundTasksResponse(answer.payload, chat) : null;
     if (!read) {
       const isMissing = answer.status === 404;
-      isOffered = !isMissing || coreErrorCode(answer.payload) !== null;
+      if (isMissing && coreErrorCode(answer.payload) === null) route.record({ ok: false, status: 404 });
       // A conversation that Core doesn't know yet, or no longer, has none.
       if (isMissing) leave(chat);
       else if (held.going.length + held.earlier.length > 0) again();
       return;
     }
+    route.record({ ok: true, status: 200 });
     const { tasks, continuousItems } = read;
     if (continuousItems.length > 0) goals(continuousItems);
     const active = tasks.filter(({ status }) => status === 'running' || status === 'waiting');
@@ -216,7 +219,7 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
     /** Somebody else is here. */
     reset() {
       session++;
-      isOffered = true;
+      route = new UnavailableEndpointBackoff(clock);
       for (const chat of [...chats.keys()]) leave(chat);
       store.set({ going: [], read: new Set() });
       open = null;
