@@ -87,6 +87,10 @@ test('a draft is on the disk a second after it was written, a sent one at once, 
   next.keepDraft('lena', sent);
   assert.deepEqual(start(open().store).drafts('lena').at(-1), sent, 'at once');
   next.keepDraft('lena', draft('', 'c'));
+  // The bytes of a file are not written once more.
+  const message = { sessionId: 'a', text: '', choices: {}, clientMessageId: 'm', runId: 'r', assistantMessageId: 'a' };
+  next.keep({ ...message, attachments: [{ base64: 'c2VjcmV0' }] });
+  assert.deepEqual(next.messages(), []);
   // At the end of the process nothing waits, not even what comes after it.
   next.keepDraft('lena', draft('Hello!'));
   next.close();

@@ -9,7 +9,7 @@ import type { JsonRecord } from '../../shared/reading/read.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
 import type { VaultSyncUpdate } from '../../window-contract/requests/vault.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
-import { createVaultGrants } from './vaultGrants.ts';
+import { createVaultGrants, type VaultAuthorization } from './vaultGrants.ts';
 import { textHash } from './vaultPaths.ts';
 import { registerVaultSyncIpc, VaultSync } from './vaultSync.ts';
 
@@ -143,13 +143,18 @@ test('a folder becomes a vault by the pick of the person, and for their account 
   assert.equal(vault.list()[0]?.revokedAt, null, 'and nobody else ends it');
 });
 
-test('a folder that one person is connecting is no vault of the next', () => {
+test('a folder that one person is connecting is no vault of the next, nor one agent’s that of another', () => {
   const { root, state } = setUp();
-  const store = { get: () => undefined, set() {} };
+  const stored: VaultAuthorization[] = [];
+  const store = { get: () => stored, set() {} };
   const grants = createVaultGrants({ store, ownerKey: () => state.owner, deviceNodeId: () => nodeId });
   const grant = grants.grantOf(root, 'mia', null, '');
   grants.pending.set(grant.rootHash, grant);
   assert.equal(grants.rootFor(grant.rootHash, source), root);
+  stored.push({ ...grant, sourceId: source });
+  assert.equal(grants.grantOf(root, 'mia', null, '').sourceId, source);
+  assert.equal(grants.grantOf(root, 'mia', `personal_agent_${hex(1)}`, '').sourceId, null);
+  stored.length = 0;
   state.owner = 'ada';
   assert.throws(() => grants.rootFor(grant.rootHash, source), { code: 'vault_not_authorized_on_device' });
 });

@@ -195,8 +195,11 @@ test('further accounts, and what a server no longer accepts', async () => {
   assert.equal(site.authorization.counts.registered, 2);
 });
 
-test('who was forgotten and never called back registers anew', async () => {
+test('who was forgotten and never called back registers anew, and nobody goes by what another server knows them as', async () => {
   await using desk = await setUp();
+  // Two issuers may share the few digits of this name.
+  const ofOther = { issuer: 'https://other.example.com', kind: 'dcr', clientId: 'theirs', clientSecret: 'secret' };
+  desk.kept.items.set(`cred:keychain:mcp.oauth-client.${mcpOAuthIss8(ISSUER)}`, JSON.stringify(ofOther));
   await desk.client.authorize({ config });
   desk.site.authorization.forgetClients();
   await assert.rejects(desk.client.authorize({ config, loopbackTimeoutMs: 300 }), { code: 'expired' });

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { PROJECT_WORKSPACE_LOCAL_IMPORT_V1_LIMITS as LIMITS } from '../../../core-contracts/projects/pathPolicy.ts';
 import { silentLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import type { LocalFolderImportProgress } from '../../../window-contract/requests/projects.ts';
@@ -72,6 +73,14 @@ test('what of a folder travels, and how', async t => {
   const again = await snapshotOf(folder, wrong);
   const known = again.files.filter(one => one.contentHash === 'f'.repeat(64)).map(one => one.path);
   assert.deepEqual(known, ['.gitignore', 'film.mp4', 'notes/large.txt']);
+});
+
+test('what text needs in the body counts, not what it takes on the disk', async t => {
+  const text = '\u0001'.repeat(LIMITS.utf8FileBytes);
+  const folder = folderWith(t, Object.fromEntries(Array.from({ length: 14 }, (_, at) => [`${at}.txt`, text])));
+  const { files } = await snapshotOf(folder);
+  assert.ok(JSON.stringify(files).length <= LIMITS.requestBodyBytes);
+  assert.deepEqual([files.length, files.filter(one => one.encoding === 'omitted').length], [14, 1]);
 });
 
 test('a file that cannot be read, or is gone since, never counts as deleted', async t => {
