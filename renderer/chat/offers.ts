@@ -1,7 +1,7 @@
 import { lazy } from 'react';
-import { sameJson } from '../../shared/json.ts';
 import { ImageIcon } from '../design/icons.tsx';
 import { asks } from '../page/asks.ts';
+import { markPlace } from '../page/markPlace.ts';
 import type { Offers } from '../page/slots.ts';
 import { isRefusal, type Refusal } from '../state/bridge.ts';
 import { conversations, route, settings } from '../state/stores.ts';
@@ -19,14 +19,13 @@ async function carryOver(chat: string): Promise<Refusal | null> {
   if (carriedOver.has(chat)) return null;
   carriedOver.add(chat);
   const id = `carry-over:${chat}`;
-  const { route: from } = route.get();
+  const isStillHere = markPlace();
   const made = await conversations.carryOver(chat, settings.get().language);
   carriedOver.delete(chat);
   if (made === null) return null;
   if (!isRefusal(made)) {
     asks.drop(id);
-    // Who has gone somewhere else meanwhile stays there, and finds it in the list.
-    if (sameJson(route.get().route, from)) route.openChat(made.id);
+    if (isStillHere()) route.openChat(made.id);
     return null;
   }
   const drop = async () => {

@@ -26,10 +26,13 @@ export const front = createStore({ isPage: false });
 /** Where the focus goes back to when the view is closed. */
 const openers = new WeakMap<object, Element>();
 
-/** Shows a view that the person asked for, beside what is open. `ref` is plain data, as its feature reads it. */
-export function openView(kind: string, ref: unknown = null) {
-  const home = openHome();
+/**
+ * Shows a view that the person asked for, beside what is open. `ref` is plain data, as its feature reads it. After a request
+ * hand in the `openHome()` from before it: who has gone elsewhere meanwhile finds the view where they asked for it.
+ */
+export function openView(kind: string, ref: unknown = null, home = openHome()) {
   panes.open(home, kind, ref);
+  if (home !== openHome()) return;
   front.set({ isPage: false });
   const { tabs, shown } = panes.of(home);
   const { activeElement } = document;
