@@ -18,8 +18,8 @@ import type { AttachmentDownloadProgress, AttachmentUploadProgress } from './req
 import type { ConversationSession, WindowMessage } from './requests/chat.ts';
 import type { DeviceQueueReleasable, DeviceQueueSummary } from './requests/deviceQueue.ts';
 import type { SystemPermission } from './requests/permissions.ts';
+import type { RendererSettings } from './requests/settings.ts';
 import type { HotState, UpdateState } from './requests/updates.ts';
-import type { RendererSettings } from './requests/window.ts';
 
 /** `sessionId` is the id of the conversation. */
 interface OfConversation {

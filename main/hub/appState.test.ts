@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { DEFAULT_SETTINGS } from '../shared/stores/settingsStore.ts';
+import { DEFAULT_SETTINGS } from '../../window-contract/requests/settings.ts';
 import { createAppState } from './appState.ts';
 
 function state(userToken: string, userInfo?: unknown, sessions: unknown = []) {

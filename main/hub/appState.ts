@@ -1,6 +1,7 @@
 /** What the window shows before anything else, from facts of this computer alone. */
 import { isRecord, own } from '../../shared/reading/read.ts';
-import type { AppState, RendererSettings } from '../../window-contract/requests/window.ts';
+import type { RendererSettings } from '../../window-contract/requests/settings.ts';
+import type { AppState } from '../../window-contract/requests/window.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 
 /** The gateway pairing of earlier builds is gone; the window still gets its two facts, which say "never". */

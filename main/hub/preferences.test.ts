@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { silentLog } from '../../shared/log.ts';
+import { DEFAULT_SETTINGS } from '../../window-contract/requests/settings.ts';
 import { privateFiles } from '../shared/files/privateFiles.ts';
 import { openKeyValueStore } from '../shared/stores/keyValueStore.ts';
-import { DEFAULT_SETTINGS, type DesktopSettings } from '../shared/stores/settingsStore.ts';
+import type { DesktopSettings } from '../shared/stores/settingsStore.ts';
 import { createPreferences } from './preferences.ts';
 
 /** A system whose login item may refuse, and everything that the preferences change on it. */

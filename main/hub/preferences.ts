@@ -1,8 +1,8 @@
 /** The preferences that the window reads and writes, and what follows from them at once. */
 import type { Log } from '../../shared/log.ts';
-import { rendererSettings } from '../../window-contract/requests/window.ts';
+import { DEFAULT_SETTINGS, rendererSettings } from '../../window-contract/requests/settings.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
-import { DEFAULT_SETTINGS, type DesktopSettings } from '../shared/stores/settingsStore.ts';
+import type { DesktopSettings } from '../shared/stores/settingsStore.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { recordUiLocale } from '../shared/window/windowAppearance.ts';
 

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import type { RendererSettings } from '../../window-contract/requests/window.ts';
+import type { RendererSettings } from '../../window-contract/requests/settings.ts';
 import { useStore } from '../state/createStore.ts';
 import { settings } from '../state/stores.ts';
 

@@ -1,23 +1,12 @@
 import { withFields } from '../../shared/json.ts';
-import { ifReads, type Reader, record } from '../../shared/reading/read.ts';
-import { bool, oneOf } from '../../shared/reading/values.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
-import type { RendererSettings } from '../../window-contract/requests/window.ts';
+import { DEFAULT_SETTINGS, type RendererSettings, rendererSettings } from '../../window-contract/requests/settings.ts';
 import { ask, isRefusal } from './bridge.ts';
 import { createStore } from './createStore.ts';
 import type { KeptValues } from './kept.ts';
 
 export type Theme = RendererSettings['theme'];
 export type Language = RendererSettings['language'];
-
-const readSettings: Reader<Partial<RendererSettings>> = record({
-  theme: ifReads(oneOf(['light', 'dark', 'system'])),
-  language: ifReads(oneOf(['zh', 'en'])),
-  autoLaunch: ifReads(bool),
-  minimizeToTray: ifReads(bool),
-  notificationsEnabled: ifReads(bool),
-  showMenuBarIcon: ifReads(bool),
-});
 
 export interface SettingsOptions {
   api: Pick<WindowApi, 'on' | 'app' | 'appearance'>;
@@ -29,20 +18,15 @@ export interface SettingsOptions {
 export function createSettings({ api, kept, systemLanguage }: SettingsOptions) {
   // The first picture is painted before the main process has answered, and should not change with the answer.
   const store = createStore<RendererSettings>({
-    theme: 'system',
+    ...DEFAULT_SETTINGS,
     language: systemLanguage.toLowerCase().startsWith('zh') ? 'zh' : 'en',
-    autoLaunch: false,
-    minimizeToTray: false,
-    notificationsEnabled: true,
-    showMenuBarIcon: false,
-    ...kept.read('settings', readSettings),
+    ...kept.read('settings', rendererSettings),
   });
   /** Counts what was heard and wished, so that an older answer cannot undo it. */
   let steps = 0;
 
   function take(sent: unknown) {
-    const told = readSettings(sent);
-    if (!told) return;
+    const told = rendererSettings(sent);
     steps++;
     store.set(held => withFields(held, told));
     const { theme, language } = store.get();

@@ -2,7 +2,8 @@
 import { readVeskBrellProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
 import type { SignedIn } from '../../window-contract/requests/account.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
-import type { AppState, RendererSettings } from '../../window-contract/requests/window.ts';
+import type { RendererSettings } from '../../window-contract/requests/settings.ts';
+import type { AppState } from '../../window-contract/requests/window.ts';
 
 export const madeUpSettings: RendererSettings = {
   theme: 'system',

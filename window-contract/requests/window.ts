@@ -1,31 +1,9 @@
 /** The window itself, this computer and the application's own state. */
-import { ifReads, list, or, orNull, record, type Sure } from '../../shared/reading/read.ts';
-import { any, bool, object, oneOf } from '../../shared/reading/values.ts';
+import { list, or, orNull } from '../../shared/reading/read.ts';
+import { any, bool, object } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
 import { request } from './request.ts';
-
-export interface RendererSettings {
-  theme: 'light' | 'dark' | 'system';
-  autoLaunch: boolean;
-  minimizeToTray: boolean;
-  notificationsEnabled: boolean;
-  language: 'zh' | 'en';
-  showMenuBarIcon: boolean;
-}
-const theme = oneOf(['light', 'dark', 'system']);
-const language = oneOf(['zh', 'en']);
-/** Of any value what is a setting: other keys, and those of another type, are left out. */
-export const rendererSettings: Sure<Partial<RendererSettings>> = or(
-  record({
-    theme: ifReads(theme),
-    autoLaunch: ifReads(bool),
-    minimizeToTray: ifReads(bool),
-    notificationsEnabled: ifReads(bool),
-    language: ifReads(language),
-    showMenuBarIcon: ifReads(bool),
-  }),
-  Object.freeze({}),
-);
+import { type RendererSettings, rendererSettings, settingReaders } from './settings.ts';
 
 interface Summary<Mode extends string = string> {
   mode: Mode;
@@ -125,8 +103,10 @@ export const windowRequests = {
   'app:clearAllData': request<[], ClearDataAnswer>()(),
   /** Clears as well, and the application quits a moment after the answer. */
   'app:uninstall': request<[], ClearDataAnswer>()(),
-  'app:setUiLocale': request<[language: 'zh' | 'en'], unknown>()(orNull(language)),
-  'appearance:setThemePreference': request<[theme: 'light' | 'dark' | 'system'], unknown>()(orNull(theme)),
+  'app:setUiLocale': request<[language: 'zh' | 'en'], unknown>()(orNull(settingReaders.language)),
+  'appearance:setThemePreference': request<[theme: 'light' | 'dark' | 'system'], unknown>()(
+    orNull(settingReaders.theme),
+  ),
   'dialog:confirmChoice': request<[choice: ConfirmChoice], boolean>()(orNull(object)),
   'contextMenu:popup': request<[items: PageMenuItem[]], string | null>()(orNull(list(any))),
   'developer:coreRequestRate': request<[], CoreRequestRate>()(),

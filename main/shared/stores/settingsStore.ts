@@ -1,21 +1,11 @@
 /** The three stores of the hub, each a JSON file in the user-data folder. */
 import { join } from 'node:path';
 import type { Log } from '../../../shared/log.ts';
-import type { RendererSettings } from '../../../window-contract/requests/window.ts';
+import { DEFAULT_SETTINGS, type RendererSettings } from '../../../window-contract/requests/settings.ts';
 import { type KeyValueStore, openKeyValueStore } from './keyValueStore.ts';
 
-/** The six preferences that the window may write. */
+/** The preferences that the window may write. */
 export type DesktopSettings = RendererSettings;
-
-/** Closing the window quits by default: without the menu-bar icon a hidden one would be hard to find. */
-export const DEFAULT_SETTINGS: DesktopSettings = {
-  theme: 'system',
-  autoLaunch: false,
-  minimizeToTray: false,
-  notificationsEnabled: true,
-  language: 'en',
-  showMenuBarIcon: false,
-};
 
 export interface HubStores {
   /** Preferences, secrets, and the keys of the services that are handed this store. */
