@@ -97,14 +97,17 @@ export function startRunner({ dataFolder, socketPath, key }: RunnerStart): void 
     const connection: Connection = { ...peer, capability: null, nativeConfirmationKey: null, isSigner: false };
     connections.add(connection);
 
-    async function doneInSilence(work: () => unknown, how: 'cut' | 'late') {
-      await work();
+    let slow: (() => void)[] = [];
+    async function doneInSilence(work: () => unknown, how: 'cut' | 'late' | 'slow') {
+      const answer = await work();
       if (how === 'cut') breakOff(0);
-      return new Promise(() => {});
+      return new Promise(resolve => void (how === 'slow' && slow.push(() => resolve(answer))));
     }
 
     function answer(method: string, params: JsonRecord, call: RunnerCall): unknown {
       const set = switches();
+      for (const tell of slow) tell();
+      slow = [];
       if (set.journal) noteAsked(dataFolder, method, params);
       if (set.exit?.at === method) process.exit(set.exit.code);
       if (set.breakOff?.method === method) breakOff(set.breakOff.bytes);

@@ -8,8 +8,11 @@ export interface Switches {
   refuse?: Readonly<Record<string, string>>;
   /** These methods are never answered. */
   stall?: readonly string[];
-  /** These are done, and nobody hears of it: the connection is closed, or no answer ever comes. */
-  lose?: Readonly<Record<string, 'cut' | 'late'>>;
+  /**
+   * These are done, and nobody hears of it: the connection is closed, or no answer ever comes. A `slow` one comes only once
+   * something else is asked.
+   */
+  lose?: Readonly<Record<string, 'cut' | 'late' | 'slow'>>;
   /** Nothing is read or answered any more. The process and its socket stay. */
   hangs?: boolean;
   ignoresSigterm?: boolean;

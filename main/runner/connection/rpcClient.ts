@@ -46,6 +46,8 @@ export class LocalRunnerRpcError extends Error {
 
 /** The Runner may have done it all the same. */
 const UNANSWERED: ReadonlySet<string> = new Set(['runner_request_timeout', 'runner_disconnected']);
+export const isUnanswered = (error: unknown): boolean =>
+  error instanceof LocalRunnerRpcError && UNANSWERED.has(error.code);
 const ONLY_READS =
   /\.(?:diff|forRoot|get|health|hello|inventory|list|manifest|preview|probe|query|read|scan|search|status)$/;
 
@@ -129,8 +131,7 @@ export class LocalRunnerRpcClient {
     try {
       return await this.#ask(method, params, options);
     } catch (error) {
-      const isUnanswered = error instanceof LocalRunnerRpcError && UNANSWERED.has(error.code);
-      if (wasOpen && isUnanswered && !ONLY_READS.test(method)) noteLoss();
+      if (wasOpen && isUnanswered(error) && !ONLY_READS.test(method)) noteLoss();
       throw error;
     }
   }

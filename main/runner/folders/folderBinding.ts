@@ -22,6 +22,7 @@ import type { LocalRunnerRpcClient } from '../connection/rpcClient.ts';
 import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
 import type { ControlRequest } from '../relay/controlRequest.ts';
 import { type LocalRunnerBindingRecord, NOT_REGISTERED, PENDING } from './bindingRecord.ts';
+import { createFolderChange } from './folderChange.ts';
 import type { FolderRecords } from './folderRecords.ts';
 import {
   checkedRecord,
@@ -36,7 +37,7 @@ import type { IssueRuntimeSpec } from './runtimeSpec.ts';
 export type PickFolder = (options: { title: string; startAt: string }) => Promise<string | null>;
 
 export interface FolderBindingOptions {
-  link: Pick<RunnerLink, 'current'>;
+  link: Pick<RunnerLink, 'current' | 'onConnected'>;
   records: FolderRecords;
   registration: FolderRegistration;
   issueRuntimeSpec: IssueRuntimeSpec;
@@ -62,6 +63,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
   const { link, records, registration, issueRuntimeSpec, control, pickFolder, ownerKey, timings, log } = options;
   const { userData, home = homedir() } = options;
   const creating = new Set<Promise<unknown>>();
+  const changeAtRunner = createFolderChange({ link, timeoutMs: timings.healthTimeoutMs });
   const revoked = createListeners<[rootId: string]>(error => log.warn('What follows an unbound folder failed.', error));
 
   function refuseProtected(path: string) {
@@ -187,10 +189,27 @@ export function createFolderBinding(options: FolderBindingOptions) {
   /** The Runner raises the generation, and with it every older authority over the folder ends. */
   async function rebindToPath(rootId: string, path: string, migration?: FolderMigration) {
     checkMove(rootId, path);
-    const { rpc } = requireConnection(link);
-    const answer = await rpc.request('binding.rebind', { rootId, path }, { timeoutMs: timings.bindingCreateTimeoutMs });
+    const before = records.hostRecord(rootId)?.generation ?? 0;
+    const answer = await changeAtRunner(
+      'binding.rebind',
+      { rootId, path },
+      {
+        timeoutMs: timings.bindingCreateTimeoutMs,
+        isDone: now => now !== null && now.generation > before,
+        onLate: late =>
+          void takeMoved(rootId, path, late).catch(error =>
+            log.warn(`A folder that moved late is not known there (${codeOfFailure(error, 'rebind_failed')}).`),
+          ),
+      },
+    );
+    return takeMoved(rootId, path, answer, migration);
+  }
+
+  /** What follows once the Runner has the folder in its new place. */
+  async function takeMoved(rootId: string, path: string, answer: unknown, migration?: FolderMigration) {
     const row = sanitizeRunnerBinding(own(object(answer) ?? {}, 'binding') ?? answer);
     if (!row) throw hostError('runner_binding_invalid');
+    const { rpc } = requireConnection(link);
     const folder = records.change(rootId, {
       generation: row.generation,
       editStrategy: row.editStrategy,
@@ -311,16 +330,23 @@ export function createFolderBinding(options: FolderBindingOptions) {
     revokeBinding: (asked: unknown) =>
       call(async () => {
         const rootId = checkedRoot(asked);
-        const { rpc } = requireConnection(link);
+        requireConnection(link);
         const folder = records.hostRecord(rootId);
         if (folder && !records.isOwn(folder)) throw hostError('binding_not_found');
+        async function followAtCore() {
+          const core = folder ? await revokeAtCore(folder) : { coreRevoked: false, coreCode: null };
+          records.remove(rootId);
+          revoked.tell(rootId);
+          records.emitBindings();
+          return { rootId, ...core };
+        }
         // The Runner first: there it takes effect at once, whatever Core says.
-        await rpc.request('binding.revoke', { rootId, reason: 'user_revoked' });
-        const core = folder ? await revokeAtCore(folder) : { coreRevoked: false, coreCode: null };
-        records.remove(rootId);
-        revoked.tell(rootId);
-        records.emitBindings();
-        return { rootId, ...core };
+        await changeAtRunner(
+          'binding.revoke',
+          { rootId, reason: 'user_revoked' },
+          { isDone: now => now === null, onLate: () => void followAtCore() },
+        );
+        return followAtCore();
       }, 'revoke_failed'),
   };
 }

@@ -103,7 +103,10 @@ test('Core away: the folder is bound all the same, and says why Core does not kn
 
 test('a folder that the Runner has bound too late is let go again', async t => {
   const limits = { healthTimeoutMs: 10_000, coreRequestTimeoutMs: 10_000, previewStartTimeoutMs: 10_000 };
-  const desk = await boundDesk(t, { timings: { ...limits, bindingCreateTimeoutMs: 0 } });
+  const desk = await boundDesk(t, {
+    timings: { ...limits, bindingCreateTimeoutMs: 300 },
+    switches: { lose: { 'binding.create': 'slow' } },
+  });
   await assert.rejects(desk.bind(), /runner_request_timeout/);
   while (!desk.log.lines.some(line => line.includes('was let go'))) await desk.ask('binding.list');
   const { bindings } = (await desk.ask('binding.list')) as { bindings: { state: string }[] };
@@ -111,6 +114,19 @@ test('a folder that the Runner has bound too late is let go again', async t => {
     bindings.map(({ state }) => state),
     ['revoked'],
   );
+});
+
+test('what the Runner did with a folder counts, also when its answer was lost', async t => {
+  const desk = await boundDesk(t, { requestTimeoutMs: 1_000 });
+  const { rootId } = await desk.bind();
+  const { handlers } = desk;
+  const revoke = () => handlers['localRunner:revokeBinding'](null, rootId);
+  desk.runner.set({ stall: ['binding.revoke'] });
+  assert.deepEqual(await revoke().then(answer => answer.ok || answer.code), 'runner_request_timeout');
+  assert.equal(handlers['localRunner:listBindings'](null).length, 1, 'it is bound, and Core was told nothing');
+  desk.runner.set({ lose: { 'binding.revoke': 'late' } });
+  assert.deepEqual(await revoke(), { ok: true, value: { rootId, coreRevoked: true, coreCode: null } });
+  assert.deepEqual(handlers['localRunner:listBindings'](null), []);
 });
 
 test('no folder is forgotten for a bad answer, and none comes back that was unbound', async t => {

@@ -20,13 +20,14 @@ const timings = {
 
 export async function boundDesk(
   t: Pick<TestContext, 'after'>,
-  options: Pick<TestRunnerOptions, 'switches'> & Partial<RunnerServicesOptions> = {},
+  options: Pick<TestRunnerOptions, 'switches' | 'requestTimeoutMs'> & Partial<RunnerServicesOptions> = {},
 ) {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'home-')));
   t.after(() => rmSync(home, { recursive: true, force: true }));
-  const { switches, ...changed } = options;
+  const { switches, requestTimeoutMs, ...changed } = options;
   const runner = await startTestRunner(t, {
     ...(switches && { switches }),
+    ...(requestTimeoutMs && { requestTimeoutMs }),
     onRequest: (method, params) => services.requests.answer(runner.connection, method, params),
   });
   const device = await deviceOnCore(t);

@@ -19,13 +19,15 @@ const TIMEOUT_MS = 60_000;
 
 export interface TestRunnerOptions {
   switches?: Switches;
+  /** For requests without a time limit of their own. */
+  requestTimeoutMs?: number;
   /** Answers the Runner's own requests. */
   onRequest?(method: string, params: unknown): Promise<unknown>;
 }
 
 export async function startTestRunner(
   t: { after(work: () => unknown): void },
-  { switches, onRequest }: TestRunnerOptions = {},
+  { switches, onRequest, requestTimeoutMs }: TestRunnerOptions = {},
 ) {
   const folder = mkdtempSync(join(tmpdir(), 'runner-'));
   const [dataFolder, socketPath] = [folder, join(folder, 's')];
@@ -56,6 +58,7 @@ export async function startTestRunner(
     LocalRunnerRpcClient.connect({
       socketPath,
       ...(onRequest && { onRequest }),
+      ...(requestTimeoutMs && { requestTimeoutMs }),
       onNotification: (method, params) => void (current && intake.take(current, method, params)),
       onClose() {
         current = null;
