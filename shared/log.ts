@@ -9,7 +9,7 @@ export interface Log {
 const ignore = () => {};
 export const silentLog: Log = { debug: ignore, info: ignore, warn: ignore, error: ignore };
 
-/** Keeps its lines as `warn: message`, for tests. */
+/** Keeps its lines as `warn: message`, for tests. @public */
 export function recordingLog(): Log & { lines: string[] } {
   const lines: string[] = [];
   const write = (level: string) => (message: string) => void lines.push(`${level}: ${message}`);

@@ -78,5 +78,6 @@ export async function zipPieces(entries: readonly ZipEntry[], moment = new Date(
   return [...files, ...directory, end];
 }
 
+/** @public */
 export const buildZip = async (entries: readonly ZipEntry[], moment?: Date): Promise<Buffer> =>
   Buffer.concat(await zipPieces(entries, moment));

@@ -53,4 +53,5 @@ const typeIn = (table: Readonly<Record<string, string>>) => (path: string) =>
   table[extname(path).toLowerCase()] ?? UNKNOWN;
 
 export const mimeTypeFromPath = typeIn(FILES);
+/** @public */
 export const localImageMimeType = typeIn(IMAGES);

@@ -121,6 +121,7 @@ export const DEFINITE_RUN_CREATE_REFUSAL_CODES: ReadonlySet<string> = new Set([
   RUN_TARGET_DATA_POLICY_UNKNOWN_CODE,
 ]);
 
+/** @public */
 export function definiteRunCreateRefusal(
   status: number,
   body: unknown,

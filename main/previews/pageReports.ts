@@ -34,7 +34,9 @@ const editCommand = either(
 );
 export const parseDesktopSurfaceEditCommand = (value: unknown): SurfaceEditCommand | null => editCommand(value) ?? null;
 export {
+  /** @public */
   parseLiveSurfaceEditAck as parseDesktopSurfaceEditAck,
+  /** @public */
   parseLiveSurfaceRect as parseDesktopSurfaceRect,
   parseLiveSurfaceScroll as parseDesktopSurfaceScroll,
 } from '../../core-adapter/live-surface/liveSurfaceBridge.ts';

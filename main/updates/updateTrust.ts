@@ -7,7 +7,7 @@ const built = typeof VESKBRELL_UPDATES === 'undefined' ? { publicKey: '', source
 /** An Ed25519 key as a PEM text. Without one no update is ever looked for. */
 export const UPDATE_PUBLIC_KEY = built.publicKey;
 export const UPDATE_SOURCE = built.source;
-/** For builds that are tried out against releases before anybody gets them. */
+/** For builds that are tried out against releases before anybody gets them. @public */
 export const UPDATE_ACCEPTANCE = false;
 
 export interface UpdateTrust {

@@ -109,7 +109,7 @@ export function safeParseForwardCompatible<T>(
   return 'issues' in result ? { success: false } : { success: true, data: result.data };
 }
 
-/** The same as a reader: drops unknown keys at every depth and names them. */
+/** The same as a reader: drops unknown keys at every depth and names them. @public */
 export const forward =
   <T>(shape: Reader<T>, onDropped?: OnDropped): Reader<T> =>
   (value, issues) => {

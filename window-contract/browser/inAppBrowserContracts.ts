@@ -32,6 +32,7 @@ export const IN_APP_BROWSER_CONTROL_STATES = Object.freeze(['operating', 'taken_
 export type InAppBrowserControlState = (typeof IN_APP_BROWSER_CONTROL_STATES)[number];
 export const IN_APP_BROWSER_GROUP_COLORS = BROWSER_GROUP_COLORS;
 export type InAppBrowserGroupColor = (typeof IN_APP_BROWSER_GROUP_COLORS)[number];
+/** @public */
 export const IN_APP_BROWSER_UNGROUPED_CONTROL_COLOR = 'gold';
 export const IN_APP_BROWSER_SEARCH_ENGINES = Object.freeze({
   google: 'https://www.google.com/search?q=',
@@ -52,6 +53,7 @@ export const DEFAULT_IN_APP_BROWSER_SETTINGS: Readonly<InAppBrowserSettings> = O
   persistSession: true,
   searchEngine: 'google',
 });
+/** @public */
 export const IN_APP_BROWSER_EVENT_CHANNEL = 'inAppBrowser:event';
 
 export type InAppBrowserSecurity = 'blank' | 'https' | 'http' | 'lan' | 'blocked' | 'error';

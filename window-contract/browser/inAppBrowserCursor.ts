@@ -64,6 +64,7 @@ function numbersOf<const Name extends string>(value: unknown, names: readonly Na
   return Object.fromEntries(names.map(name => [name, value[name]])) as Record<Name, number>;
 }
 
+/** @public */
 export function readBrowserCursorCommand(value: unknown): BrowserCursorCommand | null {
   if (!isRecord(value)) return null;
   const kind = BROWSER_CURSOR_KINDS.find(one => one === String(value['kind']));

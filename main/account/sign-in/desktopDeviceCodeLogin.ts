@@ -15,6 +15,7 @@ import { coreErrorCode } from '../../../shared/coreErrorBody.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { desktopAuthRealmHeaders } from '../../shared/core-requests/desktopAuthIdentity.ts';
 
+/** @public */
 export { DEVICE_CODE_FAILURE_CODES } from '../../../core-contracts/account/values.ts';
 
 /** At Core's gateway. */

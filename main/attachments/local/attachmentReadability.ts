@@ -25,6 +25,7 @@ export function attachmentReadHint(
   return isAway || /^\..+\.icloud$/.test(basename(filePath)) ? 'not_downloaded' : null;
 }
 
+/** @public */
 export const assertAttachmentFileReadable = (filePath: string, access: typeof fs.access = fs.access): Promise<void> =>
   access(filePath, constants.R_OK);
 

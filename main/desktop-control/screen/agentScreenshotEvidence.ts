@@ -125,7 +125,7 @@ export function keepBrowserScreenshot(
   });
 }
 
-/** A tool's result with its picture masked and kept; any other result as it is. */
+/** A tool's result with its picture masked and kept; any other result as it is. @public */
 export async function withAgentScreenshotEvidence<Result>(
   dependencies: AgentScreenshotDependencies,
   capability: string,
@@ -147,7 +147,7 @@ export async function withAgentScreenshotEvidence<Result>(
   };
 }
 
-/** For the window: the reference stands for the picture. */
+/** For the window: the reference stands for the picture. @public */
 export function withoutScreenshotImage<Result>(result: Result): Result | JsonRecord {
   const image = isRecord(result) ? own(result, 'image') : null;
   if (typeof image !== 'string' || !image.startsWith('data:image/')) return result;

@@ -1,6 +1,7 @@
 /** This computer's key pair: how it is made, named and used. */
 import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject, sign } from 'node:crypto';
 
+/** @public */
 export { buildDeviceAuthPayload } from '../../../core-contracts/device-node/signedTexts.ts';
 
 export interface DeviceIdentity {
@@ -29,6 +30,7 @@ export function derivePublicKeyRaw(publicKeyPem: string): Buffer {
 export const fingerprintPublicKey = (publicKeyPem: string): string =>
   createHash('sha256').update(derivePublicKeyRaw(publicKeyPem)).digest('hex');
 
+/** @public */
 export const publicKeyRawBase64UrlFromPem = (publicKeyPem: string): string =>
   base64UrlEncode(derivePublicKeyRaw(publicKeyPem));
 

@@ -15,13 +15,17 @@ import {
 } from './deviceIdentityCore.ts';
 
 export {
+  /** @public */
   buildDesktopDeviceRequestProofPayload,
   buildDeviceRegistrationProofPayload,
 } from '../../../core-contracts/device-node/signedTexts.ts';
 export {
+  /** @public */
   base64UrlDecode,
+  /** @public */
   buildDeviceAuthPayload,
   type DeviceIdentity,
+  /** @public */
   publicKeyRawBase64UrlFromPem,
   signDevicePayload,
 } from './deviceIdentityCore.ts';

@@ -10,9 +10,12 @@ import { is, like, text } from '../../../shared/reading/values.ts';
 import { base64UrlDecode, publicKeyFromRaw } from './deviceIdentityCore.ts';
 
 export {
+  /** @public */
   REMOTE_APPROVAL_KEY_ROTATION_PREFIX,
+  /** @public */
   remoteApprovalKeyRotationPayload,
 } from '../../../core-contracts/device-node/signedTexts.ts';
+/** @public */
 export { REMOTE_APPROVAL_MAX_ROTATIONS } from '../../../core-contracts/device-node/values.ts';
 
 const RAW_KEY = /^[A-Za-z0-9_-]{43}$/;
@@ -59,7 +62,9 @@ const orNull =
   (value: unknown): T | null =>
     read(value) ?? null;
 
+/** @public */
 export const parseRemoteApprovalPublicKey = orNull(readKey);
+/** @public */
 export const parseRemoteApprovalKeyRotation = orNull(readRotation);
 export function parseRemoteApprovalKeyResponse(
   value: unknown,

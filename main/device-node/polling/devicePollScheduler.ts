@@ -5,6 +5,8 @@ import type { Log } from '../../../shared/log.ts';
 import { type DevicePollOutcome, failedPollOutcome, SKIPPED } from './devicePollOutcome.ts';
 import { DEVICE_POLL_BASE_MS, planAfterAnswer, planNextDevicePoll, retryAfterOf } from './devicePollPlan.ts';
 
+/** @public */
+/** @public */
 export { DEVICE_POLL_MAX_RETRY_AFTER_MS, parseRetryAfterMs } from './devicePollRetryAfter.ts';
 
 /** The first poll after the application has started. */

@@ -17,6 +17,7 @@ import { int } from '../../../shared/reading/values.ts';
 import { coreIdleHintMs, LONG_POLL_IDLE_MIN_INTERVAL_MS } from './idlePollPolicy.ts';
 
 export const RUNNER_CLAIM_PATH = signedDeviceRoutes.claim.path();
+/** @public */
 export const DESKTOP_CONTROL_CLAIM_PATH = signedDeviceRoutes.controlClaim.path();
 export const DEVICE_CLAIM_WAIT_MS_MAX = DESKTOP_CLAIM_LONG_POLL_MAX_WAIT_MS;
 /** A relayed long poll has at least this much longer than Core's wait. */

@@ -66,7 +66,7 @@ export interface McpOAuthChallenge {
   error: string | null;
 }
 
-/** What a connector says in its `WWW-Authenticate` when it refuses. */
+/** What a connector says in its `WWW-Authenticate` when it refuses. @public */
 export function mcpOAuthParseChallenge(header: string): McpOAuthChallenge {
   const named = (name: string) =>
     (new RegExp(`(?:^|[\\s,])${name}="([^"]{0,2048})"`, 'i').exec(header) ??

@@ -49,7 +49,7 @@ export interface InstallDeps {
   readManifest?(): string;
 }
 
-/** Lets the application's own executable run a script, where it is the platform's. */
+/** Lets the application's own executable run a script, where it is the platform's. @public */
 export const RUN_AS_NODE = 'ELECTRON_RUN_AS_NODE';
 /** Tried after what the package names itself. */
 const CONVENTIONAL_ENTRIES = ['bin/vesk-local-runner.mjs', 'bin/vesk-local-runner.js', 'dist/main.js', 'src/main.ts'];

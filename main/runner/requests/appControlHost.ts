@@ -15,6 +15,7 @@ import type { Logger } from '../../shared/platform/logger.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 
 export const APP_CONTROL_HOST_SESSION_LIMIT = 50;
+/** @public */
 export const APP_CONTROL_TERMINAL_SEND_REMOVED = 'terminal_send_removed';
 
 interface Ended {

@@ -20,5 +20,6 @@ export function coreRequestBases(env: Readonly<Record<string, string | undefined
 }
 
 export const CORE_REQUEST_BASES = coreRequestBases(process.env);
+/** @public */
 export const AUTH_API_BASE_URL = CORE_REQUEST_BASES.bff;
 export const CORE_GATEWAY_BASE_URL = CORE_REQUEST_BASES.gateway;

@@ -6,7 +6,9 @@ import { isRecord, own } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 
 export {
+  /** @public */
   DESKTOP_CLIENT_ID as VESKBRELL_DESKTOP_CLIENT_ID,
+  /** @public */
   DESKTOP_PRODUCT_FORMS as VESKBRELL_DESKTOP_PRODUCT_FORMS,
 } from '../../../core-contracts/account/values.ts';
 

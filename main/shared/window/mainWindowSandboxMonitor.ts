@@ -4,6 +4,7 @@ import { isRecord, own } from '../../../shared/reading/read.ts';
 import { processSandboxState } from '../platform/sandboxPolicy.ts';
 import type { SandboxVerdict } from './trustedSender.ts';
 
+/** @public */
 export { SANDBOX_ATTESTATION_CHANNEL } from '../../../window-contract/events.ts';
 
 const ATTESTATION_MAX_MS = 5000;

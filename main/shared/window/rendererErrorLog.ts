@@ -4,6 +4,7 @@ import { ifReads, orNull, type Reader, record, to, where } from '../../../shared
 import { code, cut, int, like, oneOf, text } from '../../../shared/reading/values.ts';
 import { createFloodGuard } from '../platform/floodGuard.ts';
 
+/** @public */
 export { RENDERER_ERROR_CHANNEL } from '../../../window-contract/events.ts';
 
 export const RENDERER_ERROR_LIMITS = {
