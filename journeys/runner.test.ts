@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setSwitches } from '../stand-ins/runner/switches.ts';
@@ -89,4 +89,15 @@ test('work that was interrupted by the end of the Runner says so, and goes on on
   await decide(page, 'Carry on');
   while (!existsSync(join(folder, 'done'))) await new Promise(wait => setTimeout(wait, 20));
   await page.waitFor(() => document.querySelector('.Ask') === null);
+
+  // Its folder goes while the work is on its way to the Runner.
+  desk.core.runs.pace(0);
+  const { pid } = await runner(page);
+  process.kill(pid!, 'SIGSTOP');
+  const handedOut = desk.core.deviceTasks.all().length;
+  await say(page, 'Run `ls` again');
+  while (desk.core.deviceTasks.all().length === handedOut) await new Promise(wait => setTimeout(wait, 20));
+  rmSync(folder, { recursive: true });
+  process.kill(pid!, 'SIGCONT');
+  await page.waitForText("The project's folder is missing. Put it back, or bind it again");
 });

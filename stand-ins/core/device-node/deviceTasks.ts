@@ -172,7 +172,8 @@ export function openDeviceTasks({ records, clock, devices }: { records: Records;
     },
     renew: (work: Work) => put({ ...work, lease: { ...work.lease!, expiresAt: clock.now() + LEASE_MS } }).task,
     complete: (work: Work, evidence: unknown) => move(work, { lifecycle: 'completed' }, { lease: null, evidence }).task,
-    fail: (work: Work, failureCode: string) => move(work, { lifecycle: 'failed', failureCode }, { lease: null }).task,
+    fail: (work: Work, failureCode: string, evidence: unknown = null) =>
+      move(work, { lifecycle: 'failed', failureCode }, { lease: null, evidence }).task,
   };
 }
 
@@ -224,7 +225,7 @@ export function deviceTaskHandlers({ devices, deviceTasks, log }: Core) {
       if (body['evidenceDigest'] !== sha256(deviceTaskFailureMaterial({ taskId, argumentsDigest, failureCode }))) {
         return refuse(400, 'device_task_evidence_invalid', 'The evidence digest is not that of this failure.');
       }
-      return ok({ task: deviceTasks.fail(work, failureCode) });
+      return ok({ task: deviceTasks.fail(work, failureCode, body['evidence']) });
     },
   });
 }

@@ -1,6 +1,7 @@
 /** Runs that Core hands to the Runner of a computer, and what it says of them. */
 import { createHash, randomBytes } from 'node:crypto';
 import { DEVICE_RUN_REVERT_TYPE } from '../../../core-contracts/projects/deviceProjectEdit.ts';
+import { deviceRunRefusalTerminalCode } from '../../../core-contracts/runner/deviceRunTerminals.ts';
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { FERRY_HOST } from '../../sites/ferry.ts';
@@ -17,7 +18,7 @@ export const nodeIdOf = (deviceId: string): string =>
 
 /** Lets the folder's computer run what stands in backticks in the message. */
 export function dispatchToDevice(
-  { conversations, deviceTasks, deviceFolders }: Core,
+  { conversations, deviceTasks, deviceFolders, runs }: Core,
   { runId, conversationId, userText, runTarget }: CreateRequest,
 ): void {
   const workspaceBindingId = isRecord(runTarget) ? own(runTarget, 'workspaceBindingId') : null;
@@ -26,10 +27,16 @@ export function dispatchToDevice(
   const [argv, ...then] = [...userText.matchAll(/`([^`]+)`/g)].map(([, command]) => ['sh', '-c', command]);
   if (!folder || !argv) return;
   const pause = /\bask me\b/i.test(userText) ? QUESTION : /\bbudget\b/i.test(userText) ? OVER_BUDGET : null;
-  deviceTasks.handOut({
+  const { taskId } = deviceTasks.handOut({
     deviceId: folder.deviceId,
     capability: AGENT_RUN_CAPABILITY,
     arguments: { runId, conversationId, workspaceBindingId, goal: userText, argv, then, ...(pause && { pause }) },
+  });
+  void deviceTasks.settled(taskId).then(({ task: { failureCode }, evidence }) => {
+    // The person has stopped it there.
+    if (failureCode === null || failureCode === 'agent_task_cancelled_by_user') return;
+    const code = deviceRunRefusalTerminalCode(failureCode, isRecord(evidence) ? own(evidence, 'detail') : undefined);
+    runs.fail(runId, { code, message: 'The computer did not take this run.' });
   });
 }
 

@@ -390,6 +390,11 @@ export function openRuns(of: {
       end(run, 'run_cancelled', payload);
       return true;
     },
+    /** Whoever should have worked on it did not. */
+    fail(runId: string, error: { code: string; message: string }) {
+      const run = underWay.get(runId)?.run;
+      if (run) end(run, 'run_failed', { error: { ...error, retryable: true } });
+    },
     /** Ends the wait of a run. False when it waits for nothing. */
     answer(runId: string, answer: Answer): boolean {
       const playing = underWay.get(runId);

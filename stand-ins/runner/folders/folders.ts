@@ -93,6 +93,13 @@ function folderAt(path: unknown): string {
   return realpathSync(path);
 }
 
+/** Why nothing can be done in a folder; null when something can. */
+export function problemOf(folder: BoundFolder | undefined): string | null {
+  if (!folder) return 'binding_unknown';
+  if (folder.state !== 'attached') return `binding_${folder.state}`;
+  return statSync(folder.path, { throwIfNoEntry: false })?.isDirectory() ? null : 'folder_missing';
+}
+
 /** What the host may see of it. */
 export const rowOf = ({ path, policy: _, revision: __, ...folder }: BoundFolder) => ({
   ...folder,

@@ -1,6 +1,8 @@
 /** Works on the runs that Core hands to this computer: here, one command in a bound folder. */
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
+import { deviceTaskFailureMaterial } from '../../../core-contracts/device-node/signedTexts.ts';
 import { DEVICE_LEASE_SECONDS, DEVICE_LEASE_STALE_CODE } from '../../../core-contracts/device-node/values.ts';
+import { deviceRunRefusalTerminalCode } from '../../../core-contracts/runner/deviceRunTerminals.ts';
 import { parsedJson } from '../../../shared/json.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import type { Answered } from '../../connectors/client.ts';
@@ -17,7 +19,7 @@ import { commandsOf } from '../commands/commandMethods.ts';
 import { type ConnectorUse, forgetLent, useConnector } from '../connectors/connectors.ts';
 import { coreOf } from '../core.ts';
 import { filesOf } from '../folders/fileMethods.ts';
-import { foldersOf } from '../folders/folders.ts';
+import { foldersOf, problemOf, sha256 } from '../folders/folders.ts';
 import { hex } from '../proofs.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
 import { useTerminal } from '../terminal/useTerminal.ts';
@@ -91,9 +93,24 @@ export const agentRuns: Subject = runner => {
     while (!(await tellOnce())) await new Promise(wait => setTimeout(wait, 200).unref());
   }
 
+  /** Core names the end of the run by this, and so does whoever looks at one that had begun before. */
+  async function refuse(task: JsonRecord, lease: JsonRecord, runId: string, detail: string | null) {
+    const failureCode = 'binding_unknown';
+    const known = runs.all().find(one => one.run_id === runId);
+    if (known) {
+      runs.put({ ...known, state: 'failed', terminal_code: deviceRunRefusalTerminalCode(failureCode, detail) });
+      tell('agent.run.finished', known, { state: 'failed' });
+    }
+    const [taskId, argumentsDigest] = [String(task['taskId']), String(task['argumentsDigest'])];
+    const evidenceDigest = sha256(deviceTaskFailureMaterial({ taskId, argumentsDigest, failureCode }));
+    const receipt = { lease, failureCode, evidenceDigest, evidence: { detail } };
+    await core('POST', signedDeviceRoutes.taskFail.path({ taskId }), receipt);
+  }
+
   async function work(task: JsonRecord, lease: JsonRecord, asked: JsonRecord, isAgain: boolean) {
     const folder = folders.all().find(one => one.workspaceBinding?.['bindingId'] === asked['workspaceBindingId']);
-    if (!folder) return;
+    const problem = problemOf(folder);
+    if (!folder || problem) return refuse(task, lease, String(asked['runId']), problem);
     const run: AgentRun = {
       run_id: String(asked['runId']),
       root_id: folder.rootId,
