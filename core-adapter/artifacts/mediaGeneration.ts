@@ -3,7 +3,7 @@ import {
   MediaVideoJobCreateRequestV1,
   MediaVideoJobEventPageV1,
   MediaVideoJobV1,
-} from '../../core-contracts/account/mediaGeneration.ts';
+} from '../../core-contracts/artifacts/mediaGeneration.ts';
 import { parse } from '../../shared/reading/pinned.ts';
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import { count, text } from '../../shared/reading/values.ts';

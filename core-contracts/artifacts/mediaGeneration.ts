@@ -1,8 +1,8 @@
 /** Videos that Core has made. */ // assumed
 import { exact, list, nullable, optional, type Read } from '../../shared/reading/read.ts';
 import { code, count, int, like, number, oneOf, text, time } from '../../shared/reading/values.ts';
+import { CATALOG_MODEL_ID } from '../account/modelValues.ts';
 import { ID_FORMS } from '../ids.ts';
-import { CATALOG_MODEL_ID } from './modelValues.ts';
 
 const conversationId = like(ID_FORMS.conversationId);
 const runId = like(ID_FORMS.runId);
