@@ -1,14 +1,17 @@
-/** What an agent does, whom it works for and how it looks, as a page shows it. */
+/**
+ * What an agent does, whom it works for and how it looks, as a page shows it.
+ * Values are assumed where nothing else is said.
+ */
 import { from, ifReads, isRecord, or, type Read, readable, record } from '../../shared/reading/read.ts';
 import { bool, int, like, object, oneOf, text } from '../../shared/reading/values.ts';
 import { type AssistantRunIntent, normalizeAssistantRunIntent } from '../run-stream/runCreateFields.ts';
 import { VESK_CONTACT_ID, VESK_STYLES } from './agentArea.ts';
 import { SOURCE_MODES } from './agentSpaces.ts';
 
-const moment = ifReads(from(['updatedAt', 'createdAt', 'at'], text(40)));
-const revision = ifReads(int(0));
+const moment = ifReads(from(['updatedAt', 'createdAt', 'at'], text(40))); // agreed
+const revision = ifReads(int(0)); // agreed
 
-const appearance = record({ style: oneOf(VESK_STYLES) });
+const appearance = record({ style: oneOf(VESK_STYLES) }); // agreed
 export const readAppearance = (answer: Record<string, unknown>) =>
   appearance(answer['appearance']) ?? appearance(answer); // assumed
 
@@ -19,9 +22,9 @@ const contact = record({
   /** Whether the person has said something to it. */
   isAnswered: or(from(['answered', 'replied'], bool), false),
   at: moment,
-}); // assumed
+});
 export type AgentContact = Read<typeof contact>;
-export const readContacts = record({ contacts: from(['contacts', 'items'], readable(contact, { by: one => one.id })) }); // assumed
+export const readContacts = record({ contacts: from(['contacts', 'items'], readable(contact, { by: one => one.id })) });
 
 const delegation = record({
   id: from(['delegationId', 'id'], text(512)),
@@ -29,30 +32,30 @@ const delegation = record({
   status: or(text(64), ''),
   conversationId: ifReads(text(512)),
   at: moment,
-}); // assumed
+});
 export type Delegation = Read<typeof delegation>;
 export const readDelegations = record({
   delegations: from(['delegations', 'items'], readable(delegation, { by: one => one.id })),
-}); // assumed
+});
 export const readTimeline = record({
   steps: from(
     ['timeline', 'events', 'steps'],
     readable(record({ words: from(['text', 'title', 'summary'], text()), at: moment })),
   ),
-}); // assumed
+});
 
 /** Kept as it came: the whole set is sent back with each change. */
 export const readTemplates = record({
   revision: or(int(0), 0),
   templates: readable(object),
-}); // assumed
+});
 const template = record({
   id: from(['id', 'templateId'], text(200)),
   title: from(['title', 'name', 'label'], text(200)),
   prompt: from(['prompt', 'text', 'template'], text(undefined, 0)),
   /** Those of the system are not among the person's own. */
   isOwn: from('origin', or(oneOf(['user', 'override', 'system']), 'user' as const)),
-}); // assumed
+});
 export type AgentTemplate = Omit<Read<typeof template>, 'isOwn'> & {
   isOwn: boolean;
   /** What goes with a message that is written by it. */
@@ -72,7 +75,7 @@ export const newTemplate = () => ({
   id: `vit_${crypto.randomUUID().replaceAll('-', '').slice(0, 24)}`,
   version: 1,
   action: 'ask_vesk', // assumed
-});
+}); // agreed
 
 const watched = record({
   id: from(['id', 'sourceId'], text(512)),
@@ -80,12 +83,12 @@ const watched = record({
   repository: text(200),
   label: ifReads(text(200)),
   mode: or(oneOf(SOURCE_MODES), 'off' as const),
-}); // assumed
+});
 export type WatchedSource = Read<typeof watched>;
 export const readWatchedSources = record({
   intakePaused: or(bool, false),
   sources: readable(watched, { by: one => one.id }),
-}); // assumed
+});
 export const readSourceDecisions = record({
   decisions: from(
     ['decisions', 'items'],
@@ -98,7 +101,7 @@ export const readSourceDecisions = record({
       }),
     ),
   ),
-}); // assumed
+});
 
 export const readAgentRoutines = record({
   routines: from(
@@ -107,7 +110,7 @@ export const readAgentRoutines = record({
       by: one => one.id,
     }),
   ),
-}); // assumed
+});
 export const readRoutineResults = record({
   results: from(
     ['results', 'runs', 'items'],
@@ -120,18 +123,18 @@ export const readRoutineResults = record({
       }),
     ),
   ),
-}); // assumed
+});
 
 /** Whether the agent may write to the person by itself. */
-const preferences = record({ enabled: bool }); // assumed
+const preferences = record({ enabled: bool });
 export const readContactPreferences = (answer: Record<string, unknown>) =>
   preferences(answer['preferences']) ?? preferences(answer);
 
-export const readRewritten = record({ text: from(['text', 'draft', 'rewritten'], text()) }); // assumed
+export const readRewritten = record({ text: from(['text', 'draft', 'rewritten'], text()) });
 
 const watches = or(
   readable(record({ id: from(['watchId', 'id'], text(512)), conversationId: text(512) }), { by: one => one.id }),
   [],
-);
+); // agreed
 /** Of all that an agent's home holds, what nothing else tells. */
-export const readHome = record({ watches: from(['watches'], watches) }); // assumed
+export const readHome = record({ watches: from(['watches'], watches) });

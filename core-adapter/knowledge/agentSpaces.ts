@@ -1,4 +1,7 @@
-/** The operations of one agent's space: its home, what it waits for, whom it works with, and what it listens to. */
+/**
+ * The operations of one agent's space: its home, what it waits for, whom it works with, and what it listens to.
+ * `SOURCE_MODES`, `SOURCE_SCOPES` and `SOURCE_CELLS` are assumed.
+ */
 import { DELEGATION_FILTERS, agentAreaRoutes as paths } from '../../core-contracts/knowledge/agentRoutes.ts';
 import type { Method } from '../../core-contracts/routes.ts';
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
@@ -22,9 +25,9 @@ const MAX_REVISION = 2_147_483_647;
 const REPOSITORY = /^[A-Za-z0-9-]{1,39}\/(?!\.+$)[A-Za-z0-9._-]{1,100}$/;
 const LOGIN = /^[A-Za-z0-9](?:[A-Za-z0-9-]{0,38})(?:\[bot\])?$/;
 const ID = /^(?!\.+$)[A-Za-z0-9._:-]{1,512}$/;
-export const SOURCE_MODES = ['off', 'observe', 'act'] as const; // assumed
-const SOURCE_SCOPES = /^[a-z][a-z0-9_.]{0,63}$/; // assumed
-const SOURCE_CELLS = ['ignore', 'ask', 'admit'] as const; // assumed
+export const SOURCE_MODES = ['off', 'observe', 'act'] as const;
+const SOURCE_SCOPES = /^[a-z][a-z0-9_.]{0,63}$/;
+const SOURCE_CELLS = ['ignore', 'ask', 'admit'] as const;
 
 /** Absent stays absent, and null clears the text where that is allowed. */
 export function profileText(value: unknown, limit: number, nullable: boolean): string | null | undefined {

@@ -1,4 +1,7 @@
-/** A person's agents and what they wait for, as a page shows them. */
+/**
+ * A person's agents and what they wait for, as a page shows them.
+ * All values here are assumed.
+ */
 import { NAMED_AGENT_ID } from '../../core-contracts/conversation-facts/messages.ts';
 import { VESK_ACCENTS } from '../../core-contracts/knowledge/agentLooks.ts';
 import { from, ifReads, or, orNull, type Read, readable, record } from '../../shared/reading/read.ts';
@@ -18,12 +21,12 @@ const agent = record({
   latestSeq: ifReads(from(['latestSeq', 'lastSeq', 'throughSeq'], count)),
   accent: orNull(oneOf(VESK_ACCENTS)),
   revision: ifReads(int(0)),
-}); // assumed
+});
 export type NamedAgent = Read<typeof agent>;
 
 export const readAgents = record({
   agents: from(['agents', 'items'], readable(agent, { by: one => one.id })),
-}); // assumed
+});
 
 const decision = record({
   id: from(['decisionId', 'id'], text(512)),
@@ -36,6 +39,6 @@ const decision = record({
   risk: ifReads(from(['risk', 'riskSummary'], text())),
   /** Whether it can be answered in words, too. */
   takesText: or(from(['takesText', 'allowsText'], bool), false),
-}); // assumed
+});
 export type AgentDecision = Read<typeof decision>;
-export const readDecisions = record({ decisions: from(['decisions', 'items'], readable(decision)) }); // assumed
+export const readDecisions = record({ decisions: from(['decisions', 'items'], readable(decision)) });

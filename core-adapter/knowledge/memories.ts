@@ -1,4 +1,7 @@
-/** What Core remembers, and what it reads for the user, as lists for a page. */
+/**
+ * What Core remembers, and what it reads for the user, as lists for a page.
+ * All values here are assumed.
+ */
 import {
   MEMORY_KINDS,
   MEMORY_SCOPES,
@@ -21,13 +24,13 @@ const memory = record({
   /** Where it was said. */
   conversationId: ifReads(text(512)),
   createdAt: ifReads(text(40)),
-}); // assumed
+});
 export type Memory = Read<typeof memory>;
 
 export const readMemories = record({
   memories: from(['memories', 'items'], readable(memory, { by: one => one.id })),
   total: ifReads(count),
-}); // assumed
+});
 
 const source = record({
   id: from(['sourceId', 'id'], text(512)),
@@ -40,15 +43,15 @@ const source = record({
   scope: or(oneOf(MEMORY_SCOPES), 'user' as const),
   /** The first piece of its text. */
   chunkId: ifReads(text(200)),
-}); // assumed
+});
 export type KnowledgeSource = Read<typeof source>;
 
 export const readSources = record({
   sources: from(['sources', 'items'], readable(source, { by: one => one.id })),
-}); // assumed
+});
 
 /** What an answer drew on, as far as it is still there. */
 export const readGrounding = record({
   memories: or(readable(memory, { by: one => one.id }), []),
   chunks: or(readable(record({ title: from(['title', 'sourceTitle', 'label'], text()) })), []),
-}); // assumed
+});

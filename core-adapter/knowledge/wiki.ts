@@ -1,41 +1,44 @@
-/** What Core has worked out of the person's knowledge: the pages that it writes and revises, and what belongs together. */
+/**
+ * What Core has worked out of the person's knowledge: the pages that it writes and revises, and what belongs together.
+ * Values are assumed where nothing else is said.
+ */
 import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
 import { bool, count, int, like, text } from '../../shared/reading/values.ts';
 import { KG_NODE_ID, WIKI_PAGE_ID } from './foundation.ts';
 
-const title = from(['title', 'label', 'name'], text(2_000));
-const moment = ifReads(from(['updatedAt', 'createdAt', 'at'], text(40)));
+const title = from(['title', 'label', 'name'], text(2_000)); // agreed
+const moment = ifReads(from(['updatedAt', 'createdAt', 'at'], text(40))); // agreed
 
 const page = record({
   id: from(['pageId', 'sourceId', 'id'], like(WIKI_PAGE_ID)),
   title,
   summary: ifReads(from(['summary', 'description'], text())),
   at: moment,
-}); // assumed
+});
 export type WikiPage = Read<typeof page>;
-export const readWikiPages = record({ pages: from(['pages', 'items'], readable(page, { by: one => one.id })) }); // assumed
+export const readWikiPages = record({ pages: from(['pages', 'items'], readable(page, { by: one => one.id })) });
 
 const written = record({
   title: ifReads(title),
   text: from(['content', 'markdown', 'text', 'body'], text(undefined, 0)),
   version: ifReads(int(1)),
-}); // assumed
+});
 /** A page, or one of its versions, stands apart in the answer or is the answer. */
 export const readWikiText = (answer: Record<string, unknown>) =>
   written(answer['page']) ?? written(answer['version']) ?? written(answer);
 
-const version = record({ version: int(1, 1_000_000), at: moment, why: ifReads(from(['reason', 'summary'], text())) }); // assumed
+const version = record({ version: int(1, 1_000_000), at: moment, why: ifReads(from(['reason', 'summary'], text())) });
 export type WikiVersion = Read<typeof version>;
-export const readWikiVersions = record({ versions: from(['versions', 'items'], readable(version)) }); // assumed
+export const readWikiVersions = record({ versions: from(['versions', 'items'], readable(version)) });
 
 /** Lines that begin with a plus or a minus. */
-export const readWikiDiff = record({ diff: from(['diff', 'patch'], text(undefined, 0)) }); // assumed
+export const readWikiDiff = record({ diff: from(['diff', 'patch'], text(undefined, 0)) });
 
 const issue = record({
   pageId: ifReads(like(WIKI_PAGE_ID)),
   words: from(['message', 'detail', 'title'], text()),
-}); // assumed
-export const readWikiHealth = record({ issues: from(['issues', 'problems', 'findings'], readable(issue)) }); // assumed
+});
+export const readWikiHealth = record({ issues: from(['issues', 'problems', 'findings'], readable(issue)) });
 
 const node = record({
   /** Of Core's own, or the kind and the id of what it stands for. */
@@ -45,15 +48,15 @@ const node = record({
   /** The id of what it stands for. */
   ref: ifReads(from(['ref', 'refId'], text(1_300))),
   summary: ifReads(from(['summary', 'description'], text())),
-}); // assumed
+});
 export type GraphNode = Read<typeof node>;
 
-export const readGraphNode = (answer: Record<string, unknown>) => node(answer['node']) ?? node(answer);
+export const readGraphNode = (answer: Record<string, unknown>) => node(answer['node']) ?? node(answer); // agreed
 
 const edge = record({
   from: from(['from', 'source', 'fromId'], text(1_300)),
   to: from(['to', 'target', 'toId'], text(1_300)),
-}); // assumed
+});
 
 const neighborhood = record({
   /** The node that was asked for. */
@@ -61,7 +64,7 @@ const neighborhood = record({
   nodes: readable(node, { by: one => one.id }),
   edges: or(readable(edge), []),
   truncated: or(bool, false),
-}); // assumed
+});
 
 export interface Neighborhood {
   center: GraphNode | null;
@@ -94,8 +97,8 @@ export function readNeighborhood(answer: unknown): Neighborhood | undefined {
 export const focusOfNode = ({ id, kind, ref }: GraphNode): string | null => {
   if (KG_NODE_ID.test(id)) return `node:${id}`;
   return kind !== '' && ref !== undefined ? `${kind}:${ref}` : null;
-};
+}; // agreed
 
-const held = ifReads(count);
-const counts = record({ memories: held, sources: held, notes: held, pages: held, nodes: held }); // assumed
-export const readKnowledgeCounts = (answer: Record<string, unknown>) => counts(answer['counts']) ?? counts(answer);
+const held = ifReads(count); // agreed
+const counts = record({ memories: held, sources: held, notes: held, pages: held, nodes: held });
+export const readKnowledgeCounts = (answer: Record<string, unknown>) => counts(answer['counts']) ?? counts(answer); // agreed

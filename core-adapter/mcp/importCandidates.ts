@@ -1,4 +1,8 @@
-/** Connectors that other programs on a computer use: what can be taken over, what a person ticked, and what became of it. */
+/**
+ * Connectors that other programs on a computer use: what can be taken over, what a person ticked, and what became of
+ * it.
+ * `DRAFTS_MAX`, `TEMPLATE_MAX` and `WARNINGS_MAX` are assumed.
+ */
 import {
   credentialRef,
   environmentName,
@@ -39,9 +43,9 @@ import {
   unsupportedFields,
 } from './serverConfig.ts';
 
-const DRAFTS_MAX = 10_000; // assumed
-const TEMPLATE_MAX = 4_096; // assumed
-const WARNINGS_MAX = 64; // assumed
+const DRAFTS_MAX = 10_000;
+const TEMPLATE_MAX = 4_096;
+const WARNINGS_MAX = 64;
 const CREDENTIALS_MAX = MCP_CONFIG_LIMITS.credentialsPerDraft;
 
 const format = oneOf(['claude_mcp_json', 'claude_user_json', 'codex_toml']);

@@ -1,4 +1,8 @@
-/** Connectors that Core installs on a computer: what is asked for, the plan that a person confirms, and what became of it. */
+/**
+ * Connectors that Core installs on a computer: what is asked for, the plan that a person confirms, and what became of
+ * it.
+ * `KERNEL_MCP_LOOPBACK_PORT_RANGE`, `installId` and `installPlan` are assumed.
+ */
 import { environmentName, mcpEndpointId, mcpServerId } from '../../core-contracts/mcp/forms.ts';
 import { kernelMcpBodies } from '../../core-contracts/mcp/kernelBodies.ts';
 import {
@@ -32,7 +36,7 @@ import { plainText, readRows, refusalDetails, safeCode } from './forms.ts';
 import type { KernelMcpRegistryEntry } from './registry.ts';
 
 const LIMITS = KERNEL_MCP_REGISTRY_LIMITS;
-export const KERNEL_MCP_LOOPBACK_PORT_RANGE = Object.freeze({ min: 1_024, max: 65_535, count: 8 }); // assumed
+export const KERNEL_MCP_LOOPBACK_PORT_RANGE = Object.freeze({ min: 1_024, max: 65_535, count: 8 });
 
 const isDistinct = (values: readonly unknown[]) => new Set(values).size === values.length;
 const port = (min: number, max: number, many: number) => where(list(int(min, max), many, 1), isDistinct);
@@ -166,7 +170,7 @@ export function buildKernelMcpInstallRequest(input: InstallPlanInput & { planDig
 const npmName = where(text(214), isKernelMcpNpmName);
 const exactVersion = where(text(128), isKernelMcpExactVersion);
 const npm = record({ name: npmName, version: exactVersion });
-const installId = code(200); // assumed
+const installId = code(200);
 
 /** What a person has to see before something runs on their computer: what can't be shown as it is makes the plan unreadable. */
 const installPlan = record({
@@ -176,7 +180,7 @@ const installPlan = record({
   egress: defaulted(nullable(egress), () => null),
   envNames: defaulted(list(environmentName, 256), () => []),
   depCount: orNull(int(0, 100_000)),
-}); // assumed
+});
 export type KernelMcpInstallPlan = Read<typeof installPlan>;
 /** Core answers the plan itself, or holds it under `plan`. */
 export const readKernelMcpInstallPlan = (value: unknown): KernelMcpInstallPlan | null =>

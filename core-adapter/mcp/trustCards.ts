@@ -1,4 +1,7 @@
-/** What the assistant may do with a connector: the card on which a person decides that, and the permissions given. */
+/**
+ * What the assistant may do with a connector: the card on which a person decides that, and the permissions given.
+ * `grantId`, `confirmationId`, `offeredTool` and `proposal` are assumed.
+ */
 import { credentialRef, mcpServerId } from '../../core-contracts/mcp/forms.ts';
 import { kernelMcpBodies, mcpProjectId } from '../../core-contracts/mcp/kernelBodies.ts';
 import {
@@ -27,8 +30,8 @@ import {
 import { code, digest, int, is, like, object, oneOf, text, time } from '../../shared/reading/values.ts';
 import { plainText, readRows, safeCode } from './forms.ts';
 
-export const grantId = code(200); // assumed
-export const confirmationId = code(200); // assumed
+export const grantId = code(200);
+export const confirmationId = code(200);
 export const sideEffectClass = oneOf(MCP_SIDE_EFFECT_CLASSES);
 export const toolName = text(512);
 
@@ -49,14 +52,14 @@ const offeredTool = record({
   sideEffectClass: orNull(sideEffectClass),
   /** What Core found odd in its description, which the connector wrote itself. */
   descriptionFlags: or(readable(safeCode, { keep: 16 }), []),
-}); // assumed
+});
 /** Core adds what only it reads. A tool that does not read, or stands there twice, keeps nobody from allowing the others. */
 const proposal = record({
   confirmationId,
   tools: readable(offeredTool, { look: 10_000, by: ({ name }) => name }),
   /** One that is new to this build can't be allowed here. */
   outboundDataClasses: or(readable(oneOf(MCP_OUTBOUND_DATA_CLASSES), { keep: 16 }), []),
-}); // assumed
+});
 export type KernelMcpOfferedTool = Read<typeof offeredTool>;
 export type KernelMcpProposal = Read<typeof proposal>;
 

@@ -1,4 +1,7 @@
-/** The rules of a project: what a page asks for, the request that this becomes, and Core's three answers. */
+/**
+ * The rules of a project: what a page asks for, the request that this becomes, and Core's three answers.
+ * `RULE_ENTRY_CHARS`, `location` and `skipped` are assumed.
+ */
 
 import { workspaceProjectId } from '../../core-contracts/projects/projectWorkspace.ts';
 import { projectRuleRoutes } from '../../core-contracts/projects/routes.ts';
@@ -17,7 +20,7 @@ import {
 } from '../../shared/reading/read.ts';
 import { bool, count, digest, like, oneOf, text } from '../../shared/reading/values.ts';
 
-export const RULE_ENTRY_CHARS = 4_000; // assumed
+export const RULE_ENTRY_CHARS = 4_000;
 
 export type ProjectRulesOperation =
   | { op: 'rules' | 'preview' | 'entries' | 'addAgentsImport'; projectId: string }
@@ -72,7 +75,7 @@ export function projectRulesRequest(operation: unknown): ProjectRulesRequest {
 }
 
 /** `device`: the computer of the folder writes them, Core does not. */
-const location = oneOf(['cloud', 'device']); // assumed
+const location = oneOf(['cloud', 'device']);
 const fileShape = {
   layer: text(512),
   kind: text(120),
@@ -82,7 +85,7 @@ const fileShape = {
 };
 const file = record({ ...fileShape, bytes: orNull(count) });
 export type ProjectRuleFile = Read<typeof file>;
-const skipped = record({ path: text(4_096), reason: orNull(text(512)) }); // assumed
+const skipped = record({ path: text(4_096), reason: orNull(text(512)) });
 const listOf = <T>(read: Reader<T>, key: string) => self(holder => readable(read)(own(holder, key)) ?? []);
 const note = orNull(text(4_096));
 

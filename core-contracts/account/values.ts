@@ -1,3 +1,5 @@
+/** `ADMIN_GRANT_PREFIX`, `ADMIN_GRANT` and `INTELLIGENT_UI_CONTRACTS` are assumed. */
+
 export const PRODUCT = 'veskbrell';
 export const DESKTOP_CLIENT_ID = 'veskbrell-desktop';
 
@@ -45,8 +47,8 @@ export const SIGN_IN_LISTENER = { host: '127.0.0.1', port: 38_787 } as const;
 export const SIGN_IN_DEEP_LINK = 'veskbrell://auth/callback';
 
 /** Comes back from the browser sign-in of an administrator, to be exchanged once for an admin token. */
-export const ADMIN_GRANT_PREFIX = 'vag_'; // assumed
-export const ADMIN_GRANT = /^vag_[A-Za-z0-9_-]{43}$/; // assumed
+export const ADMIN_GRANT_PREFIX = 'vag_';
+export const ADMIN_GRANT = /^vag_[A-Za-z0-9_-]{43}$/;
 
 /** The contracts for components in a reply that Core may announce. */
-export const INTELLIGENT_UI_CONTRACTS = ['intelligent-ui.v1', 'intelligent-ui.v2'] as const; // assumed
+export const INTELLIGENT_UI_CONTRACTS = ['intelligent-ui.v1', 'intelligent-ui.v2'] as const;

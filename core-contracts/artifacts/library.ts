@@ -1,3 +1,5 @@
+/** `ARTIFACT_LIBRARY_CATEGORY_DIRS`, `REVEAL_EVIDENCE_LABEL` and `NATIVE_EVIDENCE_LABEL` are assumed. */
+
 /** The folder on a device into which Core lands what it delivers: one folder for each kind. */
 export const ARTIFACT_LIBRARY_CATEGORY_DIRS = {
   web_page: 'Web pages',
@@ -5,7 +7,7 @@ export const ARTIFACT_LIBRARY_CATEGORY_DIRS = {
   poster: 'Posters',
   document: 'Documents',
   other: 'Other',
-} as const; // assumed
+} as const;
 export type ArtifactLibraryCategory = keyof typeof ARTIFACT_LIBRARY_CATEGORY_DIRS;
 /** Nothing is ever written into a folder of another name. */
 export const LIBRARY_CATEGORY_DIR_SET: ReadonlySet<unknown> = new Set(Object.values(ARTIFACT_LIBRARY_CATEGORY_DIRS));
@@ -26,6 +28,6 @@ export function libraryFileName(value: unknown): string | null {
 }
 
 /** Opens the text whose digest proves what was shown to the person in its folder. */
-export const REVEAL_EVIDENCE_LABEL = 'vesk-artifact-native-reveal-v1'; // assumed
+export const REVEAL_EVIDENCE_LABEL = 'vesk-artifact-native-reveal-v1';
 /** The same for a file that was saved. */
-export const NATIVE_EVIDENCE_LABEL = 'vesk-artifact-native-saved-v1'; // assumed
+export const NATIVE_EVIDENCE_LABEL = 'vesk-artifact-native-saved-v1';

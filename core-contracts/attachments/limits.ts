@@ -1,4 +1,8 @@
-/** How large attachments may be, and of which types. Core publishes the limits of each account. */
+/**
+ * How large attachments may be, and of which types. Core publishes the limits of each account.
+ * `CLASS_CEILING`, `ASSISTANT_ATTACHMENT_LIMIT_CEILINGS`, `ASSISTANT_ATTACHMENT_LIMIT_DEFAULTS` and
+ * `ASSISTANT_ATTACHMENT_LIMIT_FLOORS` are assumed.
+ */
 import { ATTACHMENT_BYTES_MAX } from './attachment.ts';
 
 export const ASSISTANT_ATTACHMENT_SIZE_CLASSES = ['document', 'text', 'image', 'audio'] as const;
@@ -30,24 +34,24 @@ export const CLASS_CEILING: Readonly<Record<AssistantAttachmentSizeClass, number
   text: ATTACHMENT_BYTES_MAX,
   image: ATTACHMENT_BYTES_MAX,
   audio: ATTACHMENT_BYTES_MAX,
-}; // assumed
+};
 export const ASSISTANT_ATTACHMENT_LIMIT_CEILINGS = {
   uploadTtlSeconds: 30 * DAY_SECONDS,
   maxFilesPerMessage: 1_000,
   maxMessageTotalBytes: Number.MAX_SAFE_INTEGER,
-} as const; // assumed
+} as const;
 /** What an account has unless Core says otherwise. */
 export const ASSISTANT_ATTACHMENT_LIMIT_DEFAULTS = {
   uploadTtlSeconds: DAY_SECONDS,
   maxFilesPerMessage: 32,
   maxMessageTotalBytes: 200 * MB,
-} as const; // assumed
+} as const;
 /** No account has less. */
 export const ASSISTANT_ATTACHMENT_LIMIT_FLOORS = {
   uploadTtlSeconds: 3_600,
   maxFilesPerMessage: 1,
   maxMessageTotalBytes: MB,
-} as const; // assumed
+} as const;
 export const INLINE_AUDIO_MAX_BYTES = 10 * MB;
 
 /** Core's own path, as its answers name it; this device reaches it through the BFF. */

@@ -1,6 +1,8 @@
 /**
  * Which addresses the in-app browser opens and requests, for the person and for the assistant. A decision rests on the
  * text of the address alone: no name is looked up here.
+ * `BROWSER_URL_POLICY_RULES_VERSION`, `BROWSER_URL_POLICY_CASES_SHA256`, `FORBIDDEN_HOSTS` and `SUFFIX_CATEGORY` are
+ * assumed.
  */
 import { isRecord, own } from '../../shared/reading/read.ts';
 import { classifyAddress, type HostCategory } from './addressRanges.ts';
@@ -8,8 +10,8 @@ import { classifyAddress, type HostCategory } from './addressRanges.ts';
 export { classifyAddress, type HostCategory, isForbiddenAddress } from './addressRanges.ts';
 
 /** The version of Core's rules that these are a copy of, and the digest of its table of examples. */
-export const BROWSER_URL_POLICY_RULES_VERSION = '1'; // assumed
-export const BROWSER_URL_POLICY_CASES_SHA256 = '0'.repeat(64); // assumed
+export const BROWSER_URL_POLICY_RULES_VERSION = '1';
+export const BROWSER_URL_POLICY_CASES_SHA256 = '0'.repeat(64);
 
 export const MAX_URL_LENGTH = 8_192;
 export const DEFAULT_PORTS: Readonly<Record<string, string>> = Object.freeze({ 'http:': '80', 'https:': '443' });
@@ -22,7 +24,7 @@ export const FORBIDDEN_HOSTS: ReadonlySet<string> = new Set([
   'metadata.azure.internal',
   'instance-data',
   'instance-data.ec2.internal',
-]); // assumed
+]);
 
 /** The networks behind the last labels of names that no public server answers for. */
 export const SUFFIX_CATEGORY: Readonly<Record<string, HostCategory>> = Object.freeze({
@@ -40,7 +42,7 @@ export const SUFFIX_CATEGORY: Readonly<Record<string, HostCategory>> = Object.fr
   test: 'reserved',
   example: 'reserved',
   invalid: 'reserved',
-}); // assumed
+});
 export const FORBIDDEN_HOST_SUFFIXES: readonly string[] = Object.freeze(Object.keys(SUFFIX_CATEGORY));
 
 export type BrowserUrlTier = 'user_opened' | 'vesk_driven';

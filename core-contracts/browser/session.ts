@@ -1,12 +1,15 @@
-/** The words, limits and routes of a browser session: a browser elsewhere that a viewer watches and drives. */
+/**
+ * The words, limits and routes of a browser session: a browser elsewhere that a viewer watches and drives.
+ * All values here but `BROWSER_GROUP_COLORS`, `SESSION` and `BROWSER_SESSION_ROUTES` are assumed.
+ */
 import { ID_FORMS } from '../ids.ts';
 import { routes } from '../routes.ts';
 
-export const BROWSER_SESSION_ID = ID_FORMS.sessionId; // assumed
-export const BROWSER_SESSION_FILE_ID = ID_FORMS.fileId; // assumed
-export const BROWSER_SESSION_NOTICE_ID = /^[A-Za-z0-9_.:-]{1,128}$/; // assumed
+export const BROWSER_SESSION_ID = ID_FORMS.sessionId;
+export const BROWSER_SESSION_FILE_ID = ID_FORMS.fileId;
+export const BROWSER_SESSION_NOTICE_ID = /^[A-Za-z0-9_.:-]{1,128}$/;
 
-export const BROWSER_SESSION_TYPE = 'browser_session'; // assumed
+export const BROWSER_SESSION_TYPE = 'browser_session';
 export const BROWSER_SESSION_EVENT_TYPES = {
   frame: 'browser.session.frame',
   tab: 'browser.session.tab',
@@ -14,10 +17,10 @@ export const BROWSER_SESSION_EVENT_TYPES = {
   inputEcho: 'browser.session.input',
   cursor: 'browser.session.cursor',
   closed: 'browser.session.closed',
-} as const; // assumed
+} as const;
 
-export const BROWSER_SESSION_PLANES = ['cloud', 'desktop'] as const; // assumed
-export const BROWSER_NOTICE_KINDS = ['download', 'popup_blocked', 'page_blocked', 'dialog', 'upload'] as const; // assumed
+export const BROWSER_SESSION_PLANES = ['cloud', 'desktop'] as const;
+export const BROWSER_NOTICE_KINDS = ['download', 'popup_blocked', 'page_blocked', 'dialog', 'upload'] as const;
 export const BROWSER_GROUP_COLORS = ['blue', 'purple', 'pink', 'red', 'orange', 'yellow', 'green', 'cyan'] as const;
 
 export const BROWSER_SESSION_LIMITS = {
@@ -28,7 +31,7 @@ export const BROWSER_SESSION_LIMITS = {
   fileBytes: 100 * 1024 * 1024,
   frameDataChars: 4 * 1024 * 1024,
   runIdChars: 512,
-} as const; // assumed
+} as const;
 
 const SESSION = '/api/browser-sessions/:sessionId';
 export const browserSessionRoutes = routes('bff', {
@@ -42,7 +45,7 @@ export const browserSessionRoutes = routes('bff', {
   handBack: { methods: ['POST'], path: `${SESSION}/tabs/:tabId/handback` },
   navigate: { methods: ['POST'], path: `${SESSION}/tabs/:tabId/navigate` },
   file: { methods: ['GET'], path: `${SESSION}/files/:fileId` },
-}); // assumed
+});
 export type BrowserSessionRoute = keyof typeof browserSessionRoutes;
 
 /** Core's own paths of the same routes. */

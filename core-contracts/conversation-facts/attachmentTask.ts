@@ -1,8 +1,11 @@
-/** What a run says of the models that it chose, and of how it read and checked attached documents. */
+/**
+ * What a run says of the models that it chose, and of how it read and checked attached documents.
+ * Values are assumed where nothing else is said.
+ */
 import { VESKBRELL_EFFORT_TIERS } from '../account/effortTiers.ts';
 import { VESKBRELL_MODEL_POLICY_MODES } from '../account/modelValues.ts';
 
-export const ASSISTANT_RUN_MODEL_EFFORT_TIERS = VESKBRELL_EFFORT_TIERS;
+export const ASSISTANT_RUN_MODEL_EFFORT_TIERS = VESKBRELL_EFFORT_TIERS; // agreed
 /** With `core_auto` Core chooses, and the snapshot names no model. */
 export const ASSISTANT_RUN_MODEL_SNAPSHOT_SOURCES = [
   'core_auto',
@@ -13,8 +16,8 @@ export const ASSISTANT_RUN_MODEL_SNAPSHOT_SOURCES = [
   'account',
   'inherited',
   'default',
-] as const; // assumed
-export const ASSISTANT_RUN_MODEL_POLICY_MODES = VESKBRELL_MODEL_POLICY_MODES;
+] as const;
+export const ASSISTANT_RUN_MODEL_POLICY_MODES = VESKBRELL_MODEL_POLICY_MODES; // agreed
 export const ASSISTANT_RUN_AUXILIARY_KINDS = [
   'title',
   'route',
@@ -31,7 +34,7 @@ export const ASSISTANT_RUN_AUXILIARY_KINDS = [
   'video',
   'search',
   'safety',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_MODEL_CAPABILITY_STATES = [
   'verified',
   'declared',
@@ -39,7 +42,7 @@ export const ASSISTANT_RUN_MODEL_CAPABILITY_STATES = [
   'limited',
   'unsupported',
   'unknown',
-] as const; // assumed
+] as const;
 /** Why no other model took the step over; `not_allowed` where the model is fixed. */
 export const ASSISTANT_RUN_MODEL_STEP_BLOCKED_SUBSTITUTION = [
   'not_allowed',
@@ -49,10 +52,10 @@ export const ASSISTANT_RUN_MODEL_STEP_BLOCKED_SUBSTITUTION = [
   'data_policy',
   'unavailable',
   'failed',
-] as const; // assumed
+] as const;
 
 /** What a call of a model is for. The answer is the chat's own; the others are steps of the agent. */
-export const ASSISTANT_RUN_MODEL_CALL_ROLES = ['answer', 'plan', 'execute', 'reflect', 'verify', 'summarize'] as const; // assumed
+export const ASSISTANT_RUN_MODEL_CALL_ROLES = ['answer', 'plan', 'execute', 'reflect', 'verify', 'summarize'] as const;
 export type AssistantRunModelCallRole = (typeof ASSISTANT_RUN_MODEL_CALL_ROLES)[number];
 
 export const ASSISTANT_RUN_DOCUMENT_SOURCE_KINDS = [
@@ -74,8 +77,8 @@ export const ASSISTANT_RUN_DOCUMENT_SOURCE_KINDS = [
   'video',
   'archive',
   'other',
-] as const; // assumed
-export const ASSISTANT_RUN_DOCUMENT_PARSED_ON = ['device', 'core', 'cloud_parser'] as const; // assumed
+] as const;
+export const ASSISTANT_RUN_DOCUMENT_PARSED_ON = ['device', 'core', 'cloud_parser'] as const;
 export const ASSISTANT_RUN_DOCUMENT_RETENTION = [
   'retained',
   'until_run_end',
@@ -83,7 +86,7 @@ export const ASSISTANT_RUN_DOCUMENT_RETENTION = [
   'deleted',
   'not_retained',
   'device_only',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_DOCUMENT_CHART_CHECKS = [
   'not_needed',
   'pending',
@@ -91,7 +94,7 @@ export const ASSISTANT_RUN_DOCUMENT_CHART_CHECKS = [
   'checked',
   'failed',
   'unavailable',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_DOCUMENT_AVAILABILITY = [
   'available',
   'partial',
@@ -99,7 +102,7 @@ export const ASSISTANT_RUN_DOCUMENT_AVAILABILITY = [
   'expired',
   'deleted',
   'unavailable',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_REQUEST_INCLUDED_MODES = [
   'full',
   'selected',
@@ -107,7 +110,7 @@ export const ASSISTANT_RUN_REQUEST_INCLUDED_MODES = [
   'overview',
   'references',
   'none',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_EVIDENCE_TASK_KINDS = [
   'question',
   'lookup',
@@ -119,7 +122,7 @@ export const ASSISTANT_RUN_EVIDENCE_TASK_KINDS = [
   'review',
   'writing',
   'other',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_EVIDENCE_VERDICTS = [
   'verified',
   'partial',
@@ -127,19 +130,19 @@ export const ASSISTANT_RUN_EVIDENCE_VERDICTS = [
   'invalid',
   'failed',
   'not_applicable',
-] as const; // assumed
+] as const;
 
 /** Names the rule under which a model stood in for another. */
-export const MODEL_POLICY_REF = /^[A-Za-z0-9_.:/@-]{1,512}$/; // assumed
+export const MODEL_POLICY_REF = /^[A-Za-z0-9_.:/@-]{1,512}$/;
 /** Names a place in a source on which an answer relies. */
-export const EVIDENCE_ID = /^[A-Za-z0-9_.:/#@-]{1,512}$/; // assumed
+export const EVIDENCE_ID = /^[A-Za-z0-9_.:/#@-]{1,512}$/;
 /** An attachment, or another source that Core keeps. */
-export const DOCUMENT_SOURCE_ID = /^[A-Za-z0-9_.:-]{1,512}$/; // assumed
-export const DOCUMENT_VERSION = /^[A-Za-z0-9_.:-]{1,200}$/; // assumed
+export const DOCUMENT_SOURCE_ID = /^[A-Za-z0-9_.:-]{1,512}$/;
+export const DOCUMENT_VERSION = /^[A-Za-z0-9_.:-]{1,200}$/;
 
-const STEP_KEYS = ['stepId', 'phase', 'status', 'taskId'] as const;
+const STEP_KEYS = ['stepId', 'phase', 'status', 'taskId'] as const; // agreed
 // assumed: the keys of each fact that a run's state keeps.
-export const ASSISTANT_RUN_MODEL_SNAPSHOT_KEYS = [...STEP_KEYS, 'snapshot', 'localizedDetail'] as const;
+export const ASSISTANT_RUN_MODEL_SNAPSHOT_KEYS = [...STEP_KEYS, 'snapshot', 'localizedDetail'] as const; // agreed
 export const ASSISTANT_RUN_STEP_MODEL_USED_KEYS = [
   ...STEP_KEYS,
   'stepKey',
@@ -152,7 +155,7 @@ export const ASSISTANT_RUN_STEP_MODEL_USED_KEYS = [
   'substituted',
   'policyRef',
   'capability',
-] as const;
+] as const; // agreed
 export const ASSISTANT_RUN_MODEL_STEP_BLOCKED_KEYS = [
   ...STEP_KEYS,
   'stepKey',
@@ -164,8 +167,8 @@ export const ASSISTANT_RUN_MODEL_STEP_BLOCKED_KEYS = [
   'required',
   'actual',
   'localizedDetail',
-] as const;
-export const ASSISTANT_RUN_DOCUMENT_PARSED_KEYS = [...STEP_KEYS, 'sources'] as const;
+] as const; // agreed
+export const ASSISTANT_RUN_DOCUMENT_PARSED_KEYS = [...STEP_KEYS, 'sources'] as const; // agreed
 export const ASSISTANT_RUN_REQUEST_INCLUDED_SOURCES_KEYS = [
   ...STEP_KEYS,
   'stepKey',
@@ -178,7 +181,7 @@ export const ASSISTANT_RUN_REQUEST_INCLUDED_SOURCES_KEYS = [
   'evidenceIdsTotal',
   'sourceTextIncluded',
   'contentStaysLocal',
-] as const;
+] as const; // agreed
 export const ASSISTANT_RUN_CONCLUSION_VERIFIED_KEYS = [
   ...STEP_KEYS,
   'stage',
@@ -189,4 +192,4 @@ export const ASSISTANT_RUN_CONCLUSION_VERIFIED_KEYS = [
   'failedEvidence',
   'subgoals',
   'localizedDetail',
-] as const;
+] as const; // agreed

@@ -1,4 +1,8 @@
-/** What the assistant says beside its reply while a run goes on. */
+/**
+ * What the assistant says beside its reply while a run goes on.
+ * All values here but `ASSISTANT_RUN_COMMENTARY_EVENT_TYPE`, `ASSISTANT_RUN_REPLY_TO_INTERJECT_PURPOSE` and
+ * `assistantRunCommentaryTextChars` are assumed.
+ */
 
 export const ASSISTANT_RUN_COMMENTARY_EVENT_TYPE = 'assistant_commentary';
 
@@ -12,7 +16,7 @@ export const ASSISTANT_RUN_COMMENTARY_PURPOSES = [
   'next_step',
   'question',
   ASSISTANT_RUN_REPLY_TO_INTERJECT_PURPOSE,
-] as const; // assumed
+] as const;
 export type AssistantRunCommentaryPurpose = (typeof ASSISTANT_RUN_COMMENTARY_PURPOSES)[number];
 
 export const ASSISTANT_RUN_COMMENTARY_LIMITS = {
@@ -21,10 +25,10 @@ export const ASSISTANT_RUN_COMMENTARY_LIMITS = {
   evidenceRefs: 16,
   refChars: 512,
   attempt: 9_999,
-} as const; // assumed
+} as const;
 
-const NOTE_CHARS = 4_000; // assumed
-const REPLY_CHARS = 16_000; // assumed
+const NOTE_CHARS = 4_000;
+const REPLY_CHARS = 16_000;
 /** The longest commentary of a purpose. An answer to the user may be as long as the message that it answers. */
 export const assistantRunCommentaryTextChars = (purpose: unknown): number =>
   purpose === ASSISTANT_RUN_REPLY_TO_INTERJECT_PURPOSE ? REPLY_CHARS : NOTE_CHARS;
@@ -36,5 +40,5 @@ export const ASSISTANT_RUN_COMMENTARY_EVIDENCE_KINDS = [
   'document_range',
   'receipt',
   'url',
-] as const; // assumed
-export const COMMENTARY_SEGMENT_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // assumed
+] as const;
+export const COMMENTARY_SEGMENT_ID = /^[A-Za-z0-9_.:-]{1,200}$/;

@@ -1,6 +1,9 @@
-/** Where content of a conversation comes from, as Core registers it. */
+/**
+ * Where content of a conversation comes from, as Core registers it.
+ * `CONTENT_PROVENANCE_KINDS`, `CONTENT_PROVENANCE_TRANSFORMS` and `CONTENT_PROVENANCE_RESOLUTIONS` are assumed.
+ */
 
-export const CONTENT_PROVENANCE_KINDS = ['model', 'tool', 'deterministic', 'system_template', 'user'] as const; // assumed
+export const CONTENT_PROVENANCE_KINDS = ['model', 'tool', 'deterministic', 'system_template', 'user'] as const;
 export const CONTENT_PROVENANCE_TRANSFORMS = [
   'extract',
   'format',
@@ -10,8 +13,8 @@ export const CONTENT_PROVENANCE_TRANSFORMS = [
   'summarize',
   'translate',
   'truncate',
-] as const; // assumed
-export const CONTENT_PROVENANCE_RESOLUTIONS = ['exact', 'derived', 'fallback', 'unresolved'] as const; // assumed
+] as const;
+export const CONTENT_PROVENANCE_RESOLUTIONS = ['exact', 'derived', 'fallback', 'unresolved'] as const;
 export const CONTENT_PROVENANCE_FALLBACK_ORIGINS = ['model', 'system_default'] as const;
 /** What part of an entry a provenance is about. */
 export const CONTENT_PROVENANCE_PARTS = ['content', 'structure', 'fallbackText', 'planStep', 'commentary'] as const;

@@ -1,4 +1,7 @@
-/** What a run handed over at its end, and when it was last heard of. */
+/**
+ * What a run handed over at its end, and when it was last heard of.
+ * All values here but `ASSISTANT_RUN_DELIVERY_CHECK_STATES` and `ASSISTANT_RUN_ACTIVITY_CLOCK_KEYS` are assumed.
+ */
 
 export const ASSISTANT_RUN_DELIVERY_EXECUTION = [
   'completed',
@@ -8,7 +11,7 @@ export const ASSISTANT_RUN_DELIVERY_EXECUTION = [
   'cancelled',
   'timed_out',
   'interrupted',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_DELIVERY_DELIVERABLE_KINDS = [
   'artifact',
   'file',
@@ -27,7 +30,7 @@ export const ASSISTANT_RUN_DELIVERY_DELIVERABLE_KINDS = [
   'task',
   'memory',
   'other',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_DELIVERY_CHECK_STATES = ['passed', 'failed', 'unverified'] as const;
 export const ASSISTANT_RUN_DELIVERY_LIMITS = {
   deliverables: 64,
@@ -36,10 +39,10 @@ export const ASSISTANT_RUN_DELIVERY_LIMITS = {
   ref: 1_024,
   text: 500,
   scope: 500,
-} as const; // assumed
+} as const;
 /** Names what was delivered: an id, a path or an address on one line. */
-export const DELIVERABLE_REF = /^[^\s\u0000-\u001f\u007f](?:[^\u0000-\u001f\u007f]*[^\s\u0000-\u001f\u007f])?$/; // assumed
-export const UNRESOLVED_CODE = /^[A-Za-z0-9_.:-]{1,120}$/; // assumed
+export const DELIVERABLE_REF = /^[^\s\u0000-\u001f\u007f](?:[^\u0000-\u001f\u007f]*[^\s\u0000-\u001f\u007f])?$/;
+export const UNRESOLVED_CODE = /^[A-Za-z0-9_.:-]{1,120}$/;
 
 export const ASSISTANT_RUN_ACTIVITY_CLOCK_KEYS = [
   'lastContactAt',

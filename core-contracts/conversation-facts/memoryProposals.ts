@@ -1,4 +1,7 @@
-/** What became of a memory that Core drew from a turn. */
+/**
+ * What became of a memory that Core drew from a turn.
+ * All values here are assumed.
+ */
 import { ASSISTANT_MEMORY_TRUST_SOURCES, MEMORY_KINDS, MEMORY_SCOPES } from '../knowledge/memory.ts';
 
 /** All but the first and the last wait for the user. */
@@ -7,10 +10,10 @@ export const ASSISTANT_RUN_MEMORY_PROPOSAL_OUTCOMES = [
   'proposed',
   'pending_confirmation',
   'rejected',
-] as const; // assumed
-export const ASSISTANT_RUN_MEMORY_PROPOSAL_KINDS = MEMORY_KINDS; // assumed
-export const ASSISTANT_RUN_MEMORY_PROPOSAL_SCOPES = MEMORY_SCOPES; // assumed
-export const ASSISTANT_RUN_MEMORY_PROPOSAL_SOURCES = ASSISTANT_MEMORY_TRUST_SOURCES; // assumed
+] as const;
+export const ASSISTANT_RUN_MEMORY_PROPOSAL_KINDS = MEMORY_KINDS;
+export const ASSISTANT_RUN_MEMORY_PROPOSAL_SCOPES = MEMORY_SCOPES;
+export const ASSISTANT_RUN_MEMORY_PROPOSAL_SOURCES = ASSISTANT_MEMORY_TRUST_SOURCES;
 export const ASSISTANT_RUN_MEMORY_PROPOSAL_REASONS = [
   'user_asked',
   'stable_fact',
@@ -23,4 +26,4 @@ export const ASSISTANT_RUN_MEMORY_PROPOSAL_REASONS = [
   'duplicate',
   'conflict',
   'limit_reached',
-] as const; // assumed
+] as const;

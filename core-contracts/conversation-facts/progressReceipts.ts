@@ -1,11 +1,14 @@
-/** Receipts that Core writes into a run: of a retried model call, and of a hand laid on a background task. */
+/**
+ * Receipts that Core writes into a run: of a retried model call, and of a hand laid on a background task.
+ * All values here are assumed.
+ */
 
 export const ASSISTANT_RUN_MODEL_CALL_RETRIED_LIMITS = {
   stepAttempt: 9_999,
   toolRound: 10_000,
   attempt: 100,
   waitedMs: 24 * 60 * 60 * 1_000,
-} as const; // assumed
+} as const;
 export const ASSISTANT_RUN_MODEL_CALL_RETRY_REASONS = [
   'rate_limited',
   'overloaded',
@@ -18,7 +21,7 @@ export const ASSISTANT_RUN_MODEL_CALL_RETRY_REASONS = [
   'empty_response',
   'invalid_response',
   'unknown',
-] as const; // assumed
+] as const;
 
 export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_ACTIONS = [
   'start',
@@ -30,7 +33,7 @@ export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_ACTIONS = [
   'adjust',
   'extend_budget',
   'answer',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_OUTCOMES = [
   'applied',
   'requested',
@@ -40,7 +43,7 @@ export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_OUTCOMES = [
   'not_found',
   'not_allowed',
   'failed',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_TASK_STATES = [
   'queued',
   'active',
@@ -53,4 +56,4 @@ export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_TASK_STATES = [
   'cancelled',
   'interrupted',
   'timed_out',
-] as const; // assumed
+] as const;

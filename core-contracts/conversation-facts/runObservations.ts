@@ -1,4 +1,7 @@
-/** Steps that say what happened in a run and change nothing of how it stands. */
+/**
+ * Steps that say what happened in a run and change nothing of how it stands.
+ * All values here are assumed.
+ */
 import { ASSISTANT_RUN_ATTACHMENT_READ_STEP_ID, ASSISTANT_RUN_WEB_SEARCH_STEP_ID } from './stepIds.ts';
 
 /** Why a run kept a screenshot. */
@@ -10,14 +13,14 @@ export const ASSISTANT_RUN_SCREENSHOT_PURPOSES = [
   'preview',
   'delivery',
   'user_request',
-] as const; // assumed
+] as const;
 
 /** The tools that an ordinary chat calls by itself, without an agent. */
 export const ASSISTANT_RUN_CHAT_TOOL_STEP_IDS = [
   ASSISTANT_RUN_WEB_SEARCH_STEP_ID,
   ASSISTANT_RUN_ATTACHMENT_READ_STEP_ID,
-] as const; // assumed
-export const CHAT_TOOL_STATUSES = ['started', 'completed', 'failed', 'cancelled'] as const; // assumed
+] as const;
+export const CHAT_TOOL_STATUSES = ['started', 'completed', 'failed', 'cancelled'] as const;
 export const ASSISTANT_RUN_CHAT_TOOL_RESULT_CODES = [
   'ok',
   'partial',
@@ -31,13 +34,13 @@ export const ASSISTANT_RUN_CHAT_TOOL_RESULT_CODES = [
   'unavailable',
   'cancelled',
   'failed',
-] as const; // assumed
-export const RUN_TIMELINE_CHAT_TOOL_TARGET_KINDS = ['search', 'attachment'] as const; // assumed
-export const CHAT_TOOL_CALL_ID = /^(?:agent_|chat_)?tool_call_[a-f0-9]{32}$/; // assumed
+] as const;
+export const RUN_TIMELINE_CHAT_TOOL_TARGET_KINDS = ['search', 'attachment'] as const;
+export const CHAT_TOOL_CALL_ID = /^(?:agent_|chat_)?tool_call_[a-f0-9]{32}$/;
 export const ASSISTANT_RUN_CHAT_TOOL_LIMITS = {
   sources: 64,
   url: 2_048,
   title: 300,
   label: 300,
   searchRequests: 1_000,
-} as const; // assumed
+} as const;

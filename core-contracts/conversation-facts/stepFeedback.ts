@@ -1,3 +1,8 @@
+/**
+ * All values here but `STEP_FEEDBACK_TOOL_STEP_IDS`, `ASSISTANT_RUN_TOOL_STEP_FEEDBACK_KEYS` and `STEP_FEEDBACK_LIMITS`
+ * are assumed.
+ */
+
 /** A device's quick check of the files that a step wrote. */
 
 /** The steps that may carry one, and the key under which they do. */
@@ -26,9 +31,9 @@ export const STEP_FEEDBACK_REASONS = [
   'too_large',
   'timeout',
   'failed',
-] as const; // assumed
-export const STEP_FEEDBACK_COUNT_KEYS = ['files', 'checked', 'errors', 'warnings'] as const; // assumed
-export const STEP_FEEDBACK_CHECK_STATES = ['passed', 'failed', 'partial', 'not_run', 'unavailable', 'timeout'] as const; // assumed
+] as const;
+export const STEP_FEEDBACK_COUNT_KEYS = ['files', 'checked', 'errors', 'warnings'] as const;
+export const STEP_FEEDBACK_CHECK_STATES = ['passed', 'failed', 'partial', 'not_run', 'unavailable', 'timeout'] as const;
 export const STEP_FEEDBACK_LANGUAGES = [
   'typescript',
   'javascript',
@@ -53,7 +58,7 @@ export const STEP_FEEDBACK_LANGUAGES = [
   'cpp',
   'csharp',
   'other',
-] as const; // assumed
+] as const;
 export const STEP_FEEDBACK_FILE_STATUSES = [
   'clean',
   'warnings',
@@ -62,4 +67,4 @@ export const STEP_FEEDBACK_FILE_STATUSES = [
   'unsupported',
   'too_large',
   'deleted',
-] as const; // assumed
+] as const;

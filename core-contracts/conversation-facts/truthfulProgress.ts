@@ -1,4 +1,8 @@
-/** What Core says honestly of a run on its way: it repeats itself, was put right, took another model, or waits. */
+/**
+ * What Core says honestly of a run on its way: it repeats itself, was put right, took another model, or waits.
+ * All values here but `ASSISTANT_RUN_DESKTOP_WAIT_REASONS`, `ASSISTANT_RUN_WAITING_USER_REASONS` and
+ * `ASSISTANT_RUN_WAITING_USER_ATTACHMENT_LIMIT` are assumed.
+ */
 
 export const ASSISTANT_RUN_PROGRESS_STALL_LIMITS = {
   /** How often a step repeats at least before it counts as stalled. */
@@ -7,9 +11,9 @@ export const ASSISTANT_RUN_PROGRESS_STALL_LIMITS = {
   toolCallIds: 32,
   label: 300,
   scope: 200,
-} as const; // assumed
+} as const;
 /** A protected path is reported sooner: repeating cannot open it. */
-export const ASSISTANT_RUN_PROTECTED_PATH_REPEATS = 1; // assumed
+export const ASSISTANT_RUN_PROTECTED_PATH_REPEATS = 1;
 export const ASSISTANT_RUN_PROGRESS_STALL_READ_REASONS = [
   'protected_path_repeat',
   'same_call_repeat',
@@ -18,10 +22,10 @@ export const ASSISTANT_RUN_PROGRESS_STALL_READ_REASONS = [
   'same_file_repeat',
   'no_new_evidence',
   'no_change',
-] as const; // assumed
-export const STALL_TOOL = /^[A-Za-z0-9_.:-]+$/; // assumed
+] as const;
+export const STALL_TOOL = /^[A-Za-z0-9_.:-]+$/;
 /** The state of a resource that did not change between the repeats. */
-export const PROGRESS_VERSION = /^[A-Za-z0-9_.:-]{1,200}$/; // assumed
+export const PROGRESS_VERSION = /^[A-Za-z0-9_.:-]{1,200}$/;
 
 export const ASSISTANT_RUN_TOOL_NEXT_ACTION_KINDS = [
   'review_proposal',
@@ -35,11 +39,11 @@ export const ASSISTANT_RUN_TOOL_NEXT_ACTION_KINDS = [
   'use_other_tool',
   'bind_folder',
   'stop',
-] as const; // assumed
-export const NEXT_ACTION_REASON = /^[A-Za-z0-9_.:-]{1,120}$/; // assumed
+] as const;
+export const NEXT_ACTION_REASON = /^[A-Za-z0-9_.:-]{1,120}$/;
 /** A change that is held back until the user looked at it, such as `protected_proposal_` and 32 digits. */
-export const PROPOSAL_ID = /^(?:[a-z]+_)*proposal_[a-f0-9]{32}$/; // assumed
-export const WRITE_PATH_MAX = 1_024; // assumed
+export const PROPOSAL_ID = /^(?:[a-z]+_)*proposal_[a-f0-9]{32}$/;
+export const WRITE_PATH_MAX = 1_024;
 
 export const ASSISTANT_RUN_RECOVERY_LINK_BASES = [
   'same_step',
@@ -48,7 +52,7 @@ export const ASSISTANT_RUN_RECOVERY_LINK_BASES = [
   'same_command',
   'later_attempt',
   'verification',
-] as const; // assumed
+] as const;
 
 export const ASSISTANT_RUN_MODEL_SUBSTITUTION_PURPOSES = [
   'answer',
@@ -63,7 +67,7 @@ export const ASSISTANT_RUN_MODEL_SUBSTITUTION_PURPOSES = [
   'video',
   'search',
   'document',
-] as const; // assumed
+] as const;
 
 /** A wait on a step of the agent's plan. */
 export const ASSISTANT_RUN_STEP_WAIT_REASONS = [
@@ -75,7 +79,7 @@ export const ASSISTANT_RUN_STEP_WAIT_REASONS = [
   'budget_confirmation',
   'permission',
   'user_action',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_DESKTOP_WAIT_REASONS = ['desktop_handoff', 'desktop_user_operating'] as const;
 export const ASSISTANT_RUN_WAITING_USER_REASONS = [
   ...ASSISTANT_RUN_STEP_WAIT_REASONS,
@@ -98,4 +102,4 @@ export const ASSISTANT_RUN_WAITING_USER_CLEARED_RESOLUTIONS = [
   'expired',
   'cancelled',
   'run_ended',
-] as const; // assumed
+] as const;

@@ -1,15 +1,19 @@
-/** Whether the person lets the assistant use this computer, as Core keeps it. The window reads it again by the same rules. */
+/**
+ * Whether the person lets the assistant use this computer, as Core keeps it. The window reads it again by the same
+ * rules.
+ * `DESKTOP_CONTROL_GRANT_TYPE`, `DESKTOP_CONTROL_GRANT_SCOPE` and `FEATURE_DISABLED_CODE` are assumed.
+ */
 import { orNull, record, self, to, where } from '../../shared/reading/read.ts';
 import { bool, count, is, like, oneOf, text, time } from '../../shared/reading/values.ts';
 import { signedDeviceRoutes } from '../device-node/routes.ts';
 import { DEVICE_NODE_ID } from '../device-node/values.ts';
 
-export const DESKTOP_CONTROL_GRANT_TYPE = 'vesk_core.desktop_control_grant.v1'; // assumed
-export const DESKTOP_CONTROL_GRANT_SCOPE = 'desktop_control'; // assumed
+export const DESKTOP_CONTROL_GRANT_TYPE = 'vesk_core.desktop_control_grant.v1';
+export const DESKTOP_CONTROL_GRANT_SCOPE = 'desktop_control';
 export const DESKTOP_CONTROL_GRANT_STATES = ['never', 'granted', 'revoked'] as const;
 export const DESKTOP_CONTROL_GRANT_DEVICE_PATH = signedDeviceRoutes.controlGrant.path();
 /** With status 404: Core has switched the feature off for this account. */
-const FEATURE_DISABLED_CODE = 'feature_disabled'; // assumed
+const FEATURE_DISABLED_CODE = 'feature_disabled';
 
 const named = text(200);
 

@@ -1,18 +1,19 @@
 /**
  * The texts that the device key signs. This device writes them, Core writes them again from what it knows, and both
  * must agree byte for byte. Each kind opens with a label of its own, so no signature passes for another.
+ * All values here are assumed.
  */
 
-const DEVICE_AUTH_LABEL = 'v2'; // assumed
-const DEVICE_REGISTRATION_PROOF_LABEL = 'vesk-device-register-v1'; // assumed
-const DEVICE_REQUEST_PROOF_LABEL = 'vesk-desktop-device-request-v1'; // assumed
-export const NATIVE_APPROVAL_SIGNATURE_V1_VERSION = 'vesk-native-approval-v1'; // assumed
-export const REMOTE_CONTROL_THREAD_V1_VERSION = 'vesk-remote-control-thread-v1'; // assumed
-export const CHAT_ORIGIN_ATTESTATION_V1_VERSION = 'vesk-chat-origin-v1'; // assumed
+const DEVICE_AUTH_LABEL = 'v2';
+const DEVICE_REGISTRATION_PROOF_LABEL = 'vesk-device-register-v1';
+const DEVICE_REQUEST_PROOF_LABEL = 'vesk-desktop-device-request-v1';
+export const NATIVE_APPROVAL_SIGNATURE_V1_VERSION = 'vesk-native-approval-v1';
+export const REMOTE_CONTROL_THREAD_V1_VERSION = 'vesk-remote-control-thread-v1';
+export const CHAT_ORIGIN_ATTESTATION_V1_VERSION = 'vesk-chat-origin-v1';
 /** Signed by Core's old approval key, not by a device. */
-export const REMOTE_APPROVAL_KEY_ROTATION_PREFIX = 'vesk-remote-approval-key-rotation-v1'; // assumed
+export const REMOTE_APPROVAL_KEY_ROTATION_PREFIX = 'vesk-remote-approval-key-rotation-v1';
 /** Opens the text whose digest proves why a device task failed; it is digested, not signed. */
-const DEVICE_TASK_FAILURE_LABEL = 'vesk-device-node-failure-evidence-v2'; // assumed
+const DEVICE_TASK_FAILURE_LABEL = 'vesk-device-node-failure-evidence-v2';
 
 /** Null when a field is empty, no text, or would read as two. */
 function joinFields(fields: readonly unknown[]): string | null {

@@ -1,4 +1,7 @@
-/** What Core remembers of the user beyond a conversation. */
+/**
+ * What Core remembers of the user beyond a conversation.
+ * `MEMORY_KINDS`, `ASSISTANT_MEMORY_TRUST_SOURCES`, `SCOPE_ID` and `MEMORY_STATUSES` are assumed.
+ */
 
 export const MEMORY_KINDS = [
   'fact',
@@ -10,7 +13,7 @@ export const MEMORY_KINDS = [
   'goal',
   'decision',
   'event',
-] as const; // assumed
+] as const;
 /** Where a memory holds. */
 export const MEMORY_SCOPES = ['user', 'project', 'conversation'] as const;
 /** Where a memory comes from: what the user said weighs more than what an assistant came across. */
@@ -20,14 +23,14 @@ export const ASSISTANT_MEMORY_TRUST_SOURCES = [
   'assistant_inferred',
   'observed_content',
   'imported',
-] as const; // assumed
+] as const;
 /** What the user can say of memories that wait for them. */
 export const ASSISTANT_MEMORY_BATCH_DECISIONS = ['confirm', 'reject'] as const;
 export const MEMORY_DECISION_FAILED = 'memory_decision_failed';
 /** A project, a conversation, a message or a run that a memory belongs to. */
-export const SCOPE_ID = /^[A-Za-z0-9._:-]{1,512}$/; // assumed
+export const SCOPE_ID = /^[A-Za-z0-9._:-]{1,512}$/;
 /** Those that wait hold nowhere yet; the last two were given up. */
-export const MEMORY_STATUSES = ['active', 'pending_confirmation', 'superseded', 'rejected', 'archived'] as const; // assumed
+export const MEMORY_STATUSES = ['active', 'pending_confirmation', 'superseded', 'rejected', 'archived'] as const;
 export const MEMORY_SENSITIVITIES = ['general', 'personal', 'sensitive'] as const;
 export const MEMORY_CONTENT_MAX = 2_000;
 /** How many memories the user can decide about at once. */

@@ -1,7 +1,10 @@
-/** What Core reports of a run that controls the paired desktop. */
+/**
+ * What Core reports of a run that controls the paired desktop.
+ * Values are assumed where nothing else is said.
+ */
 
-export const ASSISTANT_RUN_DESKTOP_STEP_IDS = ['desktop.plan', 'desktop.step'] as const;
-export const ASSISTANT_RUN_DESKTOP_STEP_PHASE = 'desktop'; // assumed
+export const ASSISTANT_RUN_DESKTOP_STEP_IDS = ['desktop.plan', 'desktop.step'] as const; // agreed
+export const ASSISTANT_RUN_DESKTOP_STEP_PHASE = 'desktop';
 /** Of a plan and of a step alike. */
 export const ASSISTANT_RUN_DESKTOP_STEP_STATUSES = [
   'planned',
@@ -15,7 +18,7 @@ export const ASSISTANT_RUN_DESKTOP_STEP_STATUSES = [
   'expired',
   'skipped',
   'cancelled',
-] as const; // assumed
+] as const;
 
 export const ASSISTANT_DESKTOP_CONTROL_LIMITS = {
   steps: 16,
@@ -23,7 +26,7 @@ export const ASSISTANT_DESKTOP_CONTROL_LIMITS = {
   label: 512,
   /** Rounds in which the model looks at the screen and acts. */
   loopRounds: 64,
-} as const;
+} as const; // agreed
 
 export const ASSISTANT_DESKTOP_CONTROL_CAPABILITIES = [
   'desktop.observe_screen',
@@ -44,9 +47,9 @@ export const ASSISTANT_DESKTOP_CONTROL_CAPABILITIES = [
   'desktop.app_script',
   'desktop.notify',
   'desktop.system_info',
-] as const; // assumed
+] as const;
 
-export const ASSISTANT_DESKTOP_CONTROL_RISK_LEVELS = ['none', 'low', 'medium', 'high', 'critical'] as const; // assumed
+export const ASSISTANT_DESKTOP_CONTROL_RISK_LEVELS = ['none', 'low', 'medium', 'high', 'critical'] as const;
 export const ASSISTANT_DESKTOP_CONTROL_RISK_REASONS = [
   'types_text',
   'submits_form',
@@ -63,10 +66,10 @@ export const ASSISTANT_DESKTOP_CONTROL_RISK_REASONS = [
   'credentials',
   'payment',
   'external_effect',
-] as const; // assumed
+] as const;
 
 /** The permission modes of a conversation, under which a desktop run works. */
-export const ASSISTANT_DESKTOP_CONTROL_MODES = ['ask', 'auto', 'plan', 'bypass'] as const;
+export const ASSISTANT_DESKTOP_CONTROL_MODES = ['ask', 'auto', 'plan', 'bypass'] as const; // agreed
 
 export const ASSISTANT_DESKTOP_ATTACHMENT_PURPOSES = [
   'screenshot_before',
@@ -74,7 +77,7 @@ export const ASSISTANT_DESKTOP_ATTACHMENT_PURPOSES = [
   'observation_screenshot',
   'clipboard_text',
   'accessibility_tree',
-] as const; // assumed
+] as const;
 
 /** What the user is asked to do at the desktop. */
 export const ASSISTANT_DESKTOP_HANDOVER_KINDS = [
@@ -84,22 +87,22 @@ export const ASSISTANT_DESKTOP_HANDOVER_KINDS = [
   'payment',
   'permission',
   'other',
-] as const; // assumed
-export const ASSISTANT_DESKTOP_HANDOVER_INSTRUCTION_MAX = 500; // assumed
+] as const;
+export const ASSISTANT_DESKTOP_HANDOVER_INSTRUCTION_MAX = 500;
 
 /** On what the check of the goal rests. */
-export const ASSISTANT_DESKTOP_VERIFICATION_BASES = ['screenshot', 'accessibility_tree', 'step_results'] as const; // assumed
+export const ASSISTANT_DESKTOP_VERIFICATION_BASES = ['screenshot', 'accessibility_tree', 'step_results'] as const;
 /** From this confidence an achieved goal counts as passed. */
-export const ASSISTANT_DESKTOP_VERIFICATION_PASS_CONFIDENCE = 0.7; // assumed
+export const ASSISTANT_DESKTOP_VERIFICATION_PASS_CONFIDENCE = 0.7;
 
-export const ASSISTANT_DESKTOP_BROWSER_PREFERENCES = ['auto', 'in_app', 'system'] as const; // assumed
-export const ASSISTANT_DESKTOP_BROWSER_PLANES = ['in_app', 'system'] as const; // assumed
+export const ASSISTANT_DESKTOP_BROWSER_PREFERENCES = ['auto', 'in_app', 'system'] as const;
+export const ASSISTANT_DESKTOP_BROWSER_PLANES = ['in_app', 'system'] as const;
 export const ASSISTANT_DESKTOP_IN_APP_BROWSER_UNAVAILABLE_REASONS = [
   'executor_unavailable',
   'not_supported',
   'switched_off',
   'site_not_supported',
-] as const; // assumed
+] as const;
 
 export const ASSISTANT_DESKTOP_CONTROL_FAILURE_CODES = [
   'desktop_control_node_unavailable',
@@ -131,4 +134,4 @@ export const ASSISTANT_DESKTOP_CONTROL_FAILURE_CODES = [
   'desktop_command_runner_unavailable',
   'desktop_command_runner_refused',
   'desktop_control_permission_auto_denied',
-] as const;
+] as const; // agreed

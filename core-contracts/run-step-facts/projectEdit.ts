@@ -1,3 +1,8 @@
+/**
+ * All values here but `ASSISTANT_PROJECT_EDIT_DEVICE_PROGRESS_NOTICES` and
+ * `ASSISTANT_PROJECT_EDIT_DEVICE_PROGRESS_KEYS` are assumed.
+ */
+
 /** What Core reports of a run that changes several files of a project. */
 
 /** The stages of an edit, in the order in which a run passes through them. */
@@ -10,7 +15,7 @@ export const ASSISTANT_RUN_PROJECT_EDIT_STEP_IDS = [
   'project.edit.preview',
   'project.edit.local_sync',
   'project.edit.verify',
-] as const; // assumed
+] as const;
 export type AssistantRunProjectEditStepId = (typeof ASSISTANT_RUN_PROJECT_EDIT_STEP_IDS)[number];
 
 export const ASSISTANT_PROJECT_EDIT_LIMITS = {
@@ -19,7 +24,7 @@ export const ASSISTANT_PROJECT_EDIT_LIMITS = {
   command: 4_000,
   /** The end of what a command wrote. */
   tail: 16_384,
-} as const; // assumed
+} as const;
 
 /** Core's words for what happens to a file, and the older ones. */
 export const ASSISTANT_PROJECT_EDIT_CHANGE_ALIASES = {
@@ -41,11 +46,11 @@ export const ASSISTANT_PROJECT_EDIT_CHANGE_ALIASES = {
   renamed: 'renamed',
   move: 'renamed',
   moved: 'renamed',
-} as const; // assumed
+} as const;
 export type AssistantProjectEditChange =
   (typeof ASSISTANT_PROJECT_EDIT_CHANGE_ALIASES)[keyof typeof ASSISTANT_PROJECT_EDIT_CHANGE_ALIASES];
 
-export const ASSISTANT_PROJECT_EDIT_CONSISTENCY_REPAIRS = ['none', 'repaired', 'partial', 'failed', 'skipped'] as const; // assumed
+export const ASSISTANT_PROJECT_EDIT_CONSISTENCY_REPAIRS = ['none', 'repaired', 'partial', 'failed', 'skipped'] as const;
 
 export const ASSISTANT_PROJECT_EDIT_LOCAL_SYNC_OUTCOMES = [
   'pending',
@@ -57,7 +62,7 @@ export const ASSISTANT_PROJECT_EDIT_LOCAL_SYNC_OUTCOMES = [
   'expired',
   'skipped',
   'failed',
-] as const; // assumed
+] as const;
 export const ASSISTANT_PROJECT_EDIT_LOCAL_SYNC_REASONS = [
   'no_folder_bound',
   'device_offline',
@@ -68,7 +73,7 @@ export const ASSISTANT_PROJECT_EDIT_LOCAL_SYNC_REASONS = [
   'local_changes',
   'write_failed',
   'cancelled',
-] as const; // assumed
+] as const;
 export const ASSISTANT_PROJECT_EDIT_VERIFY_REASONS = [
   'no_command',
   'command_not_allowed',
@@ -77,14 +82,14 @@ export const ASSISTANT_PROJECT_EDIT_VERIFY_REASONS = [
   'confirmation_rejected',
   'timed_out',
   'cancelled',
-] as const; // assumed
+] as const;
 /** Codes by which a stage says that the user refused the change. */
 export const ASSISTANT_PROJECT_EDIT_REJECTED_CODES = [
   'project_edit_rejected',
   'project_edit_confirmation_rejected',
   'command_plan_rejected',
   'confirmation_rejected',
-] as const; // assumed
+] as const;
 
 /** Why Core tells how far an edit on a device is. */
 export const ASSISTANT_PROJECT_EDIT_DEVICE_PROGRESS_NOTICES = ['progress', 'inactive', 'stalled', 'budget'] as const;

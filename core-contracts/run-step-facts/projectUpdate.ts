@@ -1,4 +1,8 @@
-/** What Core reports of writing the files of an artifact's version into a project's folder on a device. */
+/**
+ * What Core reports of writing the files of an artifact's version into a project's folder on a device.
+ * `ASSISTANT_RUN_PROJECT_UPDATE_NEXT_ACTIONS`, `PROJECT_UPDATE_COUNT_KEYS` and `PROJECT_APPLY_FILES_MEDIA_KINDS` are
+ * assumed.
+ */
 import { SINGLE_FILE_KINDS } from './routeDecision.ts';
 
 export const ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS = [
@@ -8,7 +12,7 @@ export const ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS = [
 ] as const;
 
 /** What the user may do after an update; readers take any code, so that a later Core can offer more. */
-export const ASSISTANT_RUN_PROJECT_UPDATE_NEXT_ACTIONS = ['retry_apply', 'move_to_root'] as const; // assumed
+export const ASSISTANT_RUN_PROJECT_UPDATE_NEXT_ACTIONS = ['retry_apply', 'move_to_root'] as const;
 
 export const PROJECT_UPDATE_LIMITS = {
   files: 500, // assumed
@@ -17,6 +21,6 @@ export const PROJECT_UPDATE_LIMITS = {
   order: 1_000,
   nextActions: 8,
 } as const;
-export const PROJECT_UPDATE_COUNT_KEYS = ['written', 'deleted', 'unchanged', 'conflicts', 'failed'] as const; // assumed
+export const PROJECT_UPDATE_COUNT_KEYS = ['written', 'deleted', 'unchanged', 'conflicts', 'failed'] as const;
 export const PROJECT_UPDATE_PLACEMENTS = ['root', 'subdir', 'explicit'] as const;
-export const PROJECT_APPLY_FILES_MEDIA_KINDS = [...SINGLE_FILE_KINDS, 'image', 'video', 'audio', 'media_pack'] as const; // assumed
+export const PROJECT_APPLY_FILES_MEDIA_KINDS = [...SINGLE_FILE_KINDS, 'image', 'video', 'audio', 'media_pack'] as const;

@@ -1,4 +1,8 @@
-/** What Core streams while it edits a selected part of a page that is being previewed. */
+/**
+ * What Core streams while it edits a selected part of a page that is being previewed.
+ * `ASSISTANT_SURFACE_EDIT_SCOPE_REASONS_V1`, `ASSISTANT_SURFACE_EDIT_MERGE_REASONS_V1` and
+ * `ASSISTANT_SURFACE_EDIT_FAILURE_CODES_V1` are assumed.
+ */
 
 export const ASSISTANT_RUN_SURFACE_EDIT_SCOPE_STEP_ID = 'artifact.edit.scope';
 export const ASSISTANT_RUN_SURFACE_EDIT_FRAGMENT_STEP_ID = 'artifact.edit.fragment';
@@ -36,7 +40,7 @@ export const ASSISTANT_SURFACE_EDIT_SCOPE_REASONS_V1 = [
   'whole_page_requested',
   'model_decision',
   'merge_failed',
-] as const; // assumed
+] as const;
 export const ASSISTANT_SURFACE_EDIT_FRAGMENT_STATUSES_V1 = ['in_progress', 'completed', 'failed'] as const;
 export const ASSISTANT_SURFACE_EDIT_MERGE_REASONS_V1 = [
   'selector_unresolved',
@@ -46,10 +50,10 @@ export const ASSISTANT_SURFACE_EDIT_MERGE_REASONS_V1 = [
   'element_changed',
   'document_changed',
   'unsafe_content',
-] as const; // assumed
+] as const;
 export const ASSISTANT_SURFACE_EDIT_FAILURE_CODES_V1 = [
   'surface_edit_merge_failed',
   'surface_edit_generation_failed',
   'surface_edit_timed_out',
   'surface_edit_cancelled',
-] as const; // assumed
+] as const;

@@ -1,4 +1,7 @@
-/** How a run reports the tools that its agent calls: which there are, and what their facts may say. */
+/**
+ * How a run reports the tools that its agent calls: which there are, and what their facts may say.
+ * Values are assumed where nothing else is said.
+ */
 import { ASSISTANT_RUN_DOCUMENT_SOURCE_KINDS } from '../conversation-facts/attachmentTask.ts';
 import { ASSISTANT_RUN_DOCUMENT_COVERAGE_UNITS } from '../conversation-facts/documentCoverage.ts';
 import { RUN_TIMELINE_APPROVAL_RESULTS, RUN_TIMELINE_LINE_LIMIT } from '../factValues.ts';
@@ -71,7 +74,7 @@ export const ASSISTANT_RUN_TOOL_STEP_IDS = [
   'tool.browser.hover',
   'tool.browser.wait',
   'tool.browser.act',
-] as const;
+] as const; // agreed
 export type AssistantRunToolStepId = (typeof ASSISTANT_RUN_TOOL_STEP_IDS)[number];
 
 /** A call passes through them in the order of their ranks; the last two settle it. */
@@ -80,12 +83,12 @@ export const ASSISTANT_RUN_TOOL_STEP_STATUS_RANKS = {
   awaiting_confirmation: 1,
   completed: 2,
   failed: 2,
-} as const;
+} as const; // agreed
 export type AssistantRunToolStepStatus = keyof typeof ASSISTANT_RUN_TOOL_STEP_STATUS_RANKS;
 export const ASSISTANT_RUN_TOOL_STEP_STATUSES = Object.keys(
   ASSISTANT_RUN_TOOL_STEP_STATUS_RANKS,
-) as readonly AssistantRunToolStepStatus[];
-export const ASSISTANT_RUN_TOOL_SETTLED_RANK = 2;
+) as readonly AssistantRunToolStepStatus[]; // agreed
+export const ASSISTANT_RUN_TOOL_SETTLED_RANK = 2; // agreed
 
 export const ASSISTANT_RUN_TOOL_LIMITS = {
   title: 300,
@@ -102,38 +105,38 @@ export const ASSISTANT_RUN_TOOL_LIMITS = {
   line: RUN_TIMELINE_LINE_LIMIT,
   /** The parts of a file that were read, or were not. */
   intervals: 1_000,
-} as const; // assumed
+} as const;
 
-export const ASSISTANT_RUN_TOOL_COMMAND_MODES = ['check', 'command', 'background', 'terminal', 'desktop'] as const; // assumed
-export const ASSISTANT_RUN_TOOL_COMMAND_NETWORKS = ['off', 'package_registries', 'allowlist', 'on'] as const; // assumed
+export const ASSISTANT_RUN_TOOL_COMMAND_MODES = ['check', 'command', 'background', 'terminal', 'desktop'] as const;
+export const ASSISTANT_RUN_TOOL_COMMAND_NETWORKS = ['off', 'package_registries', 'allowlist', 'on'] as const;
 export type AssistantRunToolCommandNetwork = (typeof ASSISTANT_RUN_TOOL_COMMAND_NETWORKS)[number];
-export const NETWORK_POLICY_ID = /^network_policy_([a-z0-9][a-z0-9_-]{0,63})$/;
+export const NETWORK_POLICY_ID = /^network_policy_([a-z0-9][a-z0-9_-]{0,63})$/; // agreed
 /** The signal that stopped a command. */
-export const COMMAND_SIGNAL = /^SIG[A-Z0-9]{1,16}$/;
+export const COMMAND_SIGNAL = /^SIG[A-Z0-9]{1,16}$/; // agreed
 /** The results of a command that did not end well: it said so, took too long, or never ran. */
 export const ASSISTANT_RUN_COMMAND_OUTCOME_CODES = [
   'command_exit_nonzero',
   'command_timeout',
   'command_spawn_failed',
-] as const;
+] as const; // agreed
 
-export const ASSISTANT_RUN_TOOL_DEVICE_DECISIONS = RUN_TIMELINE_APPROVAL_RESULTS; // assumed
-export const ASSISTANT_RUN_TOOL_CAPABILITY_KINDS = ['skill', 'mcp'] as const; // assumed
+export const ASSISTANT_RUN_TOOL_DEVICE_DECISIONS = RUN_TIMELINE_APPROVAL_RESULTS;
+export const ASSISTANT_RUN_TOOL_CAPABILITY_KINDS = ['skill', 'mcp'] as const;
 
 /** From where a call was asked for when it came through the relay. */
-export const ASSISTANT_RUN_REMOTE_ORIGIN_SURFACES = ['web', 'ios', 'android', 'desktop'] as const; // assumed
-export const ASSISTANT_RUN_REMOTE_ORIGIN_ACTORS = ['user', 'agent'] as const; // assumed
+export const ASSISTANT_RUN_REMOTE_ORIGIN_SURFACES = ['web', 'ios', 'android', 'desktop'] as const;
+export const ASSISTANT_RUN_REMOTE_ORIGIN_ACTORS = ['user', 'agent'] as const;
 
 /** Who carried out a call, and who passed it on. */
-export const ASSISTANT_RUN_TOOL_HOSTS = ['device', 'core'] as const; // assumed
-export const ASSISTANT_RUN_TOOL_RELAYS = ['runner', 'core'] as const; // assumed
+export const ASSISTANT_RUN_TOOL_HOSTS = ['device', 'core'] as const;
+export const ASSISTANT_RUN_TOOL_RELAYS = ['runner', 'core'] as const;
 
 /** What of a bound folder may leave its computer. */
 export const ASSISTANT_RUN_TOOL_DATA_POLICY_IDS = [
   'local_project_cloud_model',
   'local_project_minimal_context',
   'strict_local',
-] as const;
+] as const; // agreed
 /** The tools that such a policy can rule out. */
 export const ASSISTANT_RUN_TOOL_DATA_POLICY_FAMILIES = [
   'web',
@@ -143,17 +146,17 @@ export const ASSISTANT_RUN_TOOL_DATA_POLICY_FAMILIES = [
   'memory',
   'app',
   'device',
-] as const; // assumed
+] as const;
 
-export const ASSISTANT_RUN_TOOL_READ_RANGE_UNITS = ASSISTANT_RUN_DOCUMENT_COVERAGE_UNITS; // assumed
-export const ASSISTANT_RUN_TOOL_READ_COVERAGE_UNIT = 'line'; // assumed
+export const ASSISTANT_RUN_TOOL_READ_RANGE_UNITS = ASSISTANT_RUN_DOCUMENT_COVERAGE_UNITS;
+export const ASSISTANT_RUN_TOOL_READ_COVERAGE_UNIT = 'line';
 
-export const ASSISTANT_RUN_TOOL_DOCUMENT_OPERATIONS = ['inspect', 'search', 'read', 'render'] as const; // assumed
-export const ASSISTANT_RUN_TOOL_DOCUMENT_FORMATS = ASSISTANT_RUN_DOCUMENT_SOURCE_KINDS; // assumed
-export const DOCUMENT_DIGEST_REVISION = /^(?:sha256:)?[a-f0-9]{64}$/; // assumed
+export const ASSISTANT_RUN_TOOL_DOCUMENT_OPERATIONS = ['inspect', 'search', 'read', 'render'] as const;
+export const ASSISTANT_RUN_TOOL_DOCUMENT_FORMATS = ASSISTANT_RUN_DOCUMENT_SOURCE_KINDS;
+export const DOCUMENT_DIGEST_REVISION = /^(?:sha256:)?[a-f0-9]{64}$/;
 
 /** Why a probe of a preview got no HTTP answer. */
-export const ASSISTANT_RUN_TOOL_PREVIEW_PROBE_REASONS = ['preview_not_open', 'unreachable', 'timeout'] as const;
+export const ASSISTANT_RUN_TOOL_PREVIEW_PROBE_REASONS = ['preview_not_open', 'unreachable', 'timeout'] as const; // agreed
 export const ASSISTANT_RUN_TOOL_SCREENSHOT_UNAVAILABLE_REASONS = [
   'preview_not_open',
   'page_unreachable',
@@ -164,4 +167,4 @@ export const ASSISTANT_RUN_TOOL_SCREENSHOT_UNAVAILABLE_REASONS = [
   'capture_invalid',
   'evidence_quota_exceeded',
   'evidence_unavailable',
-] as const; // assumed
+] as const;

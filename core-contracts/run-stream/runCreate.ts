@@ -1,4 +1,7 @@
-/** The fields of a request that creates a run, as far as they have rules of their own. */
+/**
+ * The fields of a request that creates a run, as far as they have rules of their own.
+ * `ROUTINE_CONFIRMATION_TOKEN`, `DESKTOP_PERMISSION_LEVELS` and `RUN_TARGET_DATA_POLICY_UNKNOWN_CODE` are assumed.
+ */
 import { hexId } from '../ids.ts';
 
 export const ASSISTANT_RUN_INTENT_ACTIONS = [
@@ -30,7 +33,7 @@ export const ASSISTANT_RUN_ROUTINE_APPROVAL_ACTIONS = [
   'publish',
   'external_write',
 ] as const;
-export const ROUTINE_CONFIRMATION_TOKEN = /^rtc_[a-f0-9]{24}$/; // assumed
+export const ROUTINE_CONFIRMATION_TOKEN = /^rtc_[a-f0-9]{24}$/;
 /** Refusals that belong to the item which a message came from. */
 export const ASSISTANT_RUN_INTENT_REFUSAL_CODE = /^(?:intent|vesk|veskbrell|personal_agent)_[a-z_]{1,48}$/;
 export const WATCH_ID = hexId('vesk_resp');
@@ -43,9 +46,9 @@ export const RUN_MODEL_POLICY_CANDIDATE_LIMIT = 8;
 export const RUN_MODEL_POLICY_MAX_PRICE_USD = 100_000;
 
 /** How far the assistant may go on this computer, and when it asks. */
-export const DESKTOP_PERMISSION_LEVELS = ['read_only', 'ask', 'auto', 'full'] as const; // assumed
+export const DESKTOP_PERMISSION_LEVELS = ['read_only', 'ask', 'auto', 'full'] as const;
 export const RUN_PERMISSION_MODES = ['ask', 'auto', 'plan', 'bypass'] as const;
 export const REQUESTED_MODEL_ID_MAX = 160;
 
 /** Nobody knows any more what may leave the folder that the run would work in. */
-export const RUN_TARGET_DATA_POLICY_UNKNOWN_CODE = 'run_target_data_policy_unknown'; // assumed
+export const RUN_TARGET_DATA_POLICY_UNKNOWN_CODE = 'run_target_data_policy_unknown';

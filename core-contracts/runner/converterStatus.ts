@@ -1,4 +1,8 @@
-/** Whether the Runner's document converter may be used here, and which check it failed. Nothing counts as passed that was not said so. */
+/**
+ * Whether the Runner's document converter may be used here, and which check it failed. Nothing counts as passed that
+ * was not said so.
+ * `RUNNER_CONVERTER_REASON_CHECK`, `RUNNER_DOCUMENT_OCR_LIMITS`, `reason` and `version` are assumed.
+ */
 import { exact, isRecord, list, nullable, orNull, own, record, where } from '../../shared/reading/read.ts';
 import { any, bool, like, object, oneOf, text } from '../../shared/reading/values.ts';
 import { runnerTime } from './forms.ts';
@@ -17,15 +21,15 @@ export const RUNNER_CONVERTER_REASON_CHECK: Readonly<Record<string, Check>> = {
   converter_version_unpatched: 'patchVersion',
   converter_sandbox_unavailable: 'sandbox',
   converter_conversion_failed: 'conversion',
-}; // assumed
+};
 const CHECK_OF_REASON = new Map(Object.entries(RUNNER_CONVERTER_REASON_CHECK));
 
 /** The keys of the section `documents.ocr` in the Runner's settings. */
 export const RUNNER_DOCUMENT_OCR_CONFIG_KEYS = ['enabled', 'pagesPerDocument', 'languages'] as const;
-export const RUNNER_DOCUMENT_OCR_LIMITS = { pagesPerDocumentDefault: 20, pagesPerDocumentMax: 500 } as const; // assumed
+export const RUNNER_DOCUMENT_OCR_LIMITS = { pagesPerDocumentDefault: 20, pagesPerDocumentMax: 500 } as const;
 
-const reason = like(/^[a-z][a-z0-9_]{0,95}$/); // assumed
-const version = like(/^[0-9A-Za-z][0-9A-Za-z.+_-]{0,63}$/); // assumed
+const reason = like(/^[a-z][a-z0-9_]{0,95}$/);
+const version = like(/^[0-9A-Za-z][0-9A-Za-z.+_-]{0,63}$/);
 const told = oneOf(['passed', 'failed', 'not_run']);
 
 const status = where(

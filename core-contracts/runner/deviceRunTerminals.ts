@@ -1,4 +1,8 @@
-/** How a run ends that the Runner of this computer refused to begin. Core names it by the same rules. */
+/**
+ * How a run ends that the Runner of this computer refused to begin. Core names it by the same rules.
+ * `LOCAL_RUNNER_V1_BINDING_FAILURE_REASONS`, `DEVICE_RUN_BINDING_ACTIONS` and `DEVICE_RUN_BINDING_TERMINALS` are
+ * assumed.
+ */
 import { like } from '../../shared/reading/values.ts';
 
 const PREFIX = 'device_runner_';
@@ -11,9 +15,9 @@ export const LOCAL_RUNNER_V1_BINDING_FAILURE_REASONS = [
   'binding_generation_stale',
   'folder_missing',
   'folder_moved',
-] as const; // assumed
+] as const;
 /** What the person can do about it. */
-export const DEVICE_RUN_BINDING_ACTIONS = ['rebind_folder', 'restore_folder', 'retry'] as const; // assumed
+export const DEVICE_RUN_BINDING_ACTIONS = ['rebind_folder', 'restore_folder', 'retry'] as const;
 export const DEVICE_RUN_BINDING_TERMINAL_CATEGORY = `${PREFIX}${UNKNOWN_BINDING}`;
 
 interface BindingTerminal {
@@ -27,7 +31,7 @@ export const DEVICE_RUN_BINDING_TERMINALS: Readonly<Record<string, BindingTermin
   device_runner_binding_generation_stale: { reason: 'binding_generation_stale', action: 'retry' },
   device_runner_folder_missing: { reason: 'folder_missing', action: 'restore_folder' },
   device_runner_folder_moved: { reason: 'folder_moved', action: 'rebind_folder' },
-}; // assumed
+};
 
 const BINDING_TERMINALS = new Map<unknown, BindingTerminal>(Object.entries(DEVICE_RUN_BINDING_TERMINALS));
 const failure = like(/^[a-z0-9_]{1,100}$/);

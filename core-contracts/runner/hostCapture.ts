@@ -1,9 +1,13 @@
-/** How the Runner wants a page photographed and measured that it serves. Core writes these records, and is taken at its word. */
+/**
+ * How the Runner wants a page photographed and measured that it serves. Core writes these records, and is taken at its
+ * word.
+ * `HOST_PREVIEW_SCREENSHOT_METHOD`, `LOCAL_RUNNER_V1_HOST_PROBE_LIMITS` and `hostPreviewCaptureArgs` are assumed.
+ */
 import { exact, list, optional, orNull, type Read, where } from '../../shared/reading/read.ts';
 import { bool, int, like, number, text } from '../../shared/reading/values.ts';
 
 /** The Runner's own request for a picture that is kept with the run. */
-export const HOST_PREVIEW_SCREENSHOT_METHOD = 'host.preview.screenshot'; // assumed
+export const HOST_PREVIEW_SCREENSHOT_METHOD = 'host.preview.screenshot';
 export const HOST_PREVIEW_CAPTURE_KIND = 'preview.capture';
 
 export const LOCAL_RUNNER_V1_HOST_PROBE_LIMITS = {
@@ -14,7 +18,7 @@ export const LOCAL_RUNNER_V1_HOST_PROBE_LIMITS = {
   properties: 32,
   /** The longest value of a style that is told. */
   valueChars: 200,
-} as const; // assumed
+} as const;
 const limits = LOCAL_RUNNER_V1_HOST_PROBE_LIMITS;
 
 const size = int(limits.viewportMin, limits.viewportMax);
@@ -43,7 +47,7 @@ export const hostPreviewCaptureArgs = exact({
   settleMs: optional(int(0, 10_000)),
   fullPage: optional(bool),
   probe: optional(probe),
-}); // assumed
+});
 export type HostPreviewCaptureArgs = Read<typeof hostPreviewCaptureArgs>;
 
 export interface HostPreviewProbeElement {

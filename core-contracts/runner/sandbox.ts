@@ -1,13 +1,17 @@
-/** How far the Runner can shut its commands in on this computer, as it found out itself. */
+/**
+ * How far the Runner can shut its commands in on this computer, as it found out itself.
+ * `LOCAL_SANDBOX_PROVIDERS`, `LOCAL_SANDBOX_NETWORK_EGRESS`, `LOCAL_SANDBOX_WRITE_SCOPES` and
+ * `LOCAL_SANDBOX_PROTECTED_PATHS` are assumed.
+ */
 import { defaulted, nullable, orNull, type Read, record, where } from '../../shared/reading/read.ts';
 import { bool, digest } from '../../shared/reading/values.ts';
 import { runnerCode } from './forms.ts';
 
 /** Words that are known here; those of a later Runner read too, and show as they are. */
-export const LOCAL_SANDBOX_PROVIDERS = ['os', 'container', 'vm'] as const; // assumed
-export const LOCAL_SANDBOX_NETWORK_EGRESS = ['blocked', 'filtered', 'open'] as const; // assumed
-export const LOCAL_SANDBOX_WRITE_SCOPES = ['none', 'folder', 'unrestricted'] as const; // assumed
-export const LOCAL_SANDBOX_PROTECTED_PATHS = ['enforced', 'partial', 'none'] as const; // assumed
+export const LOCAL_SANDBOX_PROVIDERS = ['os', 'container', 'vm'] as const;
+export const LOCAL_SANDBOX_NETWORK_EGRESS = ['blocked', 'filtered', 'open'] as const;
+export const LOCAL_SANDBOX_WRITE_SCOPES = ['none', 'folder', 'unrestricted'] as const;
+export const LOCAL_SANDBOX_PROTECTED_PATHS = ['enforced', 'partial', 'none'] as const;
 const STRONG_PROVIDERS: readonly string[] = ['container', 'vm'];
 
 const report = where(

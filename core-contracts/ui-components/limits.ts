@@ -1,4 +1,7 @@
-/** How much a component in a reply may hold, for the readers of whole components and of their live pieces. */
+/**
+ * How much a component in a reply may hold, for the readers of whole components and of their live pieces.
+ * All values here but `UI_COMPONENT_LIMITS` and `UI_WIDGET_LIMITS` are assumed.
+ */
 
 export const UI_COMPONENT_LIMITS = {
   actionRefs: 8,
@@ -43,9 +46,9 @@ export const UI_COMPONENT_V11_READ_LIMITS = {
   calcColumns: 8,
   calcRows: 200,
   calcOptions: 50,
-} as const; // assumed
+} as const;
 
-export const UI_TABLE_PRESENTATION_LIMITS = { sources: 64, sourceLabelChars: 200, sourceVersionChars: 120 } as const; // assumed
+export const UI_TABLE_PRESENTATION_LIMITS = { sources: 64, sourceLabelChars: 200, sourceVersionChars: 120 } as const;
 
 /** Of the text cards. */
 export const UI_COMPONENT_G1_LIMITS = {
@@ -53,7 +56,7 @@ export const UI_COMPONENT_G1_LIMITS = {
   layoutColumnsMin: 2,
   layoutColumnsMax: 4,
   layoutBodyChars: 4_000,
-} as const; // assumed
+} as const;
 
 /** Of what a calculator computes. The texts are as long as those that its reader takes. */
 export const UI_COMPONENT_V11_LIMITS = {
@@ -61,12 +64,12 @@ export const UI_COMPONENT_V11_LIMITS = {
   followupTemplateChars: UI_COMPONENT_V11_READ_LIMITS.followupTemplateChars,
   templateChars: UI_COMPONENT_V11_READ_LIMITS.templateChars,
   listTemplateChars: 300,
-} as const; // assumed
+} as const;
 
 /** The data of a component that Core keeps and serves by itself. */
-export const UI_COMPONENT_DATA_LIMITS = { rows: 10_000, bytes: 4 * 1024 * 1024 } as const; // assumed
+export const UI_COMPONENT_DATA_LIMITS = { rows: 10_000, bytes: 4 * 1024 * 1024 } as const;
 
-export const UI_STREAM_LIMITS = { deltasPerComponent: 4_096, deltaValueBytes: 16_384 } as const; // assumed
+export const UI_STREAM_LIMITS = { deltasPerComponent: 4_096, deltaValueBytes: 16_384 } as const;
 
 export const UI_WIDGET_LIMITS = {
   mermaidBytes: 32_768,
@@ -84,4 +87,4 @@ export const UI_TOOLS_SAVE_LIMITS = {
   sandboxStateBytes: 64 * 1024,
   exportBytes: 8 * 1024 * 1024,
   exportValues: 32,
-} as const; // assumed
+} as const;

@@ -1,4 +1,8 @@
-/** Reads what Core and the window say of a preview that shall be shown. What does not fit exactly is refused. */
+/**
+ * Reads what Core and the window say of a preview that shall be shown. What does not fit exactly is refused.
+ * `DESKTOP_DRAFT_PREVIEW_LAUNCH_TYPE`, `DESKTOP_DRAFT_PREVIEW_PROFILE`, `DESKTOP_PREVIEW_BOOTSTRAP_PROOF_VERSION` and
+ * `DESKTOP_DRAFT_PREVIEW_BOOTSTRAP_PROOF_VERSION` are assumed.
+ */
 import { cloudPreviewGrantId, isCloudWorkspacePreviewUrl } from '../../core-contracts/previews/cloudPreviewAddress.ts';
 import {
   DESKTOP_DRAFT_PREVIEW_BOOTSTRAP_PATH,
@@ -113,8 +117,8 @@ export function parseDesktopDraftReference(value: unknown): DraftReference | nul
   return read && JSON.stringify(value).length <= 4096 ? { ...(value as JsonRecord), ...read } : null;
 }
 
-export const DESKTOP_DRAFT_PREVIEW_LAUNCH_TYPE = 'assistant_webpage_draft.device_launch.v1'; // assumed
-export const DESKTOP_DRAFT_PREVIEW_PROFILE = 'scripts_opaque_origin_v1'; // assumed
+export const DESKTOP_DRAFT_PREVIEW_LAUNCH_TYPE = 'assistant_webpage_draft.device_launch.v1';
+export const DESKTOP_DRAFT_PREVIEW_PROFILE = 'scripts_opaque_origin_v1';
 export const DESKTOP_DRAFT_PREVIEW_MAX_GRANT_MS = 10 * 60_000;
 
 const draftLaunch = record({
@@ -158,8 +162,8 @@ export function validateDesktopDraftLaunch(answer: unknown, expected: ExpectedDr
   return { rendererOrigin, bootstrapUrl: rendererOrigin + DESKTOP_DRAFT_PREVIEW_BOOTSTRAP_PATH, grant };
 }
 
-export const DESKTOP_PREVIEW_BOOTSTRAP_PROOF_VERSION = 'vesk.device-preview-bootstrap.v1'; // assumed
-export const DESKTOP_DRAFT_PREVIEW_BOOTSTRAP_PROOF_VERSION = 'vesk.device-draft-bootstrap.v1'; // assumed
+export const DESKTOP_PREVIEW_BOOTSTRAP_PROOF_VERSION = 'vesk.device-preview-bootstrap.v1';
+export const DESKTOP_DRAFT_PREVIEW_BOOTSTRAP_PROOF_VERSION = 'vesk.device-draft-bootstrap.v1';
 
 interface ProofFacts {
   deviceId: string;

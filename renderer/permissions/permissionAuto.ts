@@ -1,4 +1,7 @@
-/** How far VeskBrell decides by itself, as Core keeps it. */
+/**
+ * How far VeskBrell decides by itself, as Core keeps it.
+ * `readSettings`, `readMode` and `decision` are assumed.
+ */
 import { readBrowserDecisionSettingsView } from '../../core-adapter/run-step-facts/browser/browserDecisions.ts';
 import { permissionAutoRoutes } from '../../core-contracts/approvals/permissionAutoRoutes.ts';
 import { RUN_PERMISSION_MODES } from '../../core-contracts/run-stream/runCreate.ts';
@@ -12,8 +15,8 @@ const mode = oneOf(RUN_PERMISSION_MODES);
 
 const readSettings = record({
   settings: record({ defaultMode: mode, judgeModelId: or(text(200), null) }),
-}); // assumed
-const readMode = record({ mode }); // assumed
+});
+const readMode = record({ mode });
 const decision = record({
   decisionId: text(512),
   summary: text(2000),
@@ -21,7 +24,7 @@ const decision = record({
   undone: or(bool, false),
   canUndo: or(bool, false),
   createdAt: optional(text(64)),
-}); // assumed
+});
 const readDecisions = record({ decisions: readable(decision) });
 export type AutoDecision = NonNullable<ReturnType<typeof readDecisions>>['decisions'][number];
 

@@ -1,4 +1,8 @@
-/** The account's conversations, newest first. Core keeps them; what the person changes shows at once and is then asked for. */
+/**
+ * The account's conversations, newest first. Core keeps them; what the person changes shows at once and is then asked
+ * for.
+ * `readPage`, `readGroups` and `readConversation` are assumed.
+ */
 import {
   projectConversationSummary,
   UNTITLED_CONVERSATION,
@@ -50,14 +54,14 @@ export interface Conversations {
 /** So many are listed at first. */
 const FIRST = 100;
 const toSummary = (value: unknown) => projectConversationSummary(value) ?? undefined;
-const readPage = record({ conversations: readable(toSummary), nextCursor: orNull(text(2_048)) }); // assumed
+const readPage = record({ conversations: readable(toSummary), nextCursor: orNull(text(2_048)) });
 /** In one text, or as Core's conversations tell theirs. */
 function readPlacement(value: unknown): string | undefined {
   const { kind, nodeId } = isRecord(value) ? value : {};
   return like(PLACEMENT)(isRecord(value) ? (kind === 'device' ? `device:${nodeId}` : kind) : value);
 }
-const readGroups = record({ groups: readable(record({ placement: readPlacement, name: orNull(text(200)) })) }); // assumed
-const readConversation = record({ conversation: toSummary }); // assumed
+const readGroups = record({ groups: readable(record({ placement: readPlacement, name: orNull(text(200)) })) });
+const readConversation = record({ conversation: toSummary });
 
 const NONE: ReadonlySet<string> = new Set();
 const EMPTY: Conversations = {

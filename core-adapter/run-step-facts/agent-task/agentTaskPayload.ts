@@ -1,4 +1,7 @@
-/** What the steps of an agent's task carry. */
+/**
+ * What the steps of an agent's task carry.
+ * `REQUIRED`, `TASK_BUDGET` and `STATED` are assumed.
+ */
 import type { ProgressStepEvent } from '../../../core-contracts/assistant-run/envelope.ts';
 import { ASSISTANT_AGENT_START_PREVIEW_MODES } from '../../../core-contracts/run-step-facts/agent-task/agentNextActions.ts';
 import {
@@ -94,7 +97,7 @@ const REQUIRED = {
   'agent.task.clarification_answered': {},
   'preview.ready': {},
   'agent.task.verification': { checks: list(any) },
-} as const satisfies Record<AssistantRunAgentTaskStepId, Readonly<Record<string, Reader<unknown>>>>; // assumed
+} as const satisfies Record<AssistantRunAgentTaskStepId, Readonly<Record<string, Reader<unknown>>>>;
 
 const words = unlessNull(value => readLocalizedPairLenient(value, limits.words));
 /** A kept fact is read again, and in what was read an action without a title has a null one. */
@@ -106,7 +109,7 @@ const nextActions = (value: unknown) =>
   );
 const filled = <Item>(read: (value: unknown) => Item[]): Reader<Item[]> => where(read, items => items.length > 0);
 
-export const TASK_BUDGET = { limitCredits: number(0), spentCredits: number(0) }; // assumed
+export const TASK_BUDGET = { limitCredits: number(0), spentCredits: number(0) };
 
 /** What any of the steps may state; Core says each where it fits. */
 const STATED = {
@@ -141,7 +144,7 @@ const STATED = {
   previewId: like(PREVIEW_SESSION_ID),
   kind: oneOf(ASSISTANT_AGENT_START_PREVIEW_MODES),
   port: int(1, 65_535),
-}; // assumed
+};
 
 /** The optional keys of single steps, as far as they can be missing alone. */
 const OPTIONAL = {

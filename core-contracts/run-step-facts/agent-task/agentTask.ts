@@ -1,3 +1,5 @@
+/** Values are assumed where nothing else is said. */
+
 /** The steps in which a run reports the task that its agent works on, and the states of that task. */
 
 /** Which keys a step may carry beside those that it always has. Each is read alone. */
@@ -22,11 +24,11 @@ export const ASSISTANT_RUN_AGENT_OPTIONAL_PAYLOAD_KEYS = Object.freeze({
   'agent.task.clarification_answered': ['timeline'],
   'preview.ready': ['timeline', 'source'],
   'agent.task.verification': ['timeline'],
-} as const);
+} as const); // agreed
 export type AssistantRunAgentTaskStepId = keyof typeof ASSISTANT_RUN_AGENT_OPTIONAL_PAYLOAD_KEYS;
 export const ASSISTANT_RUN_AGENT_TASK_STEP_IDS = Object.keys(
   ASSISTANT_RUN_AGENT_OPTIONAL_PAYLOAD_KEYS,
-) as readonly AssistantRunAgentTaskStepId[];
+) as readonly AssistantRunAgentTaskStepId[]; // agreed
 
 /** Why a task pauses. Readers take any code, so that a reason that Core adds later still tells of the pause. */
 export const ASSISTANT_RUN_AGENT_TASK_PAUSE_REASONS = [
@@ -40,9 +42,9 @@ export const ASSISTANT_RUN_AGENT_TASK_PAUSE_REASONS = [
   'user_input',
   'executor_offline',
   'inactive',
-] as const; // assumed
-export const ASSISTANT_RUN_AGENT_TASK_PAUSED_TITLE = 'Agent task paused'; // assumed
-export const ASSISTANT_RUN_AGENT_TASK_ANSWERED_TITLE = 'Clarification answered'; // assumed
+] as const;
+export const ASSISTANT_RUN_AGENT_TASK_PAUSED_TITLE = 'Agent task paused';
+export const ASSISTANT_RUN_AGENT_TASK_ANSWERED_TITLE = 'Clarification answered';
 
 /** Words for a reflection: readers take any code in their place. */
 export const ASSISTANT_RUN_AGENT_REFLECTION_TRIGGERS = [
@@ -50,7 +52,7 @@ export const ASSISTANT_RUN_AGENT_REFLECTION_TRIGGERS = [
   'checks_unmet',
   'stalled',
   'step_completed',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_AGENT_REFLECTION_DECISIONS = [
   'retry',
   'replan',
@@ -58,7 +60,7 @@ export const ASSISTANT_RUN_AGENT_REFLECTION_DECISIONS = [
   'ask_user',
   'continue',
   'stop',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_AGENT_REFLECTION_REASON_CODES = [
   'missing_dependency',
   'wrong_approach',
@@ -66,11 +68,11 @@ export const ASSISTANT_RUN_AGENT_REFLECTION_REASON_CODES = [
   'transient_failure',
   'needs_information',
   'out_of_reach',
-] as const; // assumed
-export const ASSISTANT_RUN_AGENT_REFLECTED_STATUSES = ['completed', 'failed'] as const; // assumed
+] as const;
+export const ASSISTANT_RUN_AGENT_REFLECTED_STATUSES = ['completed', 'failed'] as const;
 
-export const ASSISTANT_RUN_AGENT_PREVIEW_SOURCES = ['task', 'user'] as const;
-export const ASSISTANT_RUN_AGENT_TASK_LIMITS = { words: 4_000, summary: 100_000 } as const; // assumed
+export const ASSISTANT_RUN_AGENT_PREVIEW_SOURCES = ['task', 'user'] as const; // agreed
+export const ASSISTANT_RUN_AGENT_TASK_LIMITS = { words: 4_000, summary: 100_000 } as const;
 
 export const ASSISTANT_AGENT_TASK_TERMINAL_STATES = [
   'succeeded',
@@ -78,25 +80,25 @@ export const ASSISTANT_AGENT_TASK_TERMINAL_STATES = [
   'cancelled',
   'timed_out',
   'budget_exhausted',
-] as const; // assumed
+] as const;
 export const ASSISTANT_AGENT_TASK_STATES = [
   'active',
   'awaiting_confirmation',
   'awaiting_budget_confirmation',
   ...ASSISTANT_AGENT_TASK_TERMINAL_STATES,
-] as const; // assumed
+] as const;
 export type AssistantAgentTaskState = (typeof ASSISTANT_AGENT_TASK_STATES)[number];
 
 /** How far a step is; one that a later task took over as it was is carried. */
-export const ASSISTANT_AGENT_STEP_LIFECYCLES = ['running', 'succeeded', 'failed', 'interrupted', 'carried'] as const;
+export const ASSISTANT_AGENT_STEP_LIFECYCLES = ['running', 'succeeded', 'failed', 'interrupted', 'carried'] as const; // agreed
 export type AssistantAgentStepLifecycle = (typeof ASSISTANT_AGENT_STEP_LIFECYCLES)[number];
 
-export const ASSISTANT_AGENT_TASK_PROJECTION_TYPE = 'assistant_run.agent_task.v1';
+export const ASSISTANT_AGENT_TASK_PROJECTION_TYPE = 'assistant_run.agent_task.v1'; // agreed
 export const ASSISTANT_AGENT_TASK_PROJECTION_LIMITS = {
   steps: 512,
   outputRefs: 32,
   usageUnknownAttempts: 1_000,
   credits: 1_000_000_000, // assumed
-} as const;
+} as const; // agreed
 /** By how much a task's budget can be extended at once. */
-export const ASSISTANT_AGENT_TASK_EXTENSION_CREDITS_MAX = 1_000_000;
+export const ASSISTANT_AGENT_TASK_EXTENSION_CREDITS_MAX = 1_000_000; // agreed

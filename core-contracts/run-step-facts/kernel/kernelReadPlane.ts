@@ -1,12 +1,15 @@
-/** The tool calls and system lines of a run of the agent kernel, as Core tells them to who asks. */
+/**
+ * The tool calls and system lines of a run of the agent kernel, as Core tells them to who asks.
+ * Values are assumed where nothing else is said.
+ */
 import { ASSISTANT_MEDIA_OUTPUT_FACT_TOOLS } from '../../attachments/mediaOutput.ts';
 import { ASSISTANT_RUN_TOOL_DATA_POLICY_IDS } from '../toolStep.ts';
 import { ASSISTANT_RUN_KERNEL_DISPATCH_CODES } from './kernelDispatch.ts';
 
-export const ASSISTANT_RUN_KERNEL_READ_PLANE_LIMITS = { toolCalls: 2_000, reminders: 1_000 } as const; // assumed
-export const ASSISTANT_RUN_KERNEL_READ_PLANE_DATA_POLICIES = ASSISTANT_RUN_TOOL_DATA_POLICY_IDS; // assumed
+export const ASSISTANT_RUN_KERNEL_READ_PLANE_LIMITS = { toolCalls: 2_000, reminders: 1_000 } as const;
+export const ASSISTANT_RUN_KERNEL_READ_PLANE_DATA_POLICIES = ASSISTANT_RUN_TOOL_DATA_POLICY_IDS;
 /** Whether Core kept where the content of the run comes from. */
-export const KERNEL_READ_PLANE_PROVENANCES = ['recorded', 'none'] as const;
+export const KERNEL_READ_PLANE_PROVENANCES = ['recorded', 'none'] as const; // agreed
 
 export const ASSISTANT_RUN_KERNEL_TOOL_CALL_SITES = [
   'core',
@@ -15,8 +18,8 @@ export const ASSISTANT_RUN_KERNEL_TOOL_CALL_SITES = [
   'runner',
   'desktop',
   'browser_extension',
-] as const; // assumed
-export const ASSISTANT_RUN_KERNEL_TOOL_RESULT_OUTCOMES = ['ok', 'tool_error', 'refused', 'cancelled'] as const; // assumed
+] as const;
+export const ASSISTANT_RUN_KERNEL_TOOL_RESULT_OUTCOMES = ['ok', 'tool_error', 'refused', 'cancelled'] as const;
 /** A refusal that is told by its code alone. */
 export const ASSISTANT_RUN_KERNEL_READ_PLANE_REFUSAL_CODES = [
   ...ASSISTANT_RUN_KERNEL_DISPATCH_CODES,
@@ -25,7 +28,7 @@ export const ASSISTANT_RUN_KERNEL_READ_PLANE_REFUSAL_CODES = [
   'budget_exceeded',
   'call_repeated',
   'run_cancelled',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_CLASSES = [
   'none',
   'read',
@@ -34,28 +37,28 @@ export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_CLASSES = [
   'remote_write',
   'external',
   'destructive',
-] as const; // assumed
-export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_OUTCOMES = ['none', 'succeeded', 'failed', 'unknown'] as const; // assumed
-export const KERNEL_PROVENANCE_ID = /^[A-Za-z0-9_.:-]{1,160}$/; // assumed
+] as const;
+export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_OUTCOMES = ['none', 'succeeded', 'failed', 'unknown'] as const;
+export const KERNEL_PROVENANCE_ID = /^[A-Za-z0-9_.:-]{1,160}$/;
 
 /** A tool that is called by its name through this one stands for itself in the row. */
-export const KERNEL_INVOKE_TOOL = 'tool.invoke';
-export const KERNEL_BINARY_INSPECT_TOOL = 'binary.inspect';
-export const KERNEL_DELIVERABLE_VERIFY_TOOL = 'deliverable.verify';
-export const MEDIA_ROW_TOOLS = ASSISTANT_MEDIA_OUTPUT_FACT_TOOLS;
-export const FILE_CONVERT_ROW_TOOLS = ['file.convert'] as const;
+export const KERNEL_INVOKE_TOOL = 'tool.invoke'; // agreed
+export const KERNEL_BINARY_INSPECT_TOOL = 'binary.inspect'; // agreed
+export const KERNEL_DELIVERABLE_VERIFY_TOOL = 'deliverable.verify'; // agreed
+export const MEDIA_ROW_TOOLS = ASSISTANT_MEDIA_OUTPUT_FACT_TOOLS; // agreed
+export const FILE_CONVERT_ROW_TOOLS = ['file.convert'] as const; // agreed
 
 /** The values that fill a text of Core's. */
-export const KERNEL_TEMPLATE_VALUE_NAME = /^[A-Za-z]{1,40}$/;
-export const KERNEL_TEMPLATE_VALUE_MAX = 400;
-export const KERNEL_REMINDER_KIND = 'reminder_text';
+export const KERNEL_TEMPLATE_VALUE_NAME = /^[A-Za-z]{1,40}$/; // agreed
+export const KERNEL_TEMPLATE_VALUE_MAX = 400; // agreed
+export const KERNEL_REMINDER_KIND = 'reminder_text'; // agreed
 /** Its values are written for the model. */
-export const ASSISTANT_RUN_KERNEL_FAILURE_REDIRECT_REMINDER = 'kernel.reminder.failure_redirect'; // assumed
+export const ASSISTANT_RUN_KERNEL_FAILURE_REDIRECT_REMINDER = 'kernel.reminder.failure_redirect';
 export const ASSISTANT_RUN_KERNEL_TOOL_ERROR_TEMPLATES = [
   'kernel.tool_error.not_found',
   'kernel.tool_error.timeout',
   'kernel.tool_error.too_large',
-] as const; // assumed
+] as const;
 
 export const ASSISTANT_RUN_KERNEL_TOOL_ERROR_REASON_CODES = [
   'arguments_invalid',
@@ -69,11 +72,11 @@ export const ASSISTANT_RUN_KERNEL_TOOL_ERROR_REASON_CODES = [
   'conflict',
   'dependency_missing',
   'internal',
-] as const; // assumed
-export const KERNEL_TOOL_ERROR_REASON_LINE_MAX = 160;
-export const ASSISTANT_RUN_KERNEL_TOOL_CALL_DISPLAY_TITLE_MAX = 120; // assumed
+] as const;
+export const KERNEL_TOOL_ERROR_REASON_LINE_MAX = 160; // agreed
+export const ASSISTANT_RUN_KERNEL_TOOL_CALL_DISPLAY_TITLE_MAX = 120;
 
-export const ASSISTANT_RUN_KERNEL_DELIVERABLE_LIMITS = { checks: 64, gaps: 100, gapText: 400, path: 4_096 } as const; // assumed
+export const ASSISTANT_RUN_KERNEL_DELIVERABLE_LIMITS = { checks: 64, gaps: 100, gapText: 400, path: 4_096 } as const;
 export const ASSISTANT_RUN_KERNEL_DELIVERABLE_KINDS = [
   'file',
   'folder',
@@ -88,7 +91,7 @@ export const ASSISTANT_RUN_KERNEL_DELIVERABLE_KINDS = [
   'archive',
   'code',
   'data',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECKS = [
   'exists',
   'not_empty',
@@ -100,10 +103,10 @@ export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECKS = [
   'renders',
   'runs',
   'matches_request',
-] as const; // assumed
-export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECK_STATES = ['passed', 'failed', 'skipped', 'unavailable'] as const; // assumed
+] as const;
+export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECK_STATES = ['passed', 'failed', 'skipped', 'unavailable'] as const;
 
 /** Offers to let the conversation go on from another computer. */
-export const KERNEL_REMOTE_CONTROL_OFFER_PLACE = 'desktop_thread_switch';
-export const KERNEL_REMOTE_CONTROL_DEVICE_NAME_MAX = 80;
-export const KERNEL_REMOTE_CONTROL_CONVERSATION_ID = /^[A-Za-z0-9_.:@-]{1,128}$/;
+export const KERNEL_REMOTE_CONTROL_OFFER_PLACE = 'desktop_thread_switch'; // agreed
+export const KERNEL_REMOTE_CONTROL_DEVICE_NAME_MAX = 80; // agreed
+export const KERNEL_REMOTE_CONTROL_CONVERSATION_ID = /^[A-Za-z0-9_.:@-]{1,128}$/; // agreed

@@ -1,4 +1,7 @@
-/** How a run of the agent kernel stops, ends, and keeps its plan. */
+/**
+ * How a run of the agent kernel stops, ends, and keeps its plan.
+ * Values are assumed where nothing else is said.
+ */
 
 export const ASSISTANT_RUN_KERNEL_PAUSE_REASONS = [
   'budget',
@@ -12,10 +15,10 @@ export const ASSISTANT_RUN_KERNEL_PAUSE_REASONS = [
   'runner_restarted',
   'lease_expired',
   'inactive',
-] as const; // assumed
+] as const;
 /** What the user may choose when the kernel does not know how to go on. */
-export const ASSISTANT_RUN_KERNEL_CLARIFICATION_OPTIONS = ['change_approach', 'accept_current', 'stop'] as const;
-export const ASSISTANT_RUN_KERNEL_CONFIRMATION_KINDS = ['plan', 'tool', 'delivery'] as const; // assumed
+export const ASSISTANT_RUN_KERNEL_CLARIFICATION_OPTIONS = ['change_approach', 'accept_current', 'stop'] as const; // agreed
+export const ASSISTANT_RUN_KERNEL_CONFIRMATION_KINDS = ['plan', 'tool', 'delivery'] as const;
 export const ASSISTANT_RUN_KERNEL_END_STATES = [
   'completed',
   'succeeded',
@@ -25,22 +28,22 @@ export const ASSISTANT_RUN_KERNEL_END_STATES = [
   'interrupted',
   'timed_out',
   'paused',
-] as const; // assumed
-export const KERNEL_PAUSE_REASON = /^[a-z_]{1,64}$/;
+] as const;
+export const KERNEL_PAUSE_REASON = /^[a-z_]{1,64}$/; // agreed
 
 /** A pause with this reason hands the turn over to the route that follows the prefix. */
-export const ASSISTANT_RUN_KERNEL_ROUTE_HANDOFF_PAUSE_PREFIX = 'route_handoff_'; // assumed
-export const KERNEL_ROUTE_HANDOFF_KEY = /^[a-z]+(?:_[a-z]+)*$/; // assumed
+export const ASSISTANT_RUN_KERNEL_ROUTE_HANDOFF_PAUSE_PREFIX = 'route_handoff_';
+export const KERNEL_ROUTE_HANDOFF_KEY = /^[a-z]+(?:_[a-z]+)*$/;
 
 /** With it the kernel keeps its list of what is to be done. */
-export const KERNEL_TODO_TOOL = 'todo.write';
+export const KERNEL_TODO_TOOL = 'todo.write'; // agreed
 export const ASSISTANT_RUN_KERNEL_TODO_STATUSES = [
   'pending',
   'in_progress',
   'completed',
   'cancelled',
   'blocked',
-] as const; // assumed
+] as const;
 export const KERNEL_RUN_LIMITS = {
   question: 2_000,
   todoItems: 100,
@@ -48,4 +51,4 @@ export const KERNEL_RUN_LIMITS = {
   planSummary: 2_000,
   planSteps: 50,
   planStep: 1_000,
-} as const;
+} as const; // agreed

@@ -1,4 +1,8 @@
-/** The permission policy of a bound folder. The Runner keeps and enforces it; here it is read, edited and bound. */
+/**
+ * The permission policy of a bound folder. The Runner keeps and enforces it; here it is read, edited and bound.
+ * `LOCAL_PERMISSION_RULE_EFFECTS`, `LOCAL_PERMISSION_RULE_KINDS`, `LOCAL_APP_TOOL_RULE_PATTERN` and `boundText` are
+ * assumed.
+ */
 import { canonicalJson } from '../../../shared/canonicalJson.ts';
 import { isRecord, orNull, own, type Read, readable, record, to, where } from '../../../shared/reading/read.ts';
 import { oneOf, text } from '../../../shared/reading/values.ts';
@@ -20,11 +24,11 @@ import {
 } from './permissionPresets.ts';
 
 export const LOCAL_PERMISSION_POLICY_LIMITS = { rules: 64, pattern: 200, allowlist: 64, hostBytes: 253 } as const;
-export const LOCAL_PERMISSION_RULE_EFFECTS = ['allow', 'ask', 'deny'] as const; // assumed
-export const LOCAL_PERMISSION_RULE_KINDS = ['path', 'domain', 'command', 'desktop_action', 'app_tool'] as const; // assumed
+export const LOCAL_PERMISSION_RULE_EFFECTS = ['allow', 'ask', 'deny'] as const;
+export const LOCAL_PERMISSION_RULE_KINDS = ['path', 'domain', 'command', 'desktop_action', 'app_tool'] as const;
 export type PermissionRuleKind = (typeof LOCAL_PERMISSION_RULE_KINDS)[number];
 /** A tool that works on an application, or several by their beginning. */
-export const LOCAL_APP_TOOL_RULE_PATTERN = /^[a-z][a-z0-9_.:-]{0,127}\*?$/; // assumed
+export const LOCAL_APP_TOOL_RULE_PATTERN = /^[a-z][a-z0-9_.:-]{0,127}\*?$/;
 
 const FORMS: Readonly<Record<PermissionRuleKind, (pattern: string) => boolean>> = {
   path: pattern => !/^(?:\/|[A-Za-z]:)/.test(pattern) && !pattern.split('/').includes('..'),
@@ -189,7 +193,7 @@ export function runnerNormalizedPolicy(policy: PermissionPolicyV2) {
 }
 
 /** What the Runner and this application both digest, so that a confirmation counts for these facts alone. */
-export const boundText = (label: string, facts: unknown): string => `${label}:v1:${canonicalJson(facts)}`; // assumed
+export const boundText = (label: string, facts: unknown): string => `${label}:v1:${canonicalJson(facts)}`;
 
 export const permissionPolicyChangeMaterial = (facts: {
   rootId: string;

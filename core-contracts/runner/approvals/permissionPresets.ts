@@ -1,4 +1,8 @@
-/** How far the assistant may go in a bound folder: three axes, and the named choices on them. */
+/**
+ * How far the assistant may go in a bound folder: three axes, and the named choices on them.
+ * `LOCAL_RUN_UNSANDBOXED_PER_TASK_SCOPES`, `LOCAL_RUN_UNSANDBOXED_PER_TASK_APPROVALS`,
+ * `LOCAL_FULL_ACCESS_PER_TASK_FEATURE` and `LOCAL_RUN_UNSANDBOXED_GRANT_STATES` are assumed.
+ */
 import { oneOf } from '../../../shared/reading/values.ts';
 
 export const LOCAL_PERMISSION_SCOPES = ['read_only', 'workspace_write', 'isolated', 'unsandboxed'] as const;
@@ -46,15 +50,15 @@ export const matchLocalPermissionPreset = (axes: PresetAxes): PermissionPresetId
   )?.[0] ?? 'custom';
 
 /** Where leaving the sandbox for one task can be had. The Runner has the last word. */
-export const LOCAL_RUN_UNSANDBOXED_PER_TASK_SCOPES: readonly string[] = ['workspace_write', 'isolated']; // assumed
-export const LOCAL_RUN_UNSANDBOXED_PER_TASK_APPROVALS: readonly string[] = ['every_step', 'workspace_auto', 'auto']; // assumed
+export const LOCAL_RUN_UNSANDBOXED_PER_TASK_SCOPES: readonly string[] = ['workspace_write', 'isolated'];
+export const LOCAL_RUN_UNSANDBOXED_PER_TASK_APPROVALS: readonly string[] = ['every_step', 'workspace_auto', 'auto'];
 export const runUnsandboxedAxesAllowed = ({ scope, approval }: Pick<PermissionAxes, 'scope' | 'approval'>): boolean =>
   LOCAL_RUN_UNSANDBOXED_PER_TASK_SCOPES.includes(scope) && LOCAL_RUN_UNSANDBOXED_PER_TASK_APPROVALS.includes(approval);
 
 /** In a Runner's hello: its folders can be put on this tier. */
-export const LOCAL_FULL_ACCESS_PER_TASK_FEATURE = 'full_access.per_task.v1'; // assumed
+export const LOCAL_FULL_ACCESS_PER_TASK_FEATURE = 'full_access.per_task.v1';
 /** How a task stands with it, as the Runner tells. */
-export const LOCAL_RUN_UNSANDBOXED_GRANT_STATES = ['none', 'requested', 'granted', 'denied', 'ended'] as const; // assumed
+export const LOCAL_RUN_UNSANDBOXED_GRANT_STATES = ['none', 'requested', 'granted', 'denied', 'ended'] as const;
 /** How often the system asks: once to put a folder on this tier, and once for each task that leaves the sandbox. */
 export const LOCAL_FULL_ACCESS_PER_TASK_CONFIRMATION_BUDGET = { policyChange: 1, perTask: 1 } as const;
 

@@ -1,4 +1,8 @@
-/** How a run proved its steps: which commands it ran, and which earlier receipt stood for a check. */
+/**
+ * How a run proved its steps: which commands it ran, and which earlier receipt stood for a check.
+ * `AGENT_CHECK_EXPECT_V1_LIMITS`, `AGENT_CHECK_EQUIVALENCE_SUMMARY_PREFIX`,
+ * `AGENT_CHECK_EQUIVALENCE_LEGACY_SUMMARY_PREFIX` and `AGENT_CHECK_EQUIVALENCE_LIMITS` are assumed.
+ */
 
 import { parsedJson } from '../../../shared/json.ts';
 import { isRecord, own, type Read, readable, record } from '../../../shared/reading/read.ts';
@@ -12,7 +16,7 @@ import { LEDGER_ROWS, stepKey, toolCallId } from './agentRunFacts.ts';
 import { type AgentPatchConflict, parseAgentPatchConflictContext } from './patchConflict.ts';
 
 export const AGENT_CHECK_EXPECT_V1_KEYS = ['exitCode', 'stdoutIncludes', 'stdoutMatches', 'negate'] as const;
-export const AGENT_CHECK_EXPECT_V1_LIMITS = { exitCodes: 16, textChars: 400 } as const; // assumed
+export const AGENT_CHECK_EXPECT_V1_LIMITS = { exitCodes: 16, textChars: 400 } as const;
 
 export interface AgentCheckExpect {
   exitCode?: number | readonly number[];
@@ -71,9 +75,9 @@ export function readAgentCheckExpect(value: unknown): Readonly<AgentCheckExpect>
 }
 
 export const AGENT_CHECK_EQUIVALENCE_RESULT = ASSISTANT_AGENT_CHECK_EQUIVALENCE;
-export const AGENT_CHECK_EQUIVALENCE_SUMMARY_PREFIX = 'check_equivalence.v2 '; // assumed
-export const AGENT_CHECK_EQUIVALENCE_LEGACY_SUMMARY_PREFIX = 'check_equivalence '; // assumed
-export const AGENT_CHECK_EQUIVALENCE_LIMITS = { checks: 32, command: 400, reason: 400 } as const; // assumed
+export const AGENT_CHECK_EQUIVALENCE_SUMMARY_PREFIX = 'check_equivalence.v2 ';
+export const AGENT_CHECK_EQUIVALENCE_LEGACY_SUMMARY_PREFIX = 'check_equivalence ';
+export const AGENT_CHECK_EQUIVALENCE_LIMITS = { checks: 32, command: 400, reason: 400 } as const;
 const PREFIXES = [AGENT_CHECK_EQUIVALENCE_SUMMARY_PREFIX, AGENT_CHECK_EQUIVALENCE_LEGACY_SUMMARY_PREFIX];
 const prefixOf = (summary: unknown) =>
   typeof summary === 'string' ? PREFIXES.find(prefix => summary.startsWith(prefix)) : undefined;

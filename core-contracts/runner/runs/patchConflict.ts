@@ -1,19 +1,22 @@
-/** A patch that did not fit its file: the lines that stand there now, and what the agent was advised. */
+/**
+ * A patch that did not fit its file: the lines that stand there now, and what the agent was advised.
+ * Values are assumed where nothing else is said.
+ */
 import { cut, digest, int } from '../../../shared/reading/values.ts';
 
 // What the Runner writes into its receipts.
-export const AGENT_PATCH_CONFLICT_LINES_HEADER = 'Closest current lines'; // assumed
-export const AGENT_PATCH_CONFLICT_SHA_PREFIX = 'sha256: '; // assumed
-export const AGENT_PATCH_CONFLICT_REPEATED_MARK = 'repeated_conflict'; // assumed
-export const AGENT_PATCH_CONFLICT_REWRITE_ADVICE = 'advice rewrite_file'; // assumed
-export const AGENT_PATCH_CONFLICT_REREAD_ADVICE = 'advice reread'; // assumed
-export const AGENT_PATCH_CONFLICT_LIMITS = { lines: 80, lineChars: 400 } as const; // assumed
-const REPEATED_BODY = '这是同一补丁对同一文件的第 2 次相同冲突';
-const PATCH_CONFLICT_REWRITE_BODY = '请改为重写整个文件'; // assumed
+export const AGENT_PATCH_CONFLICT_LINES_HEADER = 'Closest current lines';
+export const AGENT_PATCH_CONFLICT_SHA_PREFIX = 'sha256: ';
+export const AGENT_PATCH_CONFLICT_REPEATED_MARK = 'repeated_conflict';
+export const AGENT_PATCH_CONFLICT_REWRITE_ADVICE = 'advice rewrite_file';
+export const AGENT_PATCH_CONFLICT_REREAD_ADVICE = 'advice reread';
+export const AGENT_PATCH_CONFLICT_LIMITS = { lines: 80, lineChars: 400 } as const;
+const REPEATED_BODY = '这是同一补丁对同一文件的第 2 次相同冲突'; // agreed
+const PATCH_CONFLICT_REWRITE_BODY = '请改为重写整个文件';
 
-const RANGE = /[([](\d+)[–-](\d+) of (\d+)[)\]]:\s*$/;
-const NUMBERED = /^ *(\d+)\| ?(.*)$/;
-const lineNumber = int(0);
+const RANGE = /[([](\d+)[–-](\d+) of (\d+)[)\]]:\s*$/; // agreed
+const NUMBERED = /^ *(\d+)\| ?(.*)$/; // agreed
+const lineNumber = int(0); // agreed
 
 export interface AgentPatchConflict {
   /** The lines read, of how many; null when none was. */

@@ -1,4 +1,7 @@
-/** What the assistant can use, and what of it the person has switched. */
+/**
+ * What the assistant can use, and what of it the person has switched.
+ * `readEngine`, `readUserTool`, `readDoc` and `readChatTool` are assumed.
+ */
 import { type AgentKernelDirectory, createAgentKernelClient } from '../../../core-adapter/mcp/agentKernelClient.ts';
 import { kernelMcpPlainText } from '../../../core-adapter/mcp/forms.ts';
 import { createToolStoreClient, type ToolStoreQuery } from '../../../core-adapter/mcp/toolStore.ts';
@@ -88,7 +91,7 @@ const readEngine = record({
   title: orNull(shown(200)),
   byteLength: orNull(int(0)),
   state: or(code(64), 'available'),
-}); // assumed
+});
 export const fileEngines = () => part(catalog(routes.fileEngines.path()), listOf('engines', readEngine));
 export const installEngine = (fileEnginePack: string) =>
   catalog(routes.fileEngineInstall.path({ fileEnginePack }), { method: 'POST' });
@@ -101,14 +104,14 @@ const readUserTool = record({
   title: orNull(shown(200)),
   description: orNull(shown(1_000)),
   enabled: or(bool, true),
-}); // assumed
+});
 export const userTools = () => part(catalog(routes.userTools.path()), listOf('tools', readUserTool));
 export const switchUserTool = (userToolId: string, enabled: boolean) =>
   catalog(routes.userTool.path({ userToolId }), { method: 'PATCH', body: { enabled } });
 export const removeUserTool = (userToolId: string) =>
   catalog(routes.userTool.path({ userToolId }), { method: 'DELETE' });
 
-const readDoc = record({ title: orNull(shown(200)), markdown: text(200_000) }); // assumed
+const readDoc = record({ title: orNull(shown(200)), markdown: text(200_000) });
 export async function toolDoc(toolDocName: string) {
   const path = routes.toolDoc.pathOrNull({ toolDocName });
   if (path === null) return { success: false, status: 404 } as Refusal;
@@ -121,6 +124,6 @@ const readChatTool = record({
   description: orNull(shown(1_000)),
   available: or(bool, true),
   reason: orNull(code(120)),
-}); // assumed
+});
 export const toolsOfChat = (conversationId: string) =>
   part(api.core.kernelToolCatalogRequest(conversationId), listOf('tools', readChatTool));
