@@ -22,6 +22,8 @@ const SLOTS: Required<Offers> = {
 const NOTHING: All = { ...SLOTS, isWhole: false, hasFailed: false };
 
 const changes = createStore({ count: 0 });
+/** Something that was offered says that it has changed, or more was offered. */
+export const onOffered = changes.subscribe;
 const changed = () => changes.set(({ count }) => ({ count: count + 1 }));
 
 export let offered: All = NOTHING;

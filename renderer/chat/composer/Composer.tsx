@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useCallback, useLayoutEffect, useRef } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
@@ -10,9 +10,10 @@ import { VpnChip } from '../../runner/vpn/VpnChip.tsx';
 import { VoiceButton, VoiceProblem } from '../../speech/VoiceButton.tsx';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { Asks } from '../dock/Asks.tsx';
+import { Held } from '../dock/Held.tsx';
 import { NowLines } from '../dock/NowLines.tsx';
 import { composerState, EMPTY_CHAT } from '../state/chatState.ts';
-import { addToAnswer } from '../state/interjections.ts';
+import { outbox } from '../state/outbox.ts';
 import { chats, drafts, sending } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { AddButton, Chips, Notes, takeGiven, useAttachedThings } from './Attachments.tsx';
@@ -47,10 +48,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
   const state = useStore(chats, all => composerState(all.get(chatId) ?? EMPTY_CHAT));
   const isStopping = useStore(chats, all => all.get(chatId)?.isStopping ?? false);
   const text = useStore(drafts, all => all.get(chatId)?.text ?? '');
-  const [hasToWait, setToWait] = useState(false);
-  /** What the person has sent already: it goes as soon as its files are there, and the answer before it is done. */
-  const queued = useRef<{ chat: string; isAnswer: boolean } | null>(null);
-  const isAdding = useRef(false);
+  const isWaiting = useStore(drafts, all => Boolean(all.get(chatId)?.waits));
   const shown = useRef(chatId);
   shown.current = chatId;
   const canSend = state === 'ready' || state === 'asked';
@@ -83,46 +81,11 @@ export function Composer({ conversationId, field }: ComposerProps) {
     // The button goes away once it is stopped.
     field.current?.focus({ preventScroll: true });
   };
-  /** Into the answer that is being worked on, where Core takes that; else it waits. */
-  async function add(id: string) {
-    if (isAdding.current) return;
-    isAdding.current = true;
-    const isTaken = await addToAnswer(id, text.trim());
-    isAdding.current = false;
-    if (isTaken && drafts.textOf(id) === text) drafts.write(id, '');
-    if (isTaken || shown.current !== id) return;
-    queued.current = { chat: id, isAnswer: false };
-    setToWait(true);
-  }
-  function send() {
-    if (isEmpty) return;
-    if (state === 'running' && conversationId !== null && attached.count === 0) return void add(conversationId);
-    const isReady = canSend && attached.waits === null && attached.stops === null;
-    setToWait(!isReady);
-    queued.current = !isReady && attached.stops === null ? { chat: chatId, isAnswer: state === 'asked' } : null;
-    if (isReady) void sending.send(conversationId, text);
-  }
-  useEffect(() => {
-    // Whoever stops an answer, by whatever way, decides anew what is sent.
-    if (isStopping) queued.current = null;
-  }, [isStopping]);
-  const isOver = hasToWait && canSend && attached.waits === null;
-  useEffect(() => {
-    if (!isOver) return;
-    // What failed meanwhile is for the person to settle, who then sends anew.
-    if (attached.stops === null) setToWait(false);
-    // A question that came in between is not answered by it.
-    const isMeant = queued.current?.chat === chatId && queued.current.isAnswer === (state === 'asked');
-    if (isMeant && attached.stops === null) {
-      void sending.send(conversationId, drafts.textOf(chatId));
-    }
-    queued.current = null;
-  }, [isOver, attached.stops, conversationId, chatId, state]);
   function onKeyDown(event: KeyboardEvent) {
     const { key, shiftKey, altKey, keyCode, nativeEvent } = event;
     if (!sendsMessage({ key, shiftKey, altKey, keyCode, isComposing: nativeEvent.isComposing })) return;
     event.preventDefault();
-    send();
+    outbox.send(chatId);
   }
 
   return (
@@ -130,6 +93,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
       <div className="Composer-column">
         <Asks conversationId={conversationId} field={field} />
         <NowLines conversationId={conversationId} />
+        <Held chatId={chatId} />
         <SendProblemNotice chatId={chatId} />
         <VoiceProblem chat={chatId} onEnd={endVoice} />
         <div className="Composer-box">
@@ -142,11 +106,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
             placeholder={t[PLACEHOLDERS[state]]}
             rows={1}
             value={text}
-            onChange={event => {
-              setToWait(false);
-              queued.current = null;
-              drafts.write(chatId, event.target.value);
-            }}
+            onChange={event => drafts.write(chatId, event.target.value)}
             onKeyDown={onKeyDown}
             onPaste={event => takeGiven(event.clipboardData, chatId, 'paste') && event.preventDefault()}
           />
@@ -155,7 +115,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
             <ModelMenu conversationId={conversationId} />
             <VpnChip />
             <span className="Composer-hint" role="status">
-              {hasToWait && (canSend ? (attached.stops ?? attached.waits) : t.waitToSend)}
+              {isWaiting && (canSend ? (attached.stops ?? attached.waits) : t.waitToSend)}
             </span>
             <VoiceButton chat={chatId} onEnd={endVoice} />
             {canStop || state === 'asked' ? (
@@ -176,7 +136,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
                 aria-label={t.send}
                 disabled={isEmpty}
                 busy={state === 'sending'}
-                onClick={send}
+                onClick={() => outbox.send(chatId)}
               >
                 <ArrowUpIcon />
               </Button>

@@ -7,7 +7,7 @@ import type { ConversationsStore } from '../../state/conversations.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { type ChatMessage, composerState, runningIn, type SendProblem } from './chatState.ts';
 import type { ChatsStore } from './chats.ts';
-import type { Drafts } from './drafts.ts';
+import { asideOf, type Drafts } from './drafts.ts';
 
 /** The person stopped the message before it left: there is nothing to explain. */
 const ASKED_FOR: ReadonlySet<unknown> = new Set(['stopped', 'replaced', 'destroy']);
@@ -17,8 +17,12 @@ export interface SendingOptions {
   chats: ChatsStore;
   drafts: Drafts;
   conversations: Pick<ConversationsStore, 'create' | 'touch' | 'remove'>;
+  /** A chat goes on under another id, with what lies beside it. */
+  onMoved?(from: string, to: string): void;
   /** Shows the conversation that a new chat has got. */
   onCreated(conversationId: string): void;
+  /** Gives whether the person is still there by then: nobody is taken to the new conversation from somewhere else. */
+  markPlace?(): () => boolean;
   /** Its first message did not come about, and so neither did the conversation. */
   onTakenBack?(conversationId: string): void;
   /** What was chosen for the message, such as the effort; it is asked once the conversation exists. */
@@ -45,11 +49,28 @@ export type Sending = ReturnType<typeof createSending>;
 
 export function createSending(options: SendingOptions) {
   const { api, chats, drafts, conversations, onCreated, choices = async () => ({}), clock = systemClock } = options;
-  const { makeId = () => crypto.randomUUID(), attachments, onTakenBack = () => {} } = options;
+  const { makeId = () => crypto.randomUUID(), attachments, onTakenBack = () => {}, onMoved = () => {} } = options;
+  const { markPlace = () => () => true } = options;
   /** A text that Core refused keeps its id when it is sent again as it was. */
   let refused: { id: string; text: string } | null = null;
   /** Messages whose files still go up, by conversation. */
   const leaving = new Map<string, AbortController>();
+  /** Which message each chat is sending: an answer that comes after somebody else signed in finds another one. */
+  const current = new Map<string, string>();
+  const isOnTheWay = (place: string, id: string) => chats.of(place).isSending && current.get(place) === id;
+  /** The first message of a new chat, until that has its conversation. */
+  let first: { place: string; id: string } | null = null;
+
+  function move(from: string, to: string) {
+    const id = current.get(from);
+    current.delete(from);
+    if (id) current.set(to, id);
+    chats.rename(from, to);
+    drafts.move(from, to);
+    attachments?.move(from, to);
+    onMoved(from, to);
+    chats.forget(from);
+  }
 
   function show(conversationId: string, id: string, content: string, files: readonly unknown[] = []) {
     const last = chats.of(conversationId).messages.at(-1)?.timestamp ?? 0;
@@ -62,29 +83,31 @@ export function createSending(options: SendingOptions) {
   async function sendNew(
     conversationId: string | null,
     content: string,
-    { isTyped, more }: { isTyped: boolean; more: ChatSendOptions },
+    { isTyped, more = {}, heldAs }: { isTyped: boolean; more?: ChatSendOptions; heldAs?: string },
   ): Promise<void> {
     const text = content.trim();
     let place = conversationId ?? NEW_CHAT;
     const brings = isTyped && (attachments?.count(place) ?? 0) > 0;
     if ((text === '' && !brings) || chats.of(place).isSending) return;
-    const id = refused?.text === text ? refused.id : makeId();
+    const id = heldAs ?? (refused?.text === text ? refused.id : makeId());
     refused = null;
+    current.set(place, id);
     show(place, id, text, brings ? attachments?.shown(place) : []);
     drafts.send(place, { id, text: content }, isTyped ? '' : drafts.textOf(place));
     chats.change(place, () => ({ isSending: true, problem: null }));
 
     if (place === NEW_CHAT) {
+      const isStillHere = markPlace();
+      const mine = { place, id };
+      first = mine;
       const made = await conversations.create();
+      if (first === mine) first = null;
       // Whoever is signed in now did not write it.
-      if (!chats.of(NEW_CHAT).isSending) return;
-      if (isRefusal(made)) return failed(NEW_CHAT, id, { errorCode: made.code ?? 'core_unreachable' });
+      if (!isOnTheWay(mine.place, id)) return;
+      if (isRefusal(made)) return notMade(mine, { errorCode: made.code ?? 'core_unreachable' });
       place = made.id;
-      chats.rename(NEW_CHAT, place);
-      drafts.move(NEW_CHAT, place);
-      attachments?.move(NEW_CHAT, place);
-      onCreated(place);
-      chats.forget(NEW_CHAT);
+      move(mine.place, place);
+      if (isStillHere()) onCreated(place);
     }
     const along = brings ? await leave(place, id) : [];
     if (!along) return;
@@ -94,13 +117,24 @@ export function createSending(options: SendingOptions) {
     if (conversationId === null && !isThere && along.length === 0) await takeBack(place);
   }
 
+  /** The text is in the field of the new chat again, also where the person has begun another one since. */
+  function notMade({ place, id }: { place: string; id: string }, problem: SendProblem) {
+    failed(place, id, problem);
+    if (place === NEW_CHAT) return;
+    drafts.move(place, NEW_CHAT);
+    attachments?.move(place, NEW_CHAT);
+    onMoved(place, NEW_CHAT);
+    if (!chats.of(NEW_CHAT).isSending) chats.change(NEW_CHAT, () => ({ problem }));
+    chats.forget(place);
+  }
+
   /** Null when the message has come back, or is nobody's any more. */
   async function leave(place: string, id: string): Promise<unknown[] | null> {
     const stopped = new AbortController();
     leaving.set(place, stopped);
     const along = await attachments!.leave(place, id, stopped.signal);
     leaving.delete(place);
-    if (!chats.of(place).isSending) return null;
+    if (!isOnTheWay(place, id)) return null;
     if (!along) failed(place, id, null);
     return along && [...along];
   }
@@ -108,8 +142,15 @@ export function createSending(options: SendingOptions) {
   /** A conversation without a message is of no use to anybody: the person is in a new chat again. */
   async function takeBack(place: string): Promise<void> {
     const { problem, messages } = chats.of(place);
-    if (messages.length > 0 || (await conversations.remove(place))) return;
+    if (messages.length > 0) return;
+    // What is sent meanwhile would go with it.
+    chats.change(place, () => ({ isSending: true }));
+    const refusal = await conversations.remove(place);
+    if (!chats.of(place).isSending) return;
+    chats.change(place, () => ({ isSending: false }));
+    if (refusal) return;
     drafts.move(place, NEW_CHAT);
+    attachments?.move(place, NEW_CHAT);
     chats.change(NEW_CHAT, () => ({ problem }));
     chats.forget(place);
     onTakenBack(place);
@@ -135,7 +176,7 @@ export function createSending(options: SendingOptions) {
     const sent: ChatSendAnswer = {
       ...(await ask(api.chat.send(text, place, along, { ...chosen, clientMessageId: id }))),
     };
-    if (!chats.of(place).isSending) return true;
+    if (!isOnTheWay(place, id)) return true;
     if (sent.success) {
       drafts.sent(place, id);
       attachments?.sent(place, id, sent);
@@ -163,8 +204,16 @@ export function createSending(options: SendingOptions) {
 
   return {
     /** What stands in the field, with the files beside it. */
-    send: (conversationId: string | null, content: string) =>
-      sendNew(conversationId, content, { isTyped: true, more: {} }),
+    send: (conversationId: string | null, content: string) => sendNew(conversationId, content, { isTyped: true }),
+    /** A message that has waited for its turn, and left the field long ago. */
+    sendHeld: (chatId: string, { id, text }: { id: string; text: string }) =>
+      sendNew(chatId || null, text, { isTyped: false, heldAs: id }),
+    /** The person begins another new chat, before the one that they have written in has got its conversation. */
+    setAside() {
+      if (first?.place !== NEW_CHAT || !isOnTheWay(NEW_CHAT, first.id)) return;
+      first.place = asideOf(first.id);
+      move(NEW_CHAT, first.place);
+    },
     /**
      * The words of a button: what is being written meanwhile stays in the field, with its files. `more` goes into the request
      * of the run, such as the action of a component.
@@ -178,6 +227,7 @@ export function createSending(options: SendingOptions) {
       if (!isLoaded || isSending || drafts.isAwaited(id)) return;
       show(conversationId, id, text);
       drafts.send(conversationId, { id, text }, drafts.textOf(conversationId));
+      current.set(conversationId, id);
       chats.change(conversationId, () => ({ isSending: true, problem: null }));
       await deliver(conversationId, id, text, {});
     },

@@ -3,6 +3,8 @@ import { systemClock } from '../../../shared/clock.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { asks } from '../../page/asks.ts';
+import { markPlace } from '../../page/markPlace.ts';
+import { newChats } from '../../page/newChat.ts';
 import { nextIntents } from '../../page/nextIntent.ts';
 import { nextTasks } from '../../page/nextTask.ts';
 import { offered } from '../../page/offered.ts';
@@ -50,10 +52,9 @@ export const sending = createSending({
   chats,
   drafts,
   conversations,
-  onCreated(id) {
-    panes.move(NEW_CHAT, id);
-    route.openChat(id);
-  },
+  markPlace: () => markPlace({ mayWrite: true }),
+  onMoved: panes.move,
+  onCreated: route.openChat,
   onTakenBack(id) {
     panes.move(id, NEW_CHAT);
     permissionModes.takenBack(id);
@@ -110,6 +111,7 @@ export const runAsks = createRunAsks({
   },
 });
 
+newChats.subscribe(sending.setAside);
 chats.start();
 runAsks.start();
 session.onIdentity(now => {

@@ -1,0 +1,24 @@
+/** What waits to be sent in this window, and what it waits for. */
+import { nextIntents } from '../../page/nextIntent.ts';
+import { nextTasks } from '../../page/nextTask.ts';
+import { offered, onOffered } from '../../page/offered.ts';
+import { addToAnswer } from './interjections.ts';
+import { chats, drafts, sending } from './stores.ts';
+import { createWaiting } from './waiting.ts';
+
+const kinds = () => offered.attachments.filter(({ isThere }) => isThere?.() ?? true);
+
+export const outbox = createWaiting({
+  chats,
+  drafts,
+  sending,
+  add: addToAnswer,
+  along: {
+    isThere: chat =>
+      kinds().some(({ count }) => count(chat) > 0) || nextTasks.of(chat) !== null || nextIntents.of(chat) !== null,
+    waits: chat => kinds().some(({ waits }) => waits?.(chat)),
+    stops: chat => kinds().some(({ stops }) => stops?.(chat)),
+    subscribe: onOffered,
+  },
+});
+outbox.start();
