@@ -1,5 +1,5 @@
 import { Menu as Base } from '@base-ui/react/menu';
-import { lazy, Suspense, useEffect, useId, useState } from 'react';
+import { lazy, Suspense, useEffect, useId } from 'react';
 import { ChevronDownIcon } from '../../design/icons.tsx';
 import { Menu } from '../../design/Menu.tsx';
 import { permissionModes } from '../../permissions/permissionMode.ts';
@@ -25,22 +25,22 @@ export function ModelMenu({ conversationId }: { conversationId: string | null })
   const choice = useStore(modelChoice, held => held.chosen.get(conversationId ?? '')) ?? null;
   const mode = useStore(permissionModes.newChat, held => (conversationId === null ? held.mode : null));
   const modeId = useId();
-  const [hasFailed, setFailed] = useState(false);
+  const hasFailed = useStore(modelChoice, held => held.failed.has(conversationId ?? ''));
   useEffect(() => void modelChoice.open(conversationId), [conversationId]);
   if (options.length === 0) return null;
 
   const option = options.find(({ modelId }) => modelId === choice?.modelId);
-  const choose = async (next: Choice | null) => setFailed(!(await modelChoice.choose(conversationId, next)));
+  const choose = (next: Choice | null) => void modelChoice.choose(conversationId, next);
   const chooseModel = (modelId: string) => {
     const tiers = options.find(one => one.modelId === modelId)?.effortTiers ?? [];
     const effortTier = choice?.effortTier && tiers.includes(choice.effortTier) ? choice.effortTier : undefined;
-    void choose(modelId === AUTO ? null : { modelId, ...(effortTier && { effortTier }) });
+    choose(modelId === AUTO ? null : { modelId, ...(effortTier && { effortTier }) });
   };
   const { effortTiers: tiers = [], defaultEffortTier } = option ?? auto;
   const effort = (option ? choice : wish)?.effortTier ?? defaultEffortTier;
   const setWish = (next: Wishes) => wishes.set(conversationId ?? '', { ...wish, ...next });
   const chooseEffort = (effortTier: EffortTier) =>
-    option ? void choose({ modelId: option.modelId, effortTier }) : setWish({ effortTier });
+    option ? choose({ modelId: option.modelId, effortTier }) : setWish({ effortTier });
   // What Core does by itself needs no word.
   const told = option || effort !== defaultEffortTier ? effort : undefined;
   const label = [option?.displayLabel ?? t.modelAuto, told && t[EFFORT_WORDS[told]]].filter(Boolean).join(' · ');

@@ -7,10 +7,11 @@ import {
 } from '../../../core-adapter/account/modelRoutingPreferences.ts';
 import type { ModelOption, ModelSelectionOptions } from '../../../core-adapter/account/modelSelection.ts';
 import { type EffortTier, VESKBRELL_EFFORT_TIERS } from '../../../core-contracts/account/effortTiers.ts';
+import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { optional, type Read, record } from '../../../shared/reading/read.ts';
 import { oneOf, text } from '../../../shared/reading/values.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
-import { ask, isRefusal } from '../../state/bridge.ts';
+import { ask, isRefusal, settled } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import type { KeptByConversation } from '../../state/keptByConversation.ts';
 
@@ -38,9 +39,13 @@ export interface ModelChoice {
   imageModels: readonly MediaModel[];
   /** By conversation, and under no id for a new chat. Null stands for Core's own choice. */
   chosen: ReadonlyMap<string, Choice | null>;
+  /** Conversations whose last choice Core did not take. */
+  failed: ReadonlySet<string>;
 }
 
-const NOTHING: ModelChoice = { options: [], auto: {}, imageModels: [], chosen: new Map() };
+const NOTHING: ModelChoice = { options: [], auto: {}, imageModels: [], chosen: new Map(), failed: new Set() };
+/** Another device may have chosen since. */
+const FRESH_MS = 30_000;
 
 const toChoose = ({ options, autoOrchestrator: auto, mediaCatalog = [] }: ModelSelectionOptions) => ({
   options: options.filter(({ hidden }) => !hidden),
@@ -50,25 +55,83 @@ const toChoose = ({ options, autoOrchestrator: auto, mediaCatalog = [] }: ModelS
   ),
 });
 
+const isSame = (one: Choice | null, other: Choice | null) =>
+  one?.modelId === other?.modelId && (one?.effortTier ?? null) === (other?.effortTier ?? null);
+
 export function createModelChoice(
   api: Pick<WindowApi, 'modelSelection'>,
   wishes: Pick<KeptByConversation<Wishes>, 'of' | 'set'>,
+  clock: Clock = systemClock,
 ) {
   const store = createStore<ModelChoice>(NOTHING);
   let identity = 0;
   let isAsked = false;
-  const keep = (conversationId: string, choice: Choice | null) =>
-    store.set(held => ({ ...held, chosen: new Map(held.chosen).set(conversationId, choice) }));
+  /** The last choice for each conversation, until Core has answered it. */
+  const wanted = new Map<string, Promise<void>>();
+  const readAt = new Map<string, number>();
+  /** The person has chosen for new chats here, whatever is set for them. */
+  let isNewChosen = false;
+
+  const keep = (place: string, choice: Choice | null) =>
+    store.set(held => {
+      if (held.chosen.has(place) && isSame(held.chosen.get(place) ?? null, choice)) return held;
+      return { ...held, chosen: new Map(held.chosen).set(place, choice) };
+    });
+  const note = (place: string, hasFailed: boolean) =>
+    store.set(held => {
+      if (held.failed.has(place) === hasFailed) return held;
+      const others = [...held.failed].filter(one => one !== place);
+      return { ...held, failed: new Set(hasFailed ? [...others, place] : others) };
+    });
+
+  /** As Core has it; undefined where that can't be read. */
+  async function read(place: string): Promise<Choice | null | undefined> {
+    const request = place ? { scope: 'conversation', conversationId: place } : { scope: 'all' };
+    const answer = await ask(api.modelSelection.preference({ method: 'GET', ...request }));
+    if (isRefusal(answer)) return undefined;
+    const chosen = place
+      ? readModelRoutingConversationPreference(answer.payload, place)?.preference
+      : readModelRoutingPreferences(answer.payload)?.newChatDefault;
+    if (chosen === undefined) return undefined;
+    return chosen ? { modelId: chosen.modelId, effortTier: chosen.effortTier ?? undefined } : null;
+  }
 
   const save = (conversationId: string, choice: Choice | null) =>
-    ask(
+    settled(
       api.modelSelection.preference({
         method: choice ? 'PUT' : 'DELETE',
         scope: 'conversation',
         conversationId,
         ...(choice && { body: choice }),
       }),
+      async () => {
+        const now = await read(conversationId);
+        return now === undefined ? null : isSame(now, choice);
+      },
     );
+
+  /** Choices for one conversation go one after the other, and of those that wait only the last. */
+  function tell(conversationId: string, choice: Choice | null, before: Choice | null): Promise<void> {
+    const by = identity;
+    const earlier = wanted.get(conversationId);
+    const isLast = () => by === identity && wanted.get(conversationId) === done;
+    const done = (async () => {
+      await earlier;
+      if (!isLast()) return;
+      const answer = await save(conversationId, choice);
+      const now = isRefusal(answer) ? await read(conversationId) : choice;
+      if (!isLast()) return;
+      wanted.delete(conversationId);
+      keep(conversationId, now === undefined ? before : now);
+      note(conversationId, isRefusal(answer));
+    })();
+    wanted.set(conversationId, done);
+    return done;
+  }
+  /** The last one may have come while an earlier one was waited for. */
+  async function told(conversationId: string): Promise<void> {
+    for (let last = wanted.get(conversationId); last; last = wanted.get(conversationId)) await last;
+  }
 
   return {
     get: store.get,
@@ -86,40 +149,43 @@ export function createModelChoice(
         else store.set(held => ({ ...held, ...offered }));
       }
       const place = conversationId ?? '';
-      if (store.get().options.length === 0 || store.get().chosen.has(place)) return;
-      const request = conversationId ? { scope: 'conversation', conversationId } : { scope: 'all' };
-      const answer = await ask(api.modelSelection.preference({ method: 'GET', ...request }));
-      if (by !== identity || isRefusal(answer) || store.get().chosen.has(place)) return;
-      const chosen = conversationId
-        ? readModelRoutingConversationPreference(answer.payload, conversationId)?.preference
-        : readModelRoutingPreferences(answer.payload)?.newChatDefault;
-      keep(place, chosen ? { modelId: chosen.modelId, effortTier: chosen.effortTier ?? undefined } : null);
+      if (place === '' && isNewChosen) return;
+      const isFresh = clock.now() - (readAt.get(place) ?? Number.NEGATIVE_INFINITY) < FRESH_MS;
+      if (store.get().options.length === 0 || isFresh || wanted.has(place)) return;
+      readAt.set(place, clock.now());
+      const before = store.get().chosen.get(place);
+      const now = await read(place);
+      if (by !== identity) return;
+      if (now === undefined) return void readAt.delete(place);
+      // What was chosen here in the meantime is newer.
+      if (!wanted.has(place) && store.get().chosen.get(place) === before) keep(place, now);
     },
 
-    /** False when Core did not take it; the earlier choice holds then. */
-    async choose(conversationId: string | null, choice: Choice | null): Promise<boolean> {
+    /** Shown at once. Where Core does not take it, what Core has holds again. */
+    async choose(conversationId: string | null, choice: Choice | null): Promise<void> {
       const place = conversationId ?? '';
       const before = store.get().chosen.get(place) ?? null;
       keep(place, choice);
+      note(place, false);
       // A new chat has no place at Core yet: the choice goes there with its first message.
-      if (conversationId === null) return true;
-      const answer = await save(conversationId, choice);
-      if (isRefusal(answer)) keep(place, before);
-      return !isRefusal(answer);
+      if (conversationId === null) isNewChosen = true;
+      else await tell(conversationId, choice, before);
     },
 
     /** What a message carries. The choice for a new chat becomes that of its conversation. */
     async forMessage(conversationId: string, wasNew: boolean) {
-      const { chosen, imageModels } = store.get();
-      const place = wasNew ? '' : conversationId;
-      const choice = chosen.get(place);
-      const wish = wishes.of(place);
+      const first = store.get().chosen.get('') ?? null;
+      const wish = wishes.of(wasNew ? '' : conversationId);
       if (wasNew) wishes.set(conversationId, wish);
-      if (wasNew && choice) {
-        keep(conversationId, choice);
-        await save(conversationId, choice);
+      // Unless the person has chosen anew since it has its conversation.
+      if (wasNew && (first || isNewChosen) && !wanted.has(conversationId)) {
+        keep(conversationId, first);
+        void tell(conversationId, first, null);
       }
-      const { effortTier } = choice ?? wish ?? {};
+      // The message is for the model that was chosen before it: Core has to know that one first.
+      await told(conversationId);
+      const { chosen, imageModels } = store.get();
+      const { effortTier } = chosen.get(conversationId) ?? wish ?? {};
       // One that is offered no more would refuse the message.
       const imageModel = imageModels.find(({ modelId }) => modelId === wish?.imageModelId);
       return { ...(effortTier && { effortTier }), ...(imageModel && { requestedImageModelId: imageModel.modelId }) };
@@ -133,6 +199,9 @@ export function createModelChoice(
     reset() {
       identity++;
       isAsked = false;
+      isNewChosen = false;
+      wanted.clear();
+      readAt.clear();
       store.set(NOTHING);
     },
   };
