@@ -1,6 +1,6 @@
 /** What Core tells administrators. */ // assumed
 import { orNull, type Read, readable, record } from '../../shared/reading/read.ts';
-import { bool, code, count, line, oneOf, text, time } from '../../shared/reading/values.ts';
+import { bool, code, count, int, line, oneOf, text, time } from '../../shared/reading/values.ts';
 import { BetaPolicy } from './answers.ts';
 import { CONTENT_REPORT_REASONS, CONTENT_REPORT_TARGET_KINDS } from './contentReports.ts';
 
@@ -18,6 +18,8 @@ const AdminUser = record({
   createdAt: orNull(time),
   sessions: orNull(count),
   devices: orNull(count),
+  /** Beside those of the plan. */
+  credits: orNull(int()),
 });
 export type AdminUser = Read<typeof AdminUser>;
 export const AdminUserAnswer = record({ user: AdminUser });
@@ -54,5 +56,6 @@ const AdminInvite = record({ code: line(128), used: bool, createdAt: time });
 export const AdminInvitesAnswer = record({ invites: readable(AdminInvite) });
 
 const AdminModel = record({ modelId: line(160), displayLabel: text(200), visible: bool });
+export type AdminModel = Read<typeof AdminModel>;
 export const AdminModelsAnswer = record({ models: readable(AdminModel) });
 export const AdminDefaultModelAnswer = record({ defaultModelId: line(160) });

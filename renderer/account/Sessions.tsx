@@ -3,7 +3,7 @@ import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { BrowserIcon, DeviceIcon, PhoneIcon } from '../design/icons.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
-import { part, useAction } from '../page/answers.ts';
+import { isGone, part, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
@@ -27,7 +27,7 @@ export function Sessions() {
               .sort(
                 (a, b) => Number(b.current) - Number(a.current) || Date.parse(b.lastSeenAt) - Date.parse(a.lastSeenAt),
               )
-              .map(one => <SessionRow key={one.sessionId} session={one} onEnded={sessions.again} />)
+              .map(one => <SessionRow key={one.sessionId} session={one} again={sessions.again} />)
           }
         </Answered>
       ) : (
@@ -44,16 +44,24 @@ const FORMS: readonly [form: RegExp, icon: typeof DeviceIcon, words: 'onWeb' | '
   [/./, DeviceIcon, 'onDesktop'],
 ];
 
-function SessionRow({ session, onEnded }: { session: AccountSession; onEnded(): void }) {
+interface RowProps {
+  session: AccountSession;
+  again(): Promise<readonly AccountSession[] | null>;
+}
+
+function SessionRow({ session, again }: RowProps) {
   const t = useWords(accountWords);
   const language = useLanguage();
-  const ending = useAction(() => api.auth.revokeSession(session.sessionId));
+  const ending = useAction(
+    () => api.auth.revokeSession(session.sessionId),
+    () => isGone(again, one => one.sessionId === session.sessionId),
+  );
   const { current, deviceModel, productForm, lastSeenAt } = session;
   const [, SessionIcon, form] = FORMS.find(([pattern]) => pattern.test(productForm)) ?? FORMS.at(-1)!;
   const name = deviceModel ?? t[form];
   async function end() {
     const choice = { message: t.endQuestion(name), detail: t.endDetail, confirmLabel: t.end, destructive: true };
-    if ((await api.dialog.confirmChoice(choice)) && (await ending.run())) onEnded();
+    if ((await api.dialog.confirmChoice(choice)) && (await ending.run())) await again();
   }
   return (
     <>

@@ -2,9 +2,9 @@ import {
   AdminBetaPolicyAnswer,
   AdminDefaultModelAnswer,
   AdminInvitesAnswer,
+  type AdminModel,
   AdminModelsAnswer,
 } from '../../core-contracts/account/adminAnswers.ts';
-import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
 import { object } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
@@ -12,8 +12,9 @@ import { Select } from '../design/Select.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
-import { useAction } from '../page/answers.ts';
+import { newIn, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { useChanges } from '../page/useChanges.ts';
 import { isRefusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { changeBeta, consoleAnswer, readBeta, readModels, setDefaultModel, showModel } from './adminCalls.ts';
@@ -30,33 +31,34 @@ export const Access = () => (
 
 const POLICY = ['signupOpen', 'inviteRequired', 'emailCodeRequired'] as const;
 
+const readPolicy = async () => {
+  const answer = await consoleAnswer(readBeta('policy'), AdminBetaPolicyAnswer);
+  return isRefusal(answer) ? answer : answer.policy;
+};
+
 function SignUp() {
   const t = useWords(adminWords);
-  const held = useAnswer(() => consoleAnswer(readBeta('policy'), AdminBetaPolicyAnswer));
-  const saving = useAction(async (change: Partial<BetaPolicy>) => {
-    // Somebody else may have changed the rest since this page was opened, and that has to stay.
-    const now = await consoleAnswer(readBeta('policy'), AdminBetaPolicyAnswer);
-    if (isRefusal(now)) return now;
-    return consoleAnswer(changeBeta('policy', { ...now.policy, ...change }), AdminBetaPolicyAnswer);
+  const held = useAnswer(readPolicy);
+  const { shown, refusal, change } = useChanges(held, async (_, whole) => {
+    const next = await whole();
+    return isRefusal(next) ? next : consoleAnswer(changeBeta('policy', next), AdminBetaPolicyAnswer);
   });
   return (
     <Card title={t.signUp}>
       <Answered of={held} lines={3}>
-        {first => {
-          const { policy } = saving.answer ?? first;
-          return POLICY.map(name => (
+        {first =>
+          POLICY.map(name => (
             <CardRow key={name} label={t[name]}>
               <Switch
                 label={t[name]}
-                checked={policy[name]}
-                disabled={saving.isBusy}
-                onChecked={next => void saving.run({ [name]: next })}
+                checked={(shown ?? first)[name]}
+                onChecked={next => void change({ [name]: next })}
               />
             </CardRow>
-          ));
-        }}
+          ))
+        }
       </Answered>
-      <Refused refusal={saving.refusal}>{t.notChanged}</Refused>
+      <Refused refusal={refusal}>{t.notChanged}</Refused>
     </Card>
   );
 }
@@ -64,7 +66,10 @@ function SignUp() {
 function Invites() {
   const t = useWords(adminWords);
   const held = useAnswer(() => consoleAnswer(readBeta('invites'), AdminInvitesAnswer));
-  const making = useAction(() => consoleAnswer(changeBeta('invites'), object));
+  const making = useAction(
+    () => consoleAnswer(changeBeta('invites'), object),
+    () => newIn(held.answer?.invites, async () => (await held.again())?.invites ?? null),
+  );
   return (
     <Card title={t.invites}>
       <Answered of={held} lines={2}>
@@ -90,42 +95,52 @@ function Models() {
   const t = useWords(adminWords);
   const catalog = useAnswer(() => consoleAnswer(readModels('catalog'), AdminModelsAnswer));
   const auto = useAnswer(() => consoleAnswer(readModels('auto'), AdminDefaultModelAnswer));
-  const saving = useAction(async (change: () => ReturnType<typeof showModel>) => {
-    const answer = await consoleAnswer(change(), object);
-    catalog.again();
-    auto.again();
-    return answer;
-  });
+  const { shown, refusal, change } = useChanges(auto, ({ defaultModelId = '' }) =>
+    consoleAnswer(setDefaultModel(defaultModelId), object),
+  );
   return (
     <Card title={t.models}>
       <Answered of={catalog} lines={4}>
         {({ models }) => (
           <>
-            {auto.answer && (
+            {shown && (
               <CardRow label={t.defaultModel}>
                 <Select
                   label={t.defaultModel}
-                  value={auto.answer.defaultModelId}
+                  value={shown.defaultModelId}
                   options={models.map(({ modelId, displayLabel }) => ({ value: modelId, label: displayLabel }))}
-                  disabled={saving.isBusy}
-                  onValue={modelId => void saving.run(() => setDefaultModel(modelId))}
+                  onValue={defaultModelId => void change({ defaultModelId })}
                 />
               </CardRow>
             )}
-            {models.map(({ modelId, displayLabel, visible }) => (
-              <CardRow key={modelId} label={displayLabel}>
-                <Switch
-                  label={t.offered(displayLabel)}
-                  checked={visible}
-                  disabled={saving.isBusy}
-                  onChecked={next => void saving.run(() => showModel(modelId, next))}
-                />
-              </CardRow>
+            <Refused refusal={refusal}>{t.notChanged}</Refused>
+            {models.map(one => (
+              <ModelRow key={one.modelId} of={one} again={async () => (await catalog.again())?.models ?? null} />
             ))}
           </>
         )}
       </Answered>
-      <Refused refusal={saving.refusal}>{t.notChanged}</Refused>
     </Card>
+  );
+}
+
+function ModelRow({ of, again }: { of: AdminModel; again(): Promise<readonly AdminModel[] | null> }) {
+  const t = useWords(adminWords);
+  const { modelId, displayLabel } = of;
+  const now = async () => (await again())?.find(one => one.modelId === modelId) ?? null;
+  const { shown, refusal, change } = useChanges({ answer: of, again: now }, ({ visible = true }) =>
+    consoleAnswer(showModel(modelId, visible), object),
+  );
+  return (
+    <>
+      <CardRow label={displayLabel}>
+        <Switch
+          label={t.offered(displayLabel)}
+          checked={(shown ?? of).visible}
+          onChecked={visible => void change({ visible })}
+        />
+      </CardRow>
+      <Refused refusal={refusal}>{t.notChanged}</Refused>
+    </>
   );
 }

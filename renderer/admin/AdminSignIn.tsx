@@ -21,7 +21,11 @@ export function AdminSignIn() {
   const known = useStore(session, ({ user }) => user?.email ?? '');
   const [email, setEmail] = useState(known);
   const [password, setPassword] = useState('');
-  const signing = useAction(() => api.admin.authRequest('POST', '/login', { email, password }));
+  const signing = useAction(
+    () => api.admin.authRequest('POST', '/login', { email, password }),
+    // Without the answer nobody is signed in here.
+    async () => false,
+  );
   const opening = useAction(api.admin.startSso);
   /** How the browser came back, when it did so in vain. */
   const [failure, setFailure] = useState<Refusal | null>(null);

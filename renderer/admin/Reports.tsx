@@ -17,7 +17,7 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { isRefusal } from '../state/bridge.ts';
 import { labelled } from '../words/joined.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
-import { closeReport, consoleAnswer, listReports, replayOf, takeReport } from './adminCalls.ts';
+import { closeReport, consoleAnswer, listReports, readReport, replayOf, takeReport } from './adminCalls.ts';
 import { adminWords } from './adminWords.ts';
 
 const STATUSES = ['open', 'reviewing', 'closed'] as const;
@@ -81,8 +81,16 @@ function Report({ first }: { first: AdminReport }) {
   const words = useWords(reportWords);
   const language = useLanguage();
   const [resolution, setResolution] = useState('');
-  const changing = useAction((change: () => ReturnType<typeof takeReport>) =>
-    consoleAnswer(change(), AdminReportAnswer),
+  const changing = useAction(
+    (next: 'reviewing' | 'closed') =>
+      consoleAnswer(
+        next === 'closed' ? closeReport(first.reportId, resolution.trim()) : takeReport(first.reportId),
+        AdminReportAnswer,
+      ),
+    async next => {
+      const now = await consoleAnswer(readReport(first.reportId), AdminReportAnswer);
+      return isRefusal(now) ? null : now.report.status === next && now;
+    },
   );
   const looking = useAction((runId: string, reportId: string) =>
     consoleAnswer(replayOf(runId, reportId), AdminReplayAnswer),
@@ -106,7 +114,7 @@ function Report({ first }: { first: AdminReport }) {
       )}
       {status === 'open' && (
         <CardRow label={t.takeAbout}>
-          <Button size="small" busy={changing.isBusy} onClick={() => void changing.run(() => takeReport(reportId))}>
+          <Button size="small" busy={changing.isBusy} onClick={() => void changing.run('reviewing')}>
             {t.take}
           </Button>
         </CardRow>
@@ -118,11 +126,7 @@ function Report({ first }: { first: AdminReport }) {
             <TextField label={t.resolution} hideLabel maxLength={1_000} value={resolution} onValue={setResolution} />
           }
         >
-          <Button
-            size="small"
-            busy={changing.isBusy}
-            onClick={() => void changing.run(() => closeReport(reportId, resolution.trim()))}
-          >
+          <Button size="small" busy={changing.isBusy} onClick={() => void changing.run('closed')}>
             {t.close}
           </Button>
         </CardRow>

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { AdminUserAnswer } from '../../core-contracts/account/adminAnswers.ts';
+import { type AdminUser, AdminUserAnswer } from '../../core-contracts/account/adminAnswers.ts';
 import { dateOf } from '../account/dates.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
@@ -9,8 +9,9 @@ import { TextField } from '../design/TextField.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { useChanges } from '../page/useChanges.ts';
 import { usePlanNames } from '../page/usePlanName.ts';
-import { api } from '../state/bridge.ts';
+import { api, isRefusal } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { changeUser, consoleAnswer, readUser, type UserChange } from './adminCalls.ts';
 import { adminWords } from './adminWords.ts';
@@ -24,34 +25,53 @@ const PLANS = ['free', 'personal', 'pro', 'power'];
 export function UserPage({ userId, onBack }: { userId: string; onBack(): void }) {
   const t = useWords(adminWords);
   const asked = useAnswer(() => consoleAnswer(readUser(userId), AdminUserAnswer), userId);
-  const changing = useAction((change: UserChange, body?: object) =>
-    consoleAnswer(changeUser(userId, change, body), AdminUserAnswer),
-  );
   return (
     <>
       <Button className="UserPage-back" kind="quiet" size="small" icon={ArrowLeftIcon} onClick={onBack}>
         {t.allUsers}
       </Button>
       <Answered of={asked} lines={8}>
-        {first => <User user={(changing.answer ?? first).user} changing={changing} />}
+        {({ user }) => <User user={user} again={async () => (await asked.again())?.user ?? null} />}
       </Answered>
     </>
   );
 }
 
-type Changing = ReturnType<typeof useAction<[change: UserChange, body?: object], unknown>>;
-
 interface UserProps {
-  user: NonNullable<ReturnType<typeof AdminUserAnswer>>['user'];
-  changing: Changing;
+  user: AdminUser;
+  again(): Promise<AdminUser | null>;
 }
 
-function User({ user, changing }: UserProps) {
+type Change = Exclude<UserChange, 'plan'>;
+
+/** Whether a change shows since; null where the account doesn't tell. */
+function showsIn(now: AdminUser, before: AdminUser, change: Change): boolean | null {
+  if (change === 'credits') return now.credits === null ? null : now.credits !== before.credits;
+  if (change === 'revokeSessions') return now.sessions === null ? null : now.sessions === 0;
+  return (now.status === 'disabled') === (change === 'disable');
+}
+
+function User({ user, again }: UserProps) {
   const t = useWords(adminWords);
   const language = useLanguage();
   const planName = usePlanNames();
-  const [credits, setCredits] = useState('');
-  const { email, name, plan, role, status, createdAt, sessions } = user;
+  const [typed, setTyped] = useState('');
+  const { id, email, name, role, status, createdAt, sessions, credits } = user;
+  const changing = useAction(
+    async (change: Change, body?: object) => {
+      const answer = await consoleAnswer(changeUser(id, change, body), AdminUserAnswer);
+      if (!isRefusal(answer)) await again();
+      return answer;
+    },
+    async (change, _body?) => {
+      const now = await again();
+      return now && showsIn(now, user, change);
+    },
+  );
+  const planning = useChanges({ answer: user, again }, ({ plan }) =>
+    consoleAnswer(changeUser(id, 'plan', { planId: plan }), AdminUserAnswer),
+  );
+  const { plan } = planning.shown ?? user;
   const isDisabled = status === 'disabled';
   const who = name || email;
   const roleWord = role && ROLES[role];
@@ -59,11 +79,15 @@ function User({ user, changing }: UserProps) {
     roleWord ? t[roleWord] : role,
     createdAt && t.since(dateOf(createdAt, language)),
     sessions !== null && t.sessions(sessions),
+    credits !== null && t.hasCredits(credits.toLocaleString(language)),
   ];
-  const count = Number(credits);
-  const isCount = credits.trim() !== '' && Number.isSafeInteger(count) && count !== 0;
+  const count = Number(typed);
+  const isCount = typed.trim() !== '' && Number.isSafeInteger(count) && count !== 0;
 
-  async function confirmed(change: UserChange, message: string, detail: string, confirmLabel: string) {
+  async function give() {
+    if (isCount && (await changing.run('credits', { credits: count }))) setTyped(now => (now === typed ? '' : now));
+  }
+  async function confirmed(change: Change, message: string, detail: string, confirmLabel: string) {
     if (await api.dialog.confirmChoice({ message, detail, confirmLabel, destructive: true }))
       await changing.run(change);
   }
@@ -74,26 +98,26 @@ function User({ user, changing }: UserProps) {
           label={t.plan}
           value={plan ?? ''}
           options={[...new Set([...PLANS, plan ?? ''])].map(value => ({ value, label: planName(value) || '–' }))}
-          disabled={changing.isBusy}
-          onValue={planId => void changing.run('plan', { planId })}
+          onValue={next => void planning.change({ plan: next })}
         />
       </CardRow>
       <CardRow label={t.credits} about={t.creditsAbout}>
         <form
           className="UserPage-credits"
-          onSubmit={async event => {
+          onSubmit={event => {
             event.preventDefault();
-            if (isCount && (await changing.run('credits', { credits: count }))) setCredits('');
+            void give();
           }}
         >
-          <TextField label={t.credits} hideLabel inputMode="numeric" value={credits} onValue={setCredits} />
-          <Button type="submit" disabled={!isCount}>
+          <TextField label={t.credits} hideLabel inputMode="numeric" value={typed} onValue={setTyped} />
+          <Button type="submit" busy={changing.isBusy} disabled={!isCount}>
             {t.add}
           </Button>
         </form>
       </CardRow>
       <CardRow label={t.endSessions} about={t.endSessionsAbout}>
         <Button
+          busy={changing.isBusy}
           onClick={() => void confirmed('revokeSessions', t.endSessionsQuestion(who), t.endSessionsDetail, t.signOut)}
         >
           {t.signOut}…
@@ -101,14 +125,19 @@ function User({ user, changing }: UserProps) {
       </CardRow>
       <CardRow label={isDisabled ? t.enable : t.disable} about={isDisabled ? t.enableAbout : t.disableAbout}>
         {isDisabled ? (
-          <Button onClick={() => void changing.run('enable')}>{t.enableVerb}</Button>
+          <Button busy={changing.isBusy} onClick={() => void changing.run('enable')}>
+            {t.enableVerb}
+          </Button>
         ) : (
-          <Button onClick={() => void confirmed('disable', t.disableQuestion(who), t.disableAbout, t.disableVerb)}>
+          <Button
+            busy={changing.isBusy}
+            onClick={() => void confirmed('disable', t.disableQuestion(who), t.disableAbout, t.disableVerb)}
+          >
             {t.disableVerb}…
           </Button>
         )}
       </CardRow>
-      <Refused refusal={changing.refusal}>{t.notChanged}</Refused>
+      <Refused refusal={changing.refusal ?? planning.refusal}>{t.notChanged}</Refused>
     </Card>
   );
 }

@@ -50,6 +50,8 @@ export const readStatus = (what: (typeof STATUS_PARTS)[number]) =>
 
 export const listReports = (of: { status?: string; cursor?: string }) =>
   api.admin.moderationRequest('GET', below(moderation, adminModerationRoutes.reports.path({ ...of, limit: 50 })));
+export const readReport = (contentReportId: string) =>
+  api.admin.moderationRequest('GET', below(moderation, adminModerationRoutes.report.path({ contentReportId })));
 /** From then on the others see that somebody looks at it. */
 export const takeReport = (contentReportId: string) =>
   api.admin.moderationRequest('POST', below(moderation, adminModerationRoutes.assign.path({ contentReportId })));

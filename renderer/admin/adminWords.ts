@@ -61,6 +61,10 @@ export const adminWords = {
     en: (count: number) =>
       count === 0 ? 'not signed in' : `signed in on ${count === 1 ? '1 device' : `${count} devices`}`,
   },
+  hasCredits: {
+    zh: (count: string) => `额外额度 ${count}`,
+    en: (count: string) => `${count} extra credits`,
+  },
   plan: { zh: '套餐', en: 'Plan' },
   planAbout: { zh: '立即生效。', en: 'Takes effect at once.' },
   credits: { zh: '额度', en: 'Credits' },

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { Memory } from '../../core-adapter/knowledge/memories.ts';
 import { MEMORY_CONTENT_MAX, MEMORY_KINDS, MEMORY_SENSITIVITIES } from '../../core-contracts/knowledge/memory.ts';
-import { nullable, record } from '../../shared/reading/read.ts';
+import { nullable, orNull, record } from '../../shared/reading/read.ts';
 import { count, oneOf, text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
@@ -159,39 +159,49 @@ const readFields = record({
   reach: readReach,
   /** Of the memory as it was when the change began. */
   revision: nullable(count),
+  /** Of a new one that was saved, and then written on. */
+  made: orNull(text()),
 });
 
 function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): void }) {
   const t = useWords(knowledgeWords);
-  const { fields, change, forget } = useFields('memory', memory?.id, readFields, () => ({
+  const { fields, change, forget, saved } = useFields('memory', memory?.id, readFields, () => ({
     content: memory?.content ?? '',
     kind: memory?.kind ?? 'fact',
     sensitivity: memory?.sensitivity ?? 'general',
     reach: EVERYWHERE,
+    made: null,
     revision: memory?.revision ?? null,
   }));
-  const { content, kind, sensitivity, reach, revision } = fields;
+  const { content, kind, sensitivity, reach } = fields;
+  const id = memory?.id ?? fields.made;
   const [isPersonal, isLimited] = [sensitivity !== 'general', reach.scope !== 'user'];
-  const saving = useAction(async () => {
+  const saving = useAction(async ({ revision, reach, content, kind, sensitivity }: typeof fields) => {
     const draft = { content, kind, sensitivity };
-    const refusal = await (memory
-      ? memories.correct({ ...memory, ...(revision !== null && { revision }) }, draft)
-      : memories.add(draft, reach));
+    const refusal = await (id === null
+      ? memories.add(draft, reach)
+      : memories.correct({ ...memory, id, ...(revision !== null && { revision }) }, draft));
     return refusal ?? { isSaved: true };
   });
   const { refusal } = saving;
-  const close = () => {
-    onClose();
-    forget();
-  };
+  async function save() {
+    if (!(await saving.run(fields))) return;
+    // What was typed since is a change of what is remembered now.
+    const isIt = (one: Memory) => (id === null ? one.content.trim() === content.trim() : one.id === id);
+    const now = memories.get().kept?.find(isIt);
+    if (saved(fields, now && { made: now.id, revision: now.revision ?? null })) onClose();
+  }
   return (
     <FormDialog
       className="Knowledge-form"
-      title={memory ? t.changeMemory : t.addMemory}
+      title={id === null ? t.addMemory : t.changeMemory}
       isWhole={content.trim() !== ''}
       isBusy={saving.isBusy}
-      onClose={close}
-      onSend={async () => void ((await saving.run()) && close())}
+      onClose={() => {
+        onClose();
+        forget();
+      }}
+      onSend={() => void save()}
     >
       <TextArea
         label={t.content}
@@ -201,7 +211,7 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
         onValue={value => change({ content: value })}
       />
       <div className="Knowledge-choices">
-        {!memory && (
+        {id === null && (
           <Select<Memory['kind']>
             label={t.kind}
             value={kind}
@@ -216,9 +226,9 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
           onValue={value => change({ sensitivity: value })}
           disabled={isLimited}
         />
-        {!memory && <ReachChoice value={reach} onValue={value => change({ reach: value })} disabled={isPersonal} />}
+        {id === null && <ReachChoice value={reach} onValue={value => change({ reach: value })} disabled={isPersonal} />}
       </div>
-      {!memory && (isPersonal || isLimited) && <small>{t.personalIsEverywhere}</small>}
+      {id === null && (isPersonal || isLimited) && <small>{t.personalIsEverywhere}</small>}
       <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
         {t.notDone}
       </Refused>

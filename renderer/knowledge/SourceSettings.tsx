@@ -4,8 +4,9 @@ import { object } from '../../shared/reading/values.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Refused } from '../page/Answered.tsx';
-import { part, useAction } from '../page/answers.ts';
+import { part } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { useChanges } from '../page/useChanges.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { sourceWords } from './sourceWords.ts';
@@ -15,26 +16,28 @@ const readSettings = record({ sourceKinds: object }); // assumed
 /** Which kinds of sources answers may draw on. */
 export function SourceSettings() {
   const t = useWords(sourceWords);
-  const { answer, again } = useAnswer(() =>
-    part(api.knowledgeBase.settings(), body => readSettings(isRecord(body['settings']) ? body['settings'] : body)),
+  const kinds = useAnswer(() =>
+    part(
+      api.knowledgeBase.settings(),
+      body => readSettings(isRecord(body['settings']) ? body['settings'] : body)?.sourceKinds,
+    ),
   );
-  const saving = useAction(api.knowledgeBase.setSettings);
-  const told = KNOWLEDGE_SOURCE_KINDS.filter(kind => typeof answer?.sourceKinds[kind] === 'boolean');
+  const { shown, refusal, change } = useChanges(kinds, sourceKinds => api.knowledgeBase.setSettings({ sourceKinds }));
+  const told = KNOWLEDGE_SOURCE_KINDS.filter(kind => typeof shown?.[kind] === 'boolean');
   // A Core that can't say how they stand has no switches here.
-  if (!answer || told.length === 0) return null;
+  if (!shown || told.length === 0) return null;
   return (
     <Card title={t.kinds}>
       {told.map(kind => (
         <CardRow key={kind} label={t[`kind_${kind}`]}>
           <Switch
             label={t[`kind_${kind}`]}
-            checked={answer.sourceKinds[kind] === true}
-            disabled={saving.isBusy}
-            onChecked={on => void saving.run({ sourceKinds: { [kind]: on } }).then(again)}
+            checked={shown[kind] === true}
+            onChecked={on => void change({ [kind]: on })}
           />
         </CardRow>
       ))}
-      <Refused refusal={saving.refusal}>{t.notDone}</Refused>
+      <Refused refusal={refusal}>{t.notDone}</Refused>
     </Card>
   );
 }

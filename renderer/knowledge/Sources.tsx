@@ -12,7 +12,7 @@ import { Menu, MenuItem } from '../design/Menu.tsx';
 import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
-import { part, useAction } from '../page/answers.ts';
+import { newIn, part, useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
 import { useFields } from '../page/typed/useFields.ts';
@@ -46,6 +46,9 @@ function pickFile(): Promise<File | null> {
   });
 }
 
+/** The same for each try with a file, so that a lost answer adds nothing twice. */
+const fileKeys = new Map<string, string>();
+
 const tooLarge: Refusal = { success: false, code: 'knowledge_source_size_invalid' };
 
 /** Of the default agent, or of a named one. */
@@ -54,18 +57,29 @@ export function Sources({ veskId }: { veskId?: string }) {
   const scope = veskId === undefined ? {} : { veskId };
   const asked = useAnswer(() => part(knowledgeBase.sources(scope), readSources), veskId);
   const [open, setOpen] = useState<'url' | 'text' | null>(null);
-  const adding = useAction(async (file: File) => {
-    // Not even read when it can't go.
-    if (file.size > KNOWLEDGE_INLINE_MAX_BYTES) return tooLarge;
-    const contentBase64 = await base64Of(file);
-    const given = { fileName: file.name, contentBase64, ...(file.type && { mediaType: file.type }) };
-    return knowledgeBase.addFile(given, scope);
-  });
+  const find = (isIt: (one: KnowledgeSource) => boolean) =>
+    newIn(asked.answer?.sources, async () => (await asked.again())?.sources ?? null, isIt);
+  const adding = useAction(
+    async (file: File, idempotencyKey: string) => {
+      // Not even read when it can't go.
+      if (file.size > KNOWLEDGE_INLINE_MAX_BYTES) return tooLarge;
+      const contentBase64 = await base64Of(file);
+      const given = { fileName: file.name, contentBase64, ...(file.type && { mediaType: file.type }), idempotencyKey };
+      return knowledgeBase.addFile(given, scope);
+    },
+    () => find(({ kind }) => kind !== 'url' && kind !== 'vault'),
+  );
   // This Core keeps none.
   if (!asked.answer && asked.refusal?.status === 404) return null;
   async function addFile() {
     const file = await pickFile();
-    if (file && (await adding.run(file))) asked.again();
+    if (!file) return;
+    const name = [veskId, file.name, file.size, file.lastModified].join(' ');
+    const key = fileKeys.get(name) ?? crypto.randomUUID();
+    fileKeys.set(name, key);
+    if (!(await adding.run(file, key))) return;
+    fileKeys.delete(name);
+    asked.again();
   }
   return (
     <section>
@@ -100,15 +114,7 @@ export function Sources({ veskId }: { veskId?: string }) {
         }}
       </Answered>
       {open && (
-        <SourceDialog
-          kind={open}
-          scope={scope}
-          onClose={() => setOpen(null)}
-          onAdded={() => {
-            setOpen(null);
-            asked.again();
-          }}
-        />
+        <SourceDialog kind={open} scope={scope} find={find} onClose={() => setOpen(null)} onAdded={asked.again} />
       )}
     </section>
   );
@@ -150,6 +156,8 @@ function SourceRow({ source, scope }: { source: KnowledgeSource; scope: Scope })
 interface DialogProps {
   kind: 'url' | 'text';
   scope: Scope;
+  /** Looks whether it is there although its answer was lost. */
+  find(isIt: (one: KnowledgeSource) => boolean): Promise<KnowledgeSource | false | null>;
   onClose(): void;
   onAdded(): void;
 }
@@ -163,22 +171,26 @@ const readFields = record({
   idempotencyKey: text(),
 });
 
-function SourceDialog({ kind, scope, onClose, onAdded }: DialogProps) {
+function SourceDialog({ kind, scope, find, onClose, onAdded }: DialogProps) {
   const t = useWords(sourceWords);
-  const { fields, change, forget } = useFields(`source-${kind}`, scope.veskId, readFields, () => ({
+  const { fields, change, forget, saved } = useFields(`source-${kind}`, scope.veskId, readFields, () => ({
     title: '',
     content: '',
     reach: EVERYWHERE,
     idempotencyKey: crypto.randomUUID(),
   }));
-  const { title, content, reach, idempotencyKey } = fields;
+  const { title, content, reach } = fields;
   const isPage = kind === 'url';
-  const adding = useAction(() => {
-    const named = title.trim() === '' ? {} : { title };
-    if (!isPage) return knowledgeBase.addText({ ...named, ...reach, content, idempotencyKey }, scope);
-    const url = content.trim();
-    return knowledgeBase.addUrl({ ...named, url: /^https?:/i.test(url) ? url : `https://${url}` }, scope);
-  });
+  const url = /^https?:/i.test(content.trim()) ? content.trim() : `https://${content.trim()}`;
+  const adding = useAction(
+    (sent: typeof fields) => {
+      const named = sent.title.trim() === '' ? {} : { title: sent.title };
+      if (isPage) return knowledgeBase.addUrl({ ...named, url }, scope);
+      const { content, idempotencyKey } = sent;
+      return knowledgeBase.addText({ ...named, ...sent.reach, content, idempotencyKey }, scope);
+    },
+    () => find(one => one.kind === kind && (one.url === undefined || one.url === url)),
+  );
   return (
     <FormDialog
       className="Knowledge-form"
@@ -191,9 +203,9 @@ function SourceDialog({ kind, scope, onClose, onAdded }: DialogProps) {
         forget();
       }}
       onSend={async () => {
-        if (!(await adding.run())) return;
+        if (!(await adding.run(fields))) return;
         onAdded();
-        forget();
+        if (saved(fields, { idempotencyKey: crypto.randomUUID() })) onClose();
       }}
     >
       {isPage ? (

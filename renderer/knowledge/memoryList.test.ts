@@ -7,7 +7,7 @@ const memory = (content: string) => ({ id: crypto.randomUUID(), content });
 
 test('a memory that Core took before the line was cut is no failure, and another refusal stays one', async () => {
   const held = [memory('The boat leaks.')];
-  const lost = { success: false, status: 0, error: 'fetch failed' };
+  const lost = { success: false, status: 0, error: 'fetch failed', unclear: true as const };
   const { api } = createFakeApi({
     'assistantMemory:list': () => ({ success: true, memories: held }),
     'assistantMemory:create'(given) {

@@ -3,14 +3,15 @@ import { readAssistantRunMemoryProposals } from '../../core-adapter/conversation
 import { type Memory, readMemories } from '../../core-adapter/knowledge/memories.ts';
 import { MEMORY_BATCH_DECISION_MAX } from '../../core-contracts/knowledge/memory.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
+import { sameJson } from '../../shared/json.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
-import { part } from '../page/answers.ts';
+import { isGone, isSo, newIn, part } from '../page/answers.ts';
 import type { Ask } from '../page/slots.ts';
-import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
 import type { Reach } from './parts/ReachChoice.tsx';
-import { refusalOf } from './parts/results.ts';
+import { agentResult, refusalOf } from './parts/results.ts';
 
 export interface MemoryList {
   /** What waits for a word of the person. */
@@ -24,6 +25,8 @@ export interface MemoryList {
 const EMPTY: MemoryList = { waiting: [], kept: null, hasMore: false, query: '', refusal: null };
 const PAGE = 20;
 const SEARCH_AFTER_MS = 200;
+/** As many as Core tells at once. */
+const ACTIVE_MAX = 200;
 
 export type MemoryDraft = Pick<Memory, 'content' | 'kind' | 'sensitivity'>;
 
@@ -47,6 +50,13 @@ export function createMemoryList(options: MemoryListOptions) {
   const turns = { waiting: 0, kept: 0 };
 
   const read = (query: Record<string, unknown>) => part(assistantMemory.list(query), readMemories);
+
+  /** To see what became of a change whose answer was lost; null when Core doesn't say. */
+  async function now(status: 'active' | 'pending_confirmation') {
+    const answer = await read({ status, limit: status === 'active' ? ACTIVE_MAX : MEMORY_BATCH_DECISION_MAX });
+    return isRefusal(answer) ? null : answer.memories;
+  }
+  const active = () => now('active');
 
   function showAsks(waiting: readonly Memory[]) {
     const here = new Map(waiting.flatMap(one => (proposedIn.has(one.id) ? [[one.id, one]] : [])));
@@ -88,7 +98,7 @@ export function createMemoryList(options: MemoryListOptions) {
     const { kept, query } = store.get();
     const before = more ? (kept ?? []) : [];
     // As many as the person has opened stay open after a change.
-    const limit = more ? PAGE : Math.min(Math.max(PAGE, kept?.length ?? 0), 199);
+    const limit = more ? PAGE : Math.min(Math.max(PAGE, kept?.length ?? 0), ACTIVE_MAX - 1);
     const q = query.trim();
     const answer = await read({ status: 'active', limit: limit + 1, offset: before.length, ...(q && { q }) });
     if (by !== identity || mine !== turns.kept) return;
@@ -102,10 +112,15 @@ export function createMemoryList(options: MemoryListOptions) {
 
   async function decide(id: string, decision: 'confirm' | 'reject'): Promise<Refusal | null> {
     const by = identity;
-    const answer = await ask(assistantMemory.decide({ ids: [id], decision }));
+    const answer = await settled(assistantMemory.decide({ ids: [id], decision }), () =>
+      isGone(
+        () => now('pending_confirmation'),
+        one => one.id === id,
+      ),
+    );
     if (by !== identity) return null;
     // Each memory has an answer of its own, which may be a refusal.
-    const [result] = isRefusal(answer) || !Array.isArray(answer['results']) ? [] : answer['results'];
+    const [result] = answer === true || isRefusal(answer) || !Array.isArray(answer['results']) ? [] : answer['results'];
     const refusal = isRefusal(answer) ? answer : result?.ok === false ? refusalOf(result.error) : null;
     await load();
     return refusal;
@@ -130,34 +145,39 @@ export function createMemoryList(options: MemoryListOptions) {
     },
     decide,
     async add({ sensitivity, ...memory }: MemoryDraft, reach: Reach) {
-      const earlier = store.get().kept?.map(({ id }) => id);
+      const { kept } = store.get();
       // Only the personal agent knows how personal a memory is, and it limits none; every Core takes the others.
       const request =
         sensitivity === 'general'
           ? assistantMemory.create({ ...memory, ...reach })
           : personalAssistant.createMemory({ ...memory, sensitivity });
-      const refusal = await changed(await ask(request));
-      // Core may have it although its answer was lost: who tried again would have it twice.
-      const isIt = ({ id, content }: Memory) => !earlier?.includes(id) && content.trim() === memory.content.trim();
-      return earlier && store.get().kept?.some(isIt) ? null : refusal;
+      // Who tried again would have it twice.
+      const isIt = ({ content }: Memory) => content.trim() === memory.content.trim();
+      return changed(await settled(request, () => newIn(kept, active, isIt)));
     },
-    async correct({ id, revision, ...before }: Memory, { content, sensitivity }: MemoryDraft) {
+    async correct(
+      { id, revision, ...before }: Partial<Memory> & Pick<Memory, 'id'>,
+      { content, sensitivity }: MemoryDraft,
+    ) {
       const changes = {
         ...(content !== before.content && { content }),
         ...(sensitivity !== before.sensitivity && { sensitivity }),
       };
       if (Object.keys(changes).length === 0) return null;
-      return changed(await ask(personalAssistant.editMemory(id, { expectedRevision: revision, ...changes })));
+      const request = personalAssistant.editMemory(id, { expectedRevision: revision, ...changes });
+      const isIt = (one: Memory) => one.id === id && sameJson({ ...one, ...changes }, one);
+      return changed(await settled(request, () => isSo(active, all => all.some(isIt))));
     },
     async forget({ id }: Pick<Memory, 'id'>, known = ownAgent()): Promise<Refusal | null> {
       // The profile is refused where the agent is switched off; its memories can be forgotten all the same.
       const agent = known ? { id: known } : await part(personalAssistant.profile({ fresh: true }), it => it.profile);
       if (isRefusal(agent)) return agent;
-      const answer = await ask(veskArea.request('memories.delete', { veskId: agent.id, memoryId: id }));
-      if (!('ok' in answer)) return changed(answer);
+      const answer = await settled(
+        agentResult(veskArea.request('memories.delete', { veskId: agent.id, memoryId: id })),
+        () => isGone(active, one => one.id === id),
+      );
       // It is gone already.
-      const isGone = answer.ok || answer.status === 404;
-      return changed(isGone ? null : { ...refusalOf(answer.data), status: answer.status });
+      return changed(isRefusal(answer) && answer.status === 404 ? null : answer);
     },
     start: (): (() => void) =>
       api.on('runtime:run', ({ sessionId, runId, run }) => {

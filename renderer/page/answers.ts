@@ -12,10 +12,25 @@ export async function part<A, T>(
   return read(answer as Exclude<A, Refusal>) ?? { success: false, code: 'answer_unreadable' };
 }
 
-/** For `find` of a change that takes something away: whether a new reading of the list is without it. */
-export async function isGone<One>(again: () => Promise<readonly One[] | null>, isIt: (one: One) => boolean) {
+/** For `find`: whether a new reading shows the change; null when it brought nothing. */
+export async function isSo<Held>(again: () => Promise<Held | null>, shows: (now: Held) => boolean) {
   const now = await again();
-  return now && !now.some(isIt);
+  return now === null ? null : shows(now);
+}
+
+/** For `find` of a change that takes something away: whether a new reading of the list is without it. */
+export const isGone = <One>(again: () => Promise<readonly One[] | null>, isIt: (one: One) => boolean) =>
+  isSo(again, now => !now.some(isIt));
+
+/** For `find` of something new: what a new reading of the list has beside those that were there before. */
+export async function newIn<One extends object>(
+  before: readonly One[] | null | undefined,
+  again: () => Promise<readonly One[] | null>,
+  isIt: (one: One) => boolean = () => true,
+): Promise<One | false | null> {
+  const now = await again();
+  if (!before || !now) return null;
+  return now.find(one => isIt(one) && !before.some(old => sameJson(old, one))) ?? false;
 }
 
 /**

@@ -1,10 +1,12 @@
 import {
   ROUTINE_RECURRENCES,
   type Routine,
+  type RoutineDraft,
   type RoutineRecurrence,
   type RoutineSchedule,
 } from '../../core-adapter/tasks/routines.ts';
-import { record } from '../../shared/reading/read.ts';
+import { sameJson } from '../../shared/json.ts';
+import { orNull, record } from '../../shared/reading/read.ts';
 import { number, oneOf, text } from '../../shared/reading/values.ts';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { Select } from '../design/Select.tsx';
@@ -13,7 +15,7 @@ import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useFields } from '../page/typed/useFields.ts';
-import { api } from '../state/bridge.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { addRoutine } from './newRoutine.ts';
 import './Routines.css';
@@ -35,7 +37,7 @@ const localTime = (iso: string | undefined) => {
 };
 
 const anyText = text(undefined, 0);
-const readFields = record({
+const own = {
   name: anyText,
   prompt: anyText,
   recurrence: oneOf(ROUTINE_RECURRENCES),
@@ -43,49 +45,93 @@ const readFields = record({
   weekday: number(),
   fireAt: anyText,
   cronExpression: anyText,
+};
+const readOwn = record(own);
+const readFields = record({
+  ...own,
+  /** The routine as it was when the change began. */
+  before: orNull(readOwn),
+  /** The id of a new one that was saved, and then written on. */
+  made: orNull(anyText),
 });
+type Fields = NonNullable<ReturnType<typeof readOwn>>;
+
+function fieldsOf({ name, prompt, schedule: held }: Pick<Routine, 'name' | 'prompt'> & Partial<Routine>): Fields {
+  return {
+    name,
+    prompt,
+    recurrence: held?.recurrence ?? 'every_day',
+    timeOfDay: held?.timeOfDay ?? '09:00',
+    weekday: held?.weekday ?? 1,
+    fireAt: localTime(held?.fireAt),
+    cronExpression: held?.cronExpression ?? '0 9 * * 1-5',
+  };
+}
+
+function scheduleOf({ recurrence, timeOfDay, weekday, fireAt, cronExpression }: Fields): Partial<RoutineSchedule> {
+  const when: Partial<RoutineSchedule> = {
+    every_day: { timeOfDay },
+    weekly: { timeOfDay, weekday },
+    once: { fireAt: new Date(fireAt).toISOString() },
+    custom_cron: { cronExpression },
+  }[recurrence];
+  return { recurrence, ...when };
+}
+
+/** Only what differs: the rest may have been changed elsewhere since, such as whether it is on. */
+function draftOf(fields: Fields, before: Fields | null): RoutineDraft {
+  const { name, prompt } = fields;
+  const schedule = scheduleOf(fields);
+  return {
+    ...(name !== before?.name && { name }),
+    ...(prompt !== before?.prompt && { prompt }),
+    ...(!(before && sameJson(schedule, scheduleOf(before))) && { schedule }),
+  };
+}
 
 export interface RoutineDialogProps {
   /** Null for a new one. */
   routine: Routine | null;
   onClose(): void;
+  /** The dialog stays for what was typed since. */
   onSaved(): void;
 }
 
 export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps) {
   const t = useWords(routineWords);
   const days = weekdays(useLanguage());
-  const held = routine?.schedule;
-  const { fields, change, forget } = useFields('routine', routine?.id, readFields, () => ({
-    name: routine?.name ?? '',
-    prompt: routine?.prompt ?? '',
-    recurrence: held?.recurrence ?? 'every_day',
-    timeOfDay: held?.timeOfDay ?? '09:00',
-    weekday: held?.weekday ?? 1,
-    fireAt: localTime(held?.fireAt),
-    cronExpression: held?.cronExpression ?? '0 9 * * 1-5',
-  }));
-  const { name, prompt, recurrence, timeOfDay, weekday, fireAt, cronExpression } = fields;
-  const saving = useAction(() => {
-    const when: Partial<RoutineSchedule> = {
-      every_day: { timeOfDay },
-      weekly: { timeOfDay, weekday },
-      once: { fireAt: new Date(fireAt).toISOString() },
-      custom_cron: { cronExpression },
-    }[recurrence];
-    // A Core that replaces the routine loses nothing: all of it goes along.
-    const { enabled = true, notify = { inApp: true } } = routine ?? {};
-    // Where nobody described it, the prompt does.
-    const own = routine?.description !== routine?.prompt && routine?.description;
-    const draft = { name, prompt, description: own || prompt, enabled, notify, schedule: { recurrence, ...when } };
-    return routine ? api.routines.update(routine.id, draft) : addRoutine(draft, api);
+  const { fields, change, forget, saved } = useFields('routine', routine?.id, readFields, () => {
+    const now = fieldsOf(routine ?? { name: '', prompt: '' });
+    return { ...now, before: routine && now, made: null };
   });
+  const { name, prompt, recurrence, timeOfDay, weekday, fireAt, cronExpression } = fields;
+  const id = routine?.id ?? fields.made;
+  const saving = useAction(
+    (sent: typeof fields) => {
+      const draft = draftOf(sent, sent.before);
+      if (id === null) return addRoutine(draft, api);
+      // Where nobody described it, the prompt does.
+      const isDescribed = routine?.description && routine.description !== routine.prompt;
+      return api.routines.update(id, {
+        ...draft,
+        ...(draft.prompt && !isDescribed && { description: draft.prompt }),
+      });
+    },
+    async sent => {
+      const listed = await ask(api.routines.list());
+      const now = isRefusal(listed) ? null : listed.routines.find(one => one.id === id);
+      if (!now) return null;
+      const missing = draftOf(sent, fieldsOf(now));
+      const isDone = Object.keys(draftOf(sent, sent.before)).every(name => !(name in missing));
+      return isDone && { success: true as const, routine: now };
+    },
+  );
   const time = { every_day: timeOfDay, weekly: timeOfDay, once: fireAt, custom_cron: cronExpression }[recurrence];
   const isWhole = [name, prompt, time].every(one => one.trim() !== '');
   return (
     <FormDialog
       className="RoutineDialog"
-      title={routine ? t.edit : t.add}
+      title={id === null ? t.add : t.edit}
       isWhole={isWhole}
       isBusy={saving.isBusy}
       onClose={() => {
@@ -93,9 +139,11 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
         forget();
       }}
       onSend={async () => {
-        if (!(await saving.run())) return;
+        const done = await saving.run(fields);
+        if (!done) return;
         onSaved();
-        forget();
+        // What was typed since is a change of what is saved now.
+        if (saved(fields, { made: done.routine?.id ?? null, before: readOwn(fields) ?? null })) onClose();
       }}
     >
       <TextField label={t.name} value={name} maxLength={200} onValue={value => change({ name: value })} />

@@ -1,14 +1,16 @@
 /** What VeskBrell does for the person at set times. */
 import { useState } from 'react';
 import type { Routine } from '../../core-adapter/tasks/routines.ts';
+import type { RoutineListAnswer } from '../../window-contract/requests/routines.ts';
 import { Button } from '../design/Button.tsx';
 import { ClockIcon } from '../design/icons.tsx';
 import { MenuItem } from '../design/Menu.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
-import { useAction } from '../page/answers.ts';
+import { isGone, isSo, useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
-import { useAnswer } from '../page/useAnswer.ts';
+import { type ReadAnswer, useAnswer } from '../page/useAnswer.ts';
+import { useChanges } from '../page/useChanges.ts';
 import { api } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
 import { listed } from '../words/joined.ts';
@@ -39,22 +41,13 @@ export function Routines() {
           ) : (
             <ul className="TasksPage-list">
               {routines.map(one => (
-                <RoutineRow key={one.id} routine={one} onEdit={() => setOpen(one)} onChanged={again} />
+                <RoutineRow key={one.id} routine={one} onEdit={() => setOpen(one)} again={again} />
               ))}
             </ul>
           )
         }
       </Answered>
-      {open && (
-        <RoutineDialog
-          routine={open === 'new' ? null : open}
-          onClose={() => setOpen(null)}
-          onSaved={() => {
-            setOpen(null);
-            again();
-          }}
-        />
-      )}
+      {open && <RoutineDialog routine={open === 'new' ? null : open} onClose={() => setOpen(null)} onSaved={again} />}
     </section>
   );
 }
@@ -69,17 +62,27 @@ const isInWords = ({ humanSummary, cronExpression }: Routine['schedule']) =>
 interface RowProps {
   routine: Routine;
   onEdit(): void;
-  onChanged(): void;
+  /** Reads the list anew. */
+  again: ReadAnswer<RoutineListAnswer>['again'];
 }
 
-function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
+function RoutineRow({ routine, onEdit, again }: RowProps) {
   const t = useWords(routineWords);
   const common = useWords(commonWords);
   const language = useLanguage();
   const { id, name, enabled, nextRunAt, lastRunAt, lastRunStatus, schedule } = routine;
-  const switching = useAction((on: boolean) => api.routines.update(id, { enabled: on }));
-  const running = useAction(() => api.routines.runNow(id));
-  const removing = useAction(() => api.routines.remove(id));
+  const list = async () => (await again())?.routines ?? null;
+  const now = async () => (await list())?.find(one => one.id === id) ?? null;
+  const switching = useChanges({ answer: routine, again: now }, part => api.routines.update(id, part));
+  const running = useAction(
+    () => api.routines.runNow(id),
+    // One that hasn't begun yet may still do so.
+    async () => (await isSo(now, one => one.lastRunAt !== lastRunAt)) || null,
+  );
+  const removing = useAction(
+    () => api.routines.remove(id),
+    () => isGone(list, one => one.id === id),
+  );
   const { recurrence, weekday, timeOfDay, cronExpression } = schedule;
   const day = recurrence === 'weekly' && weekday !== undefined ? weekdays(language)[weekday] : null;
   const shown = (at: string | undefined) => {
@@ -103,7 +106,7 @@ function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
       confirmLabel: common.delete,
       destructive: true,
     });
-    if (isSure && (await removing.run())) onChanged();
+    if (isSure && (await removing.run())) again();
   }
   return (
     <li>
@@ -114,14 +117,13 @@ function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
         {last && <small>{lastWords(last)}</small>}
         <Refused refusal={switching.refusal ?? running.refusal ?? removing.refusal}>{t.notDone}</Refused>
       </div>
-      <Button size="small" kind="quiet" busy={running.isBusy} onClick={() => void running.run().then(onChanged)}>
+      <Button size="small" kind="quiet" busy={running.isBusy} onClick={() => void running.run().then(again)}>
         {running.answer ? t.started : t.runNow}
       </Button>
       <Switch
         label={t.isOn(name)}
-        checked={enabled}
-        disabled={switching.isBusy}
-        onChecked={on => void switching.run(on).then(onChanged)}
+        checked={(switching.shown ?? routine).enabled}
+        onChecked={on => void switching.change({ enabled: on })}
       />
       <MoreMenu of={name}>
         <MenuItem onClick={onEdit}>{t.change}</MenuItem>

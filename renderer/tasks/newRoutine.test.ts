@@ -12,7 +12,7 @@ test('a routine that Core took before the line was cut is no failure, and one th
     'routines:list': () => ({ success: true, routines: [...held] }),
     'routines:create'(given) {
       if (isTaken) held.push({ ...given, id: `routine-${held.length}` } as Routine);
-      return { success: false, error: 'fetch failed' };
+      return { success: false, error: 'fetch failed', unclear: true };
     },
   });
   assert.equal((await addRoutine(draft, api)).success, true);

@@ -10,7 +10,7 @@ type PaymentRefusal = Refusal & Pick<PaymentAnswer, 'unavailable' | 'reason' | '
  * called each time that the person comes back to the window.
  */
 export function usePayment(look: () => void) {
-  const opening = useAction((request: () => Promise<PaymentAnswer>) => request());
+  const opening = useAction((_name: string, request: () => Promise<PaymentAnswer>) => request());
   const [last, setLast] = useState('');
   const isOpen = opening.answer !== null;
   useEffect(() => {
@@ -27,7 +27,7 @@ export function usePayment(look: () => void) {
     refusal: opening.refusal as PaymentRefusal | null,
     open(name: string, request: () => Promise<PaymentAnswer>) {
       setLast(name);
-      void opening.run(request);
+      void opening.run(name, request);
     },
   };
 }

@@ -9,12 +9,13 @@ import { whenOf } from '../dates.ts';
 import { reportWords } from './reportWords.ts';
 import './OwnReports.css';
 
+export const readOwnReports = () =>
+  part(api.contentReports.request('GET'), ({ payload }) => OwnReportsAnswer(payload)?.reports);
+
 /** What the person has reported, and what became of it. */
 export function OwnReports() {
   const t = useWords(reportWords);
-  const reports = useAnswer(() =>
-    part(api.contentReports.request('GET'), ({ payload }) => OwnReportsAnswer(payload)?.reports),
-  );
+  const reports = useAnswer(readOwnReports);
   return (
     <Card title={t.ownReports}>
       <Answered of={reports} lines={2}>

@@ -1,5 +1,6 @@
 import { type ContentReport, contentReportBody } from '../../../core-adapter/account/contentReports.ts';
 import { CONTENT_REPORT_NOTE_MAX, CONTENT_REPORT_REASONS } from '../../../core-contracts/account/contentReports.ts';
+import type { OwnReport } from '../../../core-contracts/account/ownReports.ts';
 import { nullable, record } from '../../../shared/reading/read.ts';
 import { oneOf, text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
@@ -7,11 +8,12 @@ import { Dialog } from '../../design/Dialog.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
 import { TextArea } from '../../design/TextArea.tsx';
 import { Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
+import { newIn, useAction } from '../../page/answers.ts';
 import { useFields } from '../../page/typed/useFields.ts';
-import { api } from '../../state/bridge.ts';
+import { api, isRefusal, settled } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
+import { readOwnReports } from './OwnReports.tsx';
 import { reportWords } from './reportWords.ts';
 import './ReportDialog.css';
 
@@ -42,16 +44,24 @@ export interface ReportDialogProps {
 export default function ReportDialog({ open, onClose, targetKind, targetId }: ReportDialogProps) {
   const t = useWords(reportWords);
   const common = useWords(commonWords);
-  const { fields, change, forget } = useFields('report', `${targetKind} ${targetId}`, readFields, () => ({
+  const { fields, change, forget, saved } = useFields('report', `${targetKind} ${targetId}`, readFields, () => ({
     reason: null,
     note: '',
   }));
   const { reason, note } = fields;
-  const sending = useAction((body: ContentReport) => api.contentReports.request('POST', body));
+  const sending = useAction(async (body: ContentReport) => {
+    const list = async () => {
+      const reports = await readOwnReports();
+      return isRefusal(reports) ? null : reports;
+    };
+    const before = await list();
+    const isIt = (one: OwnReport) => one.targetKind === body.targetKind && one.reason === body.reason;
+    return settled(api.contentReports.request('POST', body), () => newIn(before, list, isIt));
+  });
   const isSent = sending.answer !== null;
   const send = async () => {
     const body = contentReportBody({ targetKind, targetId, reason, note });
-    if (body && (await sending.run(body))) forget();
+    if (body && (await sending.run(body))) saved(fields);
   };
   if (isSent) {
     return (

@@ -33,7 +33,7 @@ export function UsagePage() {
               ) : (
                 <EmptyState title={t.none}>{t.noneAbout}</EmptyState>
               )}
-              <Timezone timezone={profile.timezone} onChanged={insights.again} />
+              <Timezone of={profile} again={async () => (await insights.again())?.profile ?? null} />
             </>
           )}
         </Answered>

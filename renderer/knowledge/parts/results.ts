@@ -15,12 +15,16 @@ export function refusalOf(data: unknown): Refusal {
   };
 }
 
+/** It may have been done all the same. */
+const lossOf = (answer: object): Pick<Refusal, 'unclear'> =>
+  'unclear' in answer && answer.unclear === true ? { unclear: true } : {};
+
 export async function agentResult(request: Promise<AgentAnswer>): Promise<Fields | Refusal> {
   const answer = await ask(request);
   if (!('ok' in answer)) return answer;
   const { ok, status, data } = answer;
   const body = (data ?? {}) as Fields;
-  return ok && body['ok'] !== false ? body : { ...refusalOf(data), status };
+  return ok && body['ok'] !== false ? body : { ...refusalOf(data), status, ...lossOf(answer) };
 }
 
 export async function foundationResult(request: Promise<FoundationAnswer>): Promise<Fields | Refusal> {
@@ -28,5 +32,5 @@ export async function foundationResult(request: Promise<FoundationAnswer>): Prom
   if (!('ok' in answer)) return answer;
   if (answer.ok) return (answer.data ?? {}) as Fields;
   const { status, code, message } = answer;
-  return { success: false, status, code, ...(message !== '' && { error: message }) };
+  return { success: false, status, code, ...(message !== '' && { error: message }), ...lossOf(answer) };
 }

@@ -11,6 +11,9 @@ const typedValues = createTypedValues({ api, clock: systemClock });
 session.onIdentity(now => void typedValues.enter(accountName(now)));
 for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, typedValues.flush);
 
+/** Undefined where nothing was typed, or it is forgotten. */
+export const typedNow = (runId: string, component: string): unknown => typedValues.get().get(`${runId} ${component}`);
+
 /**
  * Like `useState`, for one component of a run, and kept over a restart: plain data, and never a secret. `read` refuses what
  * an older version has kept otherwise.

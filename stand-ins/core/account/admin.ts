@@ -94,6 +94,7 @@ export function adminHandlers({ accounts, admin, clock, conversations, devices, 
     createdAt: account.createdAt,
     sessions: accounts.sessionsOf(account.userId).length,
     devices: devices.of(account.userId).length,
+    credits: account.packCredits,
   });
   type OfUser = AskedByUser & { values: { userId: string } };
   /** A handler for one account, which may change it. */
