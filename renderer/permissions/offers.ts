@@ -1,25 +1,36 @@
 import { lazy } from 'react';
+import { pause, systemClock } from '../../shared/clock.ts';
 import { SYSTEM_PERMISSIONS, type SystemPermission } from '../../window-contract/requests/permissions.ts';
 import { ShieldIcon } from '../design/icons.tsx';
 import { asks } from '../page/asks.ts';
-import { openView } from '../page/openView.ts';
+import { markPlace } from '../page/markPlace.ts';
+import { openHome, openView } from '../page/openView.ts';
 import type { Offers } from '../page/slots.ts';
-import { api, ask, isRefusal } from '../state/bridge.ts';
+import { api, ask, isRefusal, isUnclear, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { route, session, settings } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
 import { textIn } from '../words/useWords.ts';
 import './liveConsents.ts';
 import { autoSettings, modeOf } from './permissionAuto.ts';
-import { modesBeside, permissionModes } from './permissionMode.ts';
+import { modesBeside, type PermissionMode, permissionModes } from './permissionMode.ts';
 import { permissionWords } from './permissionWords.ts';
 
 const DECISIONS = 'decisions';
 const FIRST_CHECK = 'permission-check';
 const TAKEN_BACK = 'permissions-taken-back';
 
+/** As Core last told them, for a menu that can't wait for it. */
+const known = new Map<string, PermissionMode>();
+const MENU_WAITS_MS = 80;
+
 async function chooseMode(chat: string) {
-  const now = await modeOf(chat);
-  if (isRefusal(now)) return;
+  const isStillHere = markPlace();
+  const home = openHome();
+  const reading = modeOf(chat).then(mode => void (isRefusal(mode) || known.set(chat, mode)));
+  await Promise.race([reading, pause(systemClock, MENU_WAITS_MS)]);
+  if (!isStillHere()) return;
+  const now = permissionModes.chosen(chat) ?? known.get(chat) ?? null;
   const { language } = settings.get();
   const items = [
     ...modesBeside(now).map(mode => ({
@@ -29,9 +40,34 @@ async function chooseMode(chat: string) {
     { id: DECISIONS, label: textIn(permissionWords.decided, language), separatorBefore: true },
   ];
   const chosen = await ask(api.contextMenu.popup(items));
-  if (chosen === DECISIONS) return openView(DECISIONS, chat);
+  if (chosen === DECISIONS) return openView(DECISIONS, chat, home);
   const mode = modesBeside(now).find(one => one === chosen);
-  if (mode && mode !== now) await permissionModes.set(chat, mode);
+  if (mode && mode !== now) await setMode(chat, mode);
+}
+
+async function setMode(chat: string, mode: PermissionMode): Promise<Refusal | null> {
+  const id = `permission-mode:${chat}`;
+  const drop = async () => {
+    asks.drop(id);
+    return null;
+  };
+  const refusal = await permissionModes.set(chat, mode);
+  if (!refusal) {
+    known.set(chat, mode);
+    return drop();
+  }
+  known.delete(chat);
+  asks.put({
+    id,
+    chat,
+    since: Date.now(),
+    question: isUnclear(refusal) ? commonWords.unclear : permissionWords.modeNotSet,
+    choices: [
+      { verb: commonWords.retry, kind: 'primary', run: () => setMode(chat, mode) },
+      { verb: commonWords.dismiss, run: drop },
+    ],
+  });
+  return refusal;
 }
 
 /** What is allowed now is missed when the system takes it back. */
@@ -123,6 +159,7 @@ async function lookForAuto() {
 }
 session.onIdentity(({ phase }) => {
   auto.set({ isThere: false });
+  known.clear();
   asks.drop(FIRST_CHECK);
   if (phase !== 'signedIn') return;
   askToRepair();

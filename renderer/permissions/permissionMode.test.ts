@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
 import { createFakeApi } from '../testing/fakeApi.ts';
 import { createPermissionModes } from './permissionMode.ts';
 
@@ -17,4 +18,22 @@ test('what is chosen for a new chat goes along with its messages until Core has 
   assert.deepEqual(await modes.forMessage('a', false), {});
   modes.takenBack('a');
   assert.deepEqual(modes.newChat.get(), { mode: 'plan' });
+});
+
+test('a message that is sent while Core is still being told keeps to the new choice', async () => {
+  const answers: (() => void)[] = [];
+  const { api, asked } = createFakeApi({
+    'permissionAuto:request': () => new Promise(done => answers.push(() => done({ success: true, payload: {} }))),
+  });
+  const modes = createPermissionModes(api);
+  const changes = [modes.set('a', 'auto'), modes.set('a', 'ask')];
+  const leaving = modes.forMessage('a', false);
+  while (answers.length < 3) {
+    await turn();
+    answers.at(-1)?.();
+  }
+  assert.deepEqual(await leaving, { permissionMode: 'ask' });
+  assert.deepEqual(await Promise.all(changes), [null, null]);
+  const told = asked.map(([, , options]) => (options as { body: { mode: string } }).body.mode);
+  assert.deepEqual(told, ['auto', 'ask', 'ask'], 'one after the other');
 });

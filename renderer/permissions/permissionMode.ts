@@ -2,8 +2,9 @@
 import { permissionAutoRoutes } from '../../core-contracts/approvals/permissionAutoRoutes.ts';
 import { RUN_PERMISSION_MODES } from '../../core-contracts/run-stream/runCreate.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
-import { api, ask, isRefusal } from '../state/bridge.ts';
+import { api, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
+import { modeOf } from './permissionAuto.ts';
 
 export type PermissionMode = (typeof RUN_PERMISSION_MODES)[number];
 
@@ -18,17 +19,38 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
   /** Chosen for chats that Core has not taken it for yet. */
   const untold = new Map<string, PermissionMode>();
   let begun: { conversationId: string; mode: PermissionMode } | null = null;
+  const lines = new Map<string, Promise<unknown>>();
+  let identity = 0;
 
-  async function set(conversationId: string, mode: PermissionMode) {
+  /** One after the other, so that the last word counts. */
+  function tell(conversationId: string, mode: PermissionMode) {
     const path = permissionAutoRoutes.mode.path({ conversationId });
-    const answer = await ask(core.permissionAutoRequest(path, { method: 'PUT', body: { mode } }));
-    if (!isRefusal(answer)) untold.delete(conversationId);
-    return answer;
+    const [before, by] = [lines.get(conversationId), identity];
+    const turn = (async () => {
+      await before;
+      if (by !== identity) return null;
+      return settled(core.permissionAutoRequest(path, { method: 'PUT', body: { mode } }), async () => {
+        const now = await modeOf(conversationId);
+        return isRefusal(now) ? null : now === mode;
+      });
+    })();
+    lines.set(conversationId, turn);
+    return turn;
   }
 
   return {
     newChat,
-    set,
+    /** As the person has it from now on, also before Core does. */
+    chosen: (conversationId: string): PermissionMode | null => untold.get(conversationId) ?? null,
+
+    /** Null when Core has it. What is sent meanwhile keeps to it already. */
+    async set(conversationId: string, mode: PermissionMode): Promise<Refusal | null> {
+      untold.set(conversationId, mode);
+      const answer = await tell(conversationId, mode);
+      if (untold.get(conversationId) !== mode) return null;
+      untold.delete(conversationId);
+      return isRefusal(answer) ? answer : null;
+    },
 
     /** What a message carries. Until Core has the choice each of them does, or one would do more than was allowed. */
     async forMessage(conversationId: string, wasNew: boolean) {
@@ -40,7 +62,8 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
       }
       const permissionMode = untold.get(conversationId);
       if (!permissionMode) return {};
-      await set(conversationId, permissionMode);
+      const answer = await tell(conversationId, permissionMode);
+      if (!isRefusal(answer) && untold.get(conversationId) === permissionMode) untold.delete(conversationId);
       return { permissionMode };
     },
 
@@ -52,6 +75,8 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
     reset() {
       newChat.set({ mode: null });
       untold.clear();
+      lines.clear();
+      identity++;
       begun = null;
     },
   };

@@ -44,6 +44,10 @@ export const permissionWords = {
   bypass: { zh: '从不询问', en: 'Never ask' },
   bypassAbout: { zh: '连有风险的步骤也不问', en: 'Not even for risky steps' },
   decideHere: { zh: '在这里自行决定到什么程度…', en: 'How far it decides here…' },
+  modeNotSet: {
+    zh: '这个对话里自行决定的程度没有更改。',
+    en: 'How far VeskBrell decides in this chat wasn’t changed.',
+  },
   decided: { zh: 'Vesk 自行决定的事', en: 'Decided by itself' },
   noneDecided: {
     zh: 'Vesk 在这个对话里还没有自行决定过。',

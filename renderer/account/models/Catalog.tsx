@@ -11,7 +11,7 @@ import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useSearch } from '../../page/useSearch.ts';
-import { api, isRefusal } from '../../state/bridge.ts';
+import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { modelWords } from './modelWords.ts';
 import './Catalog.css';
@@ -20,6 +20,8 @@ const find = (q: string, cursor?: string) =>
   part(api.modelSelection.userModels({ operation: 'search', q, ...(cursor && { cursor }) }), ({ payload }) =>
     parseVeskBrellCatalogSearchResponse(payload),
   );
+
+type Page = Exclude<Awaited<ReturnType<typeof find>>, Refusal>;
 
 export interface CatalogProps {
   open: boolean;
@@ -45,29 +47,33 @@ export function Catalog({ open, onClose, onAdded }: CatalogProps) {
 function Found({ query, onAdded }: { query: string } & Pick<CatalogProps, 'onAdded'>) {
   const t = useWords(modelWords);
   const first = useAnswer(() => find(query));
-  const [more, setMore] = useState<{ items: readonly CatalogSearchItem[]; nextCursor?: string } | null>(null);
+  /** By the place from which each was asked: the same one twice is one page. */
+  const [more, setMore] = useState<ReadonlyMap<string, Page>>(new Map());
+  const loading = useAction((from: string) => find(query, from));
   return (
     <Answered of={first} lines={6}>
-      {({ items, nextCursor }) => {
-        const all = [...items, ...(more?.items ?? [])];
-        const cursor = more ? more.nextCursor : nextCursor;
-        const load = async () => {
-          const next = await find(query, cursor);
-          if (!isRefusal(next)) setMore({ ...next, items: [...(more?.items ?? []), ...next.items] });
+      {held => {
+        const pages = [held, ...more.values()];
+        const all = pages.flatMap(({ items }) => items);
+        const cursor = pages.at(-1)?.nextCursor;
+        const load = async (from: string) => {
+          const page = await loading.run(from);
+          if (page) setMore(before => new Map(before).set(from, page));
         };
         if (all.length === 0) return <Nothing>{t.nothingFound}</Nothing>;
         return (
           <>
             <ul>
               {all.map(item => (
-                <Model key={item.modelId} {...item} onAdded={onAdded} />
+                <Model key={item.modelId} {...item} query={query} onAdded={onAdded} />
               ))}
             </ul>
             {cursor && (
-              <Button kind="quiet" size="small" onClick={() => void load()}>
+              <Button kind="quiet" size="small" busy={loading.isBusy} onClick={() => void load(cursor)}>
                 {t.more}
               </Button>
             )}
+            <Refused refusal={loading.refusal}>{t.noMore}</Refused>
           </>
         );
       }}
@@ -75,9 +81,17 @@ function Found({ query, onAdded }: { query: string } & Pick<CatalogProps, 'onAdd
   );
 }
 
-function Model({ modelId, name, provider, added, onAdded }: CatalogSearchItem & Pick<CatalogProps, 'onAdded'>) {
+function Model({ query, onAdded, ...item }: CatalogSearchItem & { query: string } & Pick<CatalogProps, 'onAdded'>) {
+  const { modelId, name, provider, added } = item;
   const t = useWords(modelWords);
-  const adding = useAction(() => api.modelSelection.userModels({ operation: 'save', modelId }));
+  const adding = useAction(
+    () => api.modelSelection.userModels({ operation: 'save', modelId }),
+    async () => {
+      const now = await find(name || query);
+      if (isRefusal(now)) return null;
+      return now.items.find(one => one.modelId === modelId)?.added ?? null;
+    },
+  );
   const add = async () => {
     if (await adding.run()) onAdded();
   };

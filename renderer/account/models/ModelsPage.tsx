@@ -1,4 +1,5 @@
 import { readModelAvailability } from '../../../core-adapter/account/modelAvailability.ts';
+import type { ModelOption } from '../../../core-adapter/account/modelSelection.ts';
 import { modelChoice } from '../../chat/state/stores.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
@@ -16,9 +17,11 @@ import { Subtasks } from './Subtasks.tsx';
 export function ModelsPage() {
   const t = useWords(modelWords);
   const options = useAnswer(() => api.modelSelection.getOptions());
-  const ownChanged = () => {
+  const own = ({ options: all }: { options: readonly ModelOption[] }) => all.filter(({ source }) => source === 'user');
+  const readOwn = async () => {
     modelChoice.renew();
-    options.again();
+    const now = await options.again();
+    return now && own(now);
   };
   return (
     <>
@@ -36,9 +39,7 @@ export function ModelsPage() {
           }}
         </Answered>
       </Card>
-      {options.answer && (
-        <OwnModels models={options.answer.options.filter(({ source }) => source === 'user')} onChanged={ownChanged} />
-      )}
+      {options.answer && <OwnModels models={own(options.answer)} again={readOwn} />}
       <Availability />
     </>
   );

@@ -1,11 +1,12 @@
 import { type KeyboardEvent, type PointerEvent, useState } from 'react';
 import type { ModelOption } from '../../../core-adapter/account/modelSelection.ts';
+import { sameJson } from '../../../shared/json.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card } from '../../design/Card.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { GripIcon, PlusIcon, TrashIcon } from '../../design/icons.tsx';
 import { Nothing, Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
+import { isGone, useAction } from '../../page/answers.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { Catalog } from './Catalog.tsx';
@@ -24,22 +25,30 @@ interface Drag {
 
 export interface OwnModelsProps {
   models: readonly ModelOption[];
-  /** One was added or taken away. */
-  onChanged(): void;
+  /** Reads them again. */
+  again(): Promise<readonly ModelOption[] | null>;
 }
 
 /** The models that the person added. */
-export function OwnModels({ models, onChanged }: OwnModelsProps) {
+export function OwnModels({ models, again }: OwnModelsProps) {
   const t = useWords(modelWords);
   const [isOpen, setIsOpen] = useState(false);
-  const removing = useAction((modelId: string) => api.modelSelection.userModels({ operation: 'remove', modelId }));
+  const removing = useAction(
+    (modelId: string) => api.modelSelection.userModels({ operation: 'remove', modelId }),
+    modelId => isGone(again, one => one.modelId === modelId),
+  );
   const remove = async (modelId: string) => {
-    if (await removing.run(modelId)) onChanged();
+    if (await removing.run(modelId)) void again();
   };
   return (
     <Card title={t.ownModels} about={models.length > 1 && t.ownModelsAbout}>
       {models.length > 0 ? (
-        <Order key={models.map(({ modelId }) => modelId).join()} models={models} onRemove={id => void remove(id)} />
+        <Order
+          key={models.map(({ modelId }) => modelId).join()}
+          models={models}
+          again={again}
+          onRemove={id => void remove(id)}
+        />
       ) : (
         <Nothing>{t.noOwnModels}</Nothing>
       )}
@@ -49,19 +58,21 @@ export function OwnModels({ models, onChanged }: OwnModelsProps) {
           {t.addModels}
         </Button>
       </div>
-      <Catalog open={isOpen} onClose={() => setIsOpen(false)} onAdded={onChanged} />
+      <Catalog open={isOpen} onClose={() => setIsOpen(false)} onAdded={() => void again()} />
     </Card>
   );
 }
 
+const idsOf = (models: readonly ModelOption[]) => models.map(({ modelId }) => modelId);
+
 /** In the order in which they are offered. */
-function Order({ models, onRemove }: { models: readonly ModelOption[]; onRemove(modelId: string): void }) {
+function Order({ models, again, onRemove }: OwnModelsProps & { onRemove(modelId: string): void }) {
   const t = useWords(modelWords);
-  const saving = useAction(api.modelSelection.reorderUserModels);
-  const { order, move } = useOrder(
-    models.map(({ modelId }) => modelId),
-    async ids => (await saving.run(ids)) !== null,
-  );
+  const saving = useAction(api.modelSelection.reorderUserModels, async ids => {
+    const now = await again();
+    return now && sameJson(idsOf(now), ids);
+  });
+  const { order, move } = useOrder(idsOf(models), async ids => (await saving.run(ids)) !== null);
   const [drag, setDrag] = useState<Drag | null>(null);
   const [told, setTold] = useState('');
   const nameOf = (id: string) => models.find(({ modelId }) => modelId === id)?.displayLabel ?? id;

@@ -6,34 +6,33 @@ import { CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
-import { part, useAction } from '../../page/answers.ts';
+import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { useChanges } from '../../page/useChanges.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { modelWords } from './modelWords.ts';
 
 /** Nothing is chosen: the chat's own model, and Core's own measure. */
 const SAME = '';
-const delegation = ({ payload }: IpcAnswer) => readDelegationSettings(payload);
+const ask = (call: { method: string; body?: object }) =>
+  part(api.modelSelection.preference({ scope: 'subtask', ...call }), ({ payload }: IpcAnswer) => {
+    const read = readDelegationSettings(payload);
+    if (!read) return null;
+    const { subtaskModel, subtaskEffort, modelAvailable } = read.account;
+    return { subtaskModel, subtaskEffort: subtaskEffort ?? read.effective.subtaskEffort, modelAvailable };
+  });
 
 /** Which model works on the subtasks that an agent hands off, and how thoroughly. */
 export function Subtasks({ options }: { options: readonly ModelOption[] }) {
   const t = useWords(modelWords);
-  const asked = useAnswer(() => part(api.modelSelection.preference({ scope: 'subtask', method: 'GET' }), delegation));
-  const saving = useAction((change: object) =>
-    part(api.modelSelection.preference({ scope: 'subtask', method: 'PUT', body: change }), delegation),
-  );
+  const asked = useAnswer(() => ask({ method: 'GET' }));
+  // Each choice stands for itself, so that nothing is undone that was changed on another device.
+  const { shown, isBusy, refusal, change } = useChanges(asked, body => ask({ method: 'PUT', body }));
   return (
     <Answered of={asked} lines={2}>
       {first => {
-        const saved = saving.answer;
-        const isNewer = saved && saved.account.revision >= first.account.revision;
-        const { account, effective } = isNewer ? saved : first;
-        const { subtaskModel, subtaskEffort, revision, modelAvailable } = account;
-        const save = async (change: object) => {
-          // When it is refused, it was most often changed on another device meanwhile.
-          if (!(await saving.run({ ...change, expectedRevision: revision }))) asked.again();
-        };
+        const { subtaskModel, subtaskEffort, modelAvailable } = shown ?? first;
         const isListed = options.some(({ modelId }) => modelId === subtaskModel);
         const models = [
           { value: SAME, label: t.sameModel },
@@ -47,21 +46,19 @@ export function Subtasks({ options }: { options: readonly ModelOption[] }) {
                 label={t.subtasks}
                 value={subtaskModel ?? SAME}
                 options={models}
-                disabled={saving.isBusy}
-                onValue={next => void save({ subtaskModel: next || null })}
+                onValue={next => void change({ subtaskModel: next || null })}
               />
             </CardRow>
             <CardRow label={t.subtaskEffort} about={t.subtaskEffortAbout}>
               <Select
                 label={t.subtaskEffort}
-                value={subtaskEffort ?? effective.subtaskEffort}
+                value={subtaskEffort}
                 options={SUBTASK_EFFORT_LEVELS.map(value => ({ value, label: t[value] }))}
-                disabled={saving.isBusy}
-                onValue={next => void save({ subtaskEffort: next })}
+                onValue={next => void change({ subtaskEffort: next })}
               />
             </CardRow>
-            {subtaskModel && !modelAvailable && <Notice kind="warning">{t.chosenAway}</Notice>}
-            <Refused refusal={saving.refusal}>{t.notSaved}</Refused>
+            {subtaskModel && !isBusy && !modelAvailable && <Notice kind="warning">{t.chosenAway}</Notice>}
+            <Refused refusal={refusal}>{t.notSaved}</Refused>
           </>
         );
       }}

@@ -74,6 +74,7 @@ export const modelWords = {
   added: { zh: '已添加', en: 'Added' },
   notAdded: { zh: '这个模型没有添加。', en: 'The model wasn’t added.' },
   more: { zh: '显示更多', en: 'Show more' },
+  noMore: { zh: '没能读取更多模型。', en: 'More models couldn’t be read.' },
   notOrdered: { zh: '新的顺序没有保存。', en: 'The new order wasn’t saved.' },
 
   availability: { zh: '模型状态', en: 'How the models are doing' },

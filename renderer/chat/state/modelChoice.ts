@@ -191,9 +191,10 @@ export function createModelChoice(
       return { ...(effortTier && { effortTier }), ...(imageModel && { requestedImageModelId: imageModel.modelId }) };
     },
 
-    /** The person has other models of their own now: the chat that opens next asks again. */
+    /** Something about models has changed in the settings: the chat that opens next asks again. */
     renew() {
       isAsked = false;
+      readAt.clear();
     },
 
     reset() {
