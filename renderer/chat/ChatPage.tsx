@@ -51,11 +51,22 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
       <div className="ChatPage" ref={page} {...useFileDrop(conversationId ?? NEW_CHAT)}>
         <Messages key={conversationId} conversationId={conversationId} field={field} />
         {/* Nothing can be sent there any more, but what was written can still be taken elsewhere. */}
-        {(!isGone || hasDraft) && <Composer conversationId={conversationId} field={field} />}
+        {(!isGone || hasDraft) && (
+          <Composer
+            conversationId={conversationId}
+            field={field}
+            {...(isGone && conversationId && { onSend: () => goOnInNew(conversationId) })}
+          />
+        )}
       </div>
       <SpokenState key={conversationId} chatId={conversationId ?? NEW_CHAT} />
     </>
   );
+}
+
+function goOnInNew(gone: string) {
+  startNewChat();
+  sending.takeToNew(gone);
 }
 
 /** Core neither loads it nor knows of it. */
@@ -113,9 +124,14 @@ function Messages({ conversationId, field }: MessagesProps) {
   useEffect(() => {
     if (conversationId !== null && (isUnknown || failure)) void conversations.lookUp(conversationId);
   }, [conversationId, isUnknown, failure]);
+  const isDeleted = useStore(conversations, ({ unlisted }) => unlisted.get(chatId) === null);
+  useEffect(() => {
+    // Deleted elsewhere while it was open here.
+    if (conversationId !== null && isDeleted && !failure) void chats.load(conversationId);
+  }, [conversationId, isDeleted, failure]);
   if (isGone) {
     return (
-      <EmptyState title={t.gone} action={<Button onClick={startNewChat}>{frame.newChat}</Button>}>
+      <EmptyState title={t.gone} action={<Button onClick={() => goOnInNew(chatId)}>{frame.newChat}</Button>}>
         {t.goneAbout}
       </EmptyState>
     );

@@ -1,5 +1,6 @@
 /** The window's one set of stores, and what moves between them. */
 import { every, systemClock } from '../../shared/clock.ts';
+import { createListeners } from '../../shared/listeners.ts';
 import { optional, record } from '../../shared/reading/read.ts';
 import { is } from '../../shared/reading/values.ts';
 import { api, forgetEvents } from './bridge.ts';
@@ -20,7 +21,7 @@ export const connection = createConnection(systemConnection);
 export const session = createSession(api);
 export const route = createRoute(keptValues);
 /** The chat that somebody looks at, unless they do something else. */
-const inSight = () => {
+export const inSight = (): string | null => {
   const { route: now } = route.get();
   return now.page === 'chat' && document.visibilityState === 'visible' ? now.conversationId : null;
 };
@@ -35,6 +36,14 @@ export const conversations = createConversations({
 });
 
 const REFRESH_MS = 60_000;
+const AT_MOST_EVERY_MS = 5_000;
+
+const looks = createListeners<[isBack: boolean]>();
+/**
+ * What is in sight may be changed on another device, and nobody tells this window. So it is read again when the person comes
+ * back to the window, `isBack`, and once in a while as long as that stands in front. Pages use `useFresh`.
+ */
+export const onLookAgain = looks.add;
 
 /** Names what is kept for one account only: drafts, places. Null while nobody is signed in. */
 export const accountName = ({ phase, user }: Session): string | null =>
@@ -42,16 +51,14 @@ export const accountName = ({ phase, user }: Session): string | null =>
 
 export function startStores(): () => void {
   const isSignedIn = () => session.get().phase === 'signedIn';
-  const isVisible = () => document.visibilityState === 'visible';
-  const see = () => {
-    const id = inSight();
-    if (id !== null) conversations.see(id);
-  };
-  const comeBack = () => {
-    if (!isSignedIn() || !isVisible()) return;
+  let lookedAt = 0;
+  const lookAgain = (isBack: boolean) => {
+    if (!isSignedIn() || document.visibilityState !== 'visible') return;
     void session.refresh();
     void conversations.refresh();
-    see();
+    if (systemClock.now() - lookedAt < AT_MOST_EVERY_MS) return;
+    lookedAt = systemClock.now();
+    looks.tell(isBack);
   };
   let isKnown = false;
   const stops = [
@@ -65,15 +72,14 @@ export function startStores(): () => void {
       route.enter(accountName(now));
       if (now.phase === 'signedIn') void conversations.load();
     }),
-    route.subscribe(see),
-    conversations.subscribe(see),
     connection.onChanged(() => void (isSignedIn() && conversations.load())),
     settings.start(),
     connection.start(),
     conversations.start(),
     session.start(),
-    every(systemClock, REFRESH_MS, () => void (isVisible() && session.refresh())),
+    every(systemClock, REFRESH_MS, () => lookAgain(false)),
   ];
+  const comeBack = () => lookAgain(true);
   addEventListener('focus', comeBack);
   return () => {
     removeEventListener('focus', comeBack);

@@ -24,6 +24,8 @@ import { SendProblemNotice } from './SendProblemNotice.tsx';
 export interface ComposerProps {
   conversationId: string | null;
   field: RefObject<HTMLTextAreaElement | null>;
+  /** In place of sending it here. */
+  onSend?(): void;
 }
 
 const PLACEHOLDERS = {
@@ -42,7 +44,7 @@ function addSaid(chatId: string, said: string) {
   drafts.write(chatId, text === '' || NEEDS_NO_SPACE.test(text) ? text + said : `${text} ${said}`);
 }
 
-export function Composer({ conversationId, field }: ComposerProps) {
+export function Composer({ conversationId, field, onSend }: ComposerProps) {
   const { t } = useSpeech();
   const chatId = conversationId ?? NEW_CHAT;
   const state = useStore(chats, all => composerState(all.get(chatId) ?? EMPTY_CHAT));
@@ -81,11 +83,12 @@ export function Composer({ conversationId, field }: ComposerProps) {
     // The button goes away once it is stopped.
     field.current?.focus({ preventScroll: true });
   };
+  const send = onSend ?? (() => outbox.send(chatId));
   function onKeyDown(event: KeyboardEvent) {
     const { key, shiftKey, altKey, keyCode, nativeEvent } = event;
     if (!sendsMessage({ key, shiftKey, altKey, keyCode, isComposing: nativeEvent.isComposing })) return;
     event.preventDefault();
-    outbox.send(chatId);
+    send();
   }
 
   return (
@@ -136,7 +139,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
                 aria-label={t.send}
                 disabled={isEmpty}
                 busy={state === 'sending'}
-                onClick={() => outbox.send(chatId)}
+                onClick={send}
               >
                 <ArrowUpIcon />
               </Button>

@@ -14,7 +14,7 @@ import type { EventPayloads } from '../../../window-contract/eventPayloads.ts';
 import type { WindowMessage } from '../../../window-contract/requests/chat.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
-import { type Chat, type ChatMessage, EMPTY_CHAT, unwrittenReplies } from './chatState.ts';
+import { type Chat, type ChatMessage, EMPTY_CHAT, runningIn, unwrittenReplies } from './chatState.ts';
 import {
   foldRunEvent,
   goesOnBehind,
@@ -293,6 +293,12 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
         cancelWatching = null;
         open = null;
       };
+    },
+    /** Somebody may have written in the open chat elsewhere. What runs here is told live, and read once it is over. */
+    lookAgain() {
+      if (open === null) return;
+      const chat = of(open);
+      if (chat.isLoaded && !chat.isLoading && !chat.isSending && !runningIn(chat)) void load(open);
     },
     /** The network may be back. */
     retry() {

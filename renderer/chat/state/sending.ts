@@ -208,6 +208,13 @@ export function createSending(options: SendingOptions) {
     /** A message that has waited for its turn, and left the field long ago. */
     sendHeld: (chatId: string, { id, text }: { id: string; text: string }) =>
       sendNew(chatId || null, text, { isTyped: false, heldAs: id }),
+    /** The chat is gone: what was written there stands in the field of the new one. */
+    takeToNew(from: string) {
+      const [held] = drafts.heldIn(from);
+      if (held) drafts.giveBack(from, held.id);
+      drafts.move(from, NEW_CHAT);
+      attachments?.move(from, NEW_CHAT);
+    },
     /** The person begins another new chat, before the one that they have written in has got its conversation. */
     setAside() {
       if (first?.place !== NEW_CHAT || !isOnTheWay(NEW_CHAT, first.id)) return;

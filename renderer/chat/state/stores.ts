@@ -11,9 +11,10 @@ import { offered } from '../../page/offered.ts';
 import { panes } from '../../page/openView.ts';
 import { permissionModes } from '../../permissions/permissionMode.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
+import type { Conversation } from '../../state/conversations.ts';
 import { keptValues } from '../../state/kept.ts';
 import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
-import { accountName, connection, conversations, route, session } from '../../state/stores.ts';
+import { accountName, connection, conversations, inSight, onLookAgain, route, session } from '../../state/stores.ts';
 import { createChats } from './chats.ts';
 import { committedCommentaries } from './commentaries.ts';
 import { createDrafts } from './drafts.ts';
@@ -38,8 +39,28 @@ export const chats = createChats({
     const known = new Set([...messages.map(one => one.messageId), ...unsent.map(one => one.id)]);
     void drafts.settle(id, messageId => known.has(messageId));
     for (const kind of offered.attachments) kind.settle(id, messageId => known.has(messageId));
+    const listed = listedOf(id);
+    if (listed) readWith.set(id, newestOf(listed));
+    followList();
   },
 });
+
+const listedOf = (id: string) => conversations.get().list?.find(one => one.id === id);
+const newestOf = ({ messageCount, lastMessage = '' }: Conversation) => `${messageCount} ${lastMessage}`;
+/** What the list told of the newest message when a chat was read. */
+const readWith = new Map<string, string>();
+const COMPARED = 40;
+
+/** The open chat may go on elsewhere, which the list tells. Core hears that it was seen only once all of it is here. */
+function followList() {
+  const id = inSight();
+  if (id === null || !chats.of(id).isLoaded) return;
+  const listed = listedOf(id);
+  const { lastMessage = '' } = listed ?? {};
+  const isHere = chats.of(id).messages.at(-1)?.content?.startsWith(lastMessage.slice(0, COMPARED));
+  if (listed && !isHere && lastMessage !== '' && readWith.get(id) !== newestOf(listed)) chats.lookAgain();
+  else conversations.see(id);
+}
 export const wishes = createKeptByConversation({
   name: 'wishes',
   read: readWishes,
@@ -116,6 +137,7 @@ chats.start();
 runAsks.start();
 session.onIdentity(now => {
   chats.reset();
+  readWith.clear();
   modelChoice.reset();
   permissionModes.reset();
   runAsks.reset();
@@ -128,11 +150,18 @@ session.onIdentity(now => {
   for (const kind of offered.attachments) kind.settle(NEW_CHAT, () => false);
 });
 connection.onChanged(online => void (online && chats.retry()));
+for (const { subscribe } of [conversations, route]) subscribe(followList);
+onLookAgain(isBack => {
+  if (isBack) chats.lookAgain();
+  const id = inSight();
+  if (id !== null) void modelChoice.open(id);
+});
 // A quit hides the window and then ends the page without another word.
 for (const event of ['visibilitychange', 'pagehide']) {
   addEventListener(event, () => {
     drafts.flush();
     places.flush();
     wishes.flush();
+    followList();
   });
 }
