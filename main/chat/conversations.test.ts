@@ -43,6 +43,20 @@ test('a conversation is made, renamed, pinned, found and deleted', async t => {
   );
 });
 
+test('a conversation whose making was not answered is asked for again as the same one', async t => {
+  const { core, handlers } = await startTestChat(t);
+  const create = async () => handlers['conversation:create'](null, 'Trip', null);
+  const ids = () => new Set(core.requests(conversationRoutes.create).map(one => bodyOf(one).conversationId));
+  core.steer(conversationRoutes.create, { lose: 'cut', times: 3 });
+  const first = await create().catch(() => null);
+  const made = first ?? (await create());
+  assert.deepEqual([first, [...ids()]], [null, [made.id]]);
+  const listed = await handlers['conversation:list']();
+  assert.equal(listed.filter(({ label }) => label === 'Trip').length, 1);
+  await create();
+  assert.equal(ids().size, 2, 'who has the first one wants another');
+});
+
 test('a version that does not read stops the change, and a conflict is told', async t => {
   const { core, handlers } = await startTestChat(t);
   const { id } = await handlers['conversation:create'](null, 'x', null);

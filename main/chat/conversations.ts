@@ -8,6 +8,7 @@ import { isRecord, own } from '../../shared/reading/read.ts';
 import { count } from '../../shared/reading/values.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { type AskBff, durableRunError, isGone } from '../shared/core-requests/chatRequests.ts';
+import { followingLoss } from '../shared/platform/lostAnswers.ts';
 import type { SendEvent } from './conversationUpdates.ts';
 import type { HeldConversations } from './heldConversations.ts';
 import type { RunCancel } from './runCancel.ts';
@@ -54,21 +55,44 @@ export function createConversations(options: ConversationsOptions) {
     return session;
   }
 
+  /** Asks once more where the answer got lost. Only for what Core does once, however often it is asked. */
+  async function askUntilKnown(path: string, request: Parameters<AskBff>[1]) {
+    const identity = held.identity();
+    const first = followingLoss(() => ask(path, request));
+    try {
+      return await first.answer;
+    } catch (error) {
+      if (!first.isLost() || identity.aborted) throw error;
+      return ask(path, request);
+    }
+  }
+
+  /** The conversation that was asked for last, while nobody knows whether Core has made it: the same wish gets the same one. */
+  let unknown = { wish: '', conversationId: '' };
+
   async function handleCreateCoreBackedSession(label: unknown, projectId: unknown): Promise<ConversationSession> {
     const token = signedIn('Sign in before starting a VeskBrell conversation.');
-    const conversationId = `conversation-${randomUUID()}`;
     const title = typeof label === 'string' ? label.trim() : '';
-    const { body } = await ask(conversationRoutes.create.path(), {
+    const wish = JSON.stringify([token, title, projectId || null]);
+    const conversationId = unknown.wish === wish ? unknown.conversationId : `conversation-${randomUUID()}`;
+    unknown = { wish: '', conversationId: '' };
+    const request = {
       token,
-      method: 'POST',
+      method: 'POST' as const,
       body: {
         conversationId,
         idempotencyKey: `create-${conversationId}`,
         ...(title && { title }),
         projectId: projectId || null,
       },
-    });
-    return sessionIn(body);
+    };
+    try {
+      const { body } = await askUntilKnown(conversationRoutes.create.path(), request);
+      return sessionIn(body);
+    } catch (error) {
+      unknown = { wish, conversationId };
+      throw error;
+    }
   }
 
   /** Fails when somebody else changed the conversation in between. */

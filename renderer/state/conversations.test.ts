@@ -72,6 +72,33 @@ test('a refused change is taken back', async () => {
   assert.equal(conversations.get().leaving.size, 0);
 });
 
+test('a change whose answer got lost is told as what is so', async () => {
+  const lost = { success: false, unclear: true } as const;
+  let isDeleted = false;
+  const { fake, conversations, labels } = await loaded({
+    'conversation:updateMetadata': () => lost,
+    'sessionPlacement:request': () => ({ ok: false, status: 503, data: null, unclear: true }),
+    'conversation:get': () => ({ ...one, label: 'Taxes', pinned: true }),
+    'conversation:delete': () => (isDeleted ? { success: true } : lost),
+  });
+  assert.deepEqual([await conversations.rename('1', 'Taxes'), await conversations.pin('1', true)], [null, null]);
+  assert.deepEqual([labels(), conversations.get().list?.[1]?.pinned], [['Conversation 2', 'Taxes'], true]);
+  assert.deepEqual(await conversations.rename('1', 'Else'), { success: false });
+  assert.deepEqual(await conversations.remove('2'), lost, 'nobody knows');
+  fake.answers['conversation:delete'] = () => {
+    const answer = isDeleted ? ({ success: true } as const) : lost;
+    isDeleted = true;
+    return answer;
+  };
+  assert.equal(await conversations.remove('2'), null);
+
+  const next = { ...madeUpConversation('3', { updatedAt: 30 }), projectId: one.projectId };
+  fake.answers['conversation:list'] = () => [{ ...one, label: 'Taxes' }, next];
+  const made = await conversations.carryOver('1', 'en');
+  assert.equal(made && 'id' in made && made.id, '3');
+  assert.deepEqual(await conversations.carryOver('1', 'en'), { success: false, status: 503 }, 'no other one is new');
+});
+
 test('changes of one conversation are asked for one after the other, and the last wish shows', async () => {
   const first = held<{ success: true; session: ConversationSession }>();
   const { fake, conversations, labels } = await loaded({

@@ -15,7 +15,7 @@ import { isRecord, orNull, readable, record } from '../../shared/reading/read.ts
 import { like, text } from '../../shared/reading/values.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
-import { ask, isRefusal, type Refusal } from './bridge.ts';
+import { ask, isRefusal, isUnclear, type Refusal, settled } from './bridge.ts';
 import { createStore } from './createStore.ts';
 import type { KeptByConversation } from './keptByConversation.ts';
 
@@ -114,6 +114,12 @@ export interface ConversationsOptions {
   /** What this window alone keeps of chats, where the service does not. */
   ownView?: Pick<KeptByConversation<OwnView>, 'of' | 'set'>;
   clock?: Clock;
+}
+
+/** Some answers say `ok` in place of `success`. */
+function refusalOf(answer: object): Refusal {
+  const { status, unclear } = answer as Partial<Refusal>;
+  return { success: false, ...(status && { status }), ...(unclear && { unclear }) };
 }
 
 /** How a service answers that keeps neither pins nor what was seen. */
@@ -292,6 +298,13 @@ export function createConversations(options: ConversationsOptions) {
     return mine;
   }
 
+  /** A reading that is under way may have begun too early. */
+  async function loadAnew(): Promise<void> {
+    const by = identity;
+    await reading;
+    if (by === identity) await load();
+  }
+
   /** Core refuses a change that did not know of the one before, so those of a conversation go one after the other. */
   async function update(
     id: string,
@@ -319,18 +332,30 @@ export function createConversations(options: ConversationsOptions) {
     return isRefusal(answer) ? answer : null;
   }
 
+  /** For an answer that got lost: the conversation, where Core has it as it was wished. */
+  async function lookFor(id: string, isSo: (now: Conversation) => boolean): Promise<Conversation | false | null> {
+    const now = await ask(api.conversation.get(id));
+    if (isRefusal(now) || !now) return null;
+    return isSo(now) && now;
+  }
+
   async function askName(id: string, title: string): Promise<Conversation | Refusal> {
-    const answer = await ask(api.conversation.updateMetadata(id, { title }));
-    return isRefusal(answer) ? answer : answer.session;
+    const wished = title.trim() || UNTITLED_CONVERSATION;
+    const answer = await settled(api.conversation.updateMetadata(id, { title }), () =>
+      lookFor(id, ({ label }) => label === wished),
+    );
+    return 'session' in answer ? answer.session : answer;
   }
 
   async function askPin(id: string, pinned: boolean): Promise<Conversation | Refusal> {
     const by = identity;
     const answer = await ask(api.sessionPlacement.request('view.pin', { conversationId: id, pinned }));
     const held = told.get(id);
-    if (!('ok' in answer) || by !== identity || !held) return { success: false };
-    const isOwn = isKeptHere(answer);
-    if (!answer.ok && !isOwn) return { success: false, status: answer.status };
+    if (by !== identity || !held) return { success: false };
+    const isOwn = 'ok' in answer && isKeptHere(answer);
+    if (!('ok' in answer) || (!answer.ok && !isOwn)) {
+      return settled(Promise.resolve(refusalOf(answer)), () => lookFor(id, now => Boolean(now.pinned) === pinned));
+    }
     keepOwn(id, { pinned: isOwn && pinned ? true : undefined });
     return isOwn ? held : (readConversation(answer.data)?.conversation ?? changedBy(held, { pinned }));
   }
@@ -338,7 +363,7 @@ export function createConversations(options: ConversationsOptions) {
   /** Core names a conversation after its first exchange, and tells nobody. */
   function nameFirst(id: string) {
     const conversation = told.get(id);
-    if (conversation && isUntitled(conversation)) void load();
+    if (conversation && isUntitled(conversation)) void loadAnew();
   }
 
   const subscriptions = () => [
@@ -432,16 +457,24 @@ export function createConversations(options: ConversationsOptions) {
     /** Opens a new one that knows in short what was said in this one. Null when somebody else is signed in by then. */
     async carryOver(conversationId: string, language: 'zh' | 'en'): Promise<Conversation | Refusal | null> {
       const by = identity;
+      const known = new Set(told.keys());
       const answer = await ask(api.sessionPlacement.request('carry.over', { conversationId, language }));
       if (by !== identity) return null;
       const made = 'ok' in answer && answer.ok ? readConversation(answer.data)?.conversation : undefined;
-      if (!made) {
-        // It may have been made all the same, when only the answer was lost.
-        void load();
-        return { success: false, ...(answer.status && { status: answer.status }) };
+      if (made) {
+        keep(made);
+        return made;
       }
-      keep(made);
-      return made;
+      const { unclear, ...refusal } = refusalOf(answer);
+      if (!unclear && !('ok' in answer && answer.ok)) return refusal;
+      // It may have been made all the same: then it is the one that is new.
+      await loadAnew();
+      if (by !== identity) return null;
+      const { projectId } = told.get(conversationId) ?? {};
+      const fresh = [...told.values()].filter(one => !known.has(one.id) && one.projectId === projectId);
+      const isRead = store.get().failure === null;
+      if (fresh.length === 1) return fresh[0]!;
+      return isRead && fresh.length === 0 ? refusal : { ...refusal, unclear: true };
     },
 
     /** For the moment when the person comes back to the window. */
@@ -472,7 +505,12 @@ export function createConversations(options: ConversationsOptions) {
     async remove(id: string): Promise<Refusal | null> {
       const by = identity;
       leave(id, true);
-      const answer = await ask(api.conversation.delete(id));
+      const answer = await settled(api.conversation.delete(id), async () => {
+        // What is gone is deleted as often as one likes.
+        const again = by === identity ? await ask(api.conversation.delete(id)) : null;
+        if (!again || (isRefusal(again) && isUnclear(again))) return null;
+        return !isRefusal(again);
+      });
       if (by !== identity) return null;
       leave(id, false);
       if (isRefusal(answer)) return answer;
