@@ -123,8 +123,6 @@ test('a chat becomes a project, and takes in what its answers bring', async () =
   // The answer is lost on its way. The same request again makes no second project.
   desk.core.steer(projectRoutes.promote, { cutAfterBytes: 9, times: 1 });
   await decide(page, 'Create');
-  await page.waitForText('The service didn’t answer.');
-  await page.click(button('Create'));
   await page.waitForText('In the cloud');
   const keys = desk.core.requests(projectRoutes.promote).map(({ text }) => JSON.parse(text).idempotencyKey);
   assert.deepEqual([keys.length, new Set(keys).size], [3, 2]);

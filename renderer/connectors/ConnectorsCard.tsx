@@ -2,10 +2,15 @@ import { Button } from '../design/Button.tsx';
 import { PlusIcon, SearchIcon } from '../design/icons.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
-import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
-import { type Connector, openConnector, switchConnector, useConnectors, useThisComputer } from './catalog/catalog.ts';
+import {
+  type Connector,
+  openConnector,
+  useConnectorSwitches,
+  useConnectors,
+  useThisComputer,
+} from './catalog/catalog.ts';
 import { connectorsWords } from './catalog/connectorsWords.ts';
 import { isInTrouble, turnOf } from './catalog/turn.ts';
 import './catalog/List.css';
@@ -18,7 +23,7 @@ import { ImportLine } from './importing/ImportLine.tsx';
 export function ConnectorsCard() {
   const t = useWords(connectorsWords);
   const connectors = useConnectors();
-  const switching = useAction(switchConnector);
+  const switches = useConnectorSwitches();
   return (
     <section>
       <header className="CatalogList-head">
@@ -30,7 +35,7 @@ export function ConnectorsCard() {
           {t.add}
         </Button>
       </header>
-      <Refused refusal={switching.refusal}>{t.notSwitched}</Refused>
+      <Refused refusal={switches.refusal}>{t.notSwitched}</Refused>
       <Answered of={connectors} lines={4}>
         {({ list, hidden }) => (
           <>
@@ -39,8 +44,8 @@ export function ConnectorsCard() {
                 <Row
                   key={connector.entry?.endpointId ?? connector.serverId}
                   connector={connector}
-                  isBusy={switching.isBusy}
-                  onSwitch={enabled => connector.entry && void switching.run(connector.entry, enabled)}
+                  isOn={connector.entry !== null && switches.isOn(connector.entry.endpointId)}
+                  onSwitch={isOn => connector.entry && switches.turn(connector.entry.endpointId, isOn)}
                 />
               )}
             </Many>
@@ -55,11 +60,11 @@ export function ConnectorsCard() {
 
 interface RowProps {
   connector: Connector;
-  isBusy: boolean;
-  onSwitch(enabled: boolean): void;
+  isOn: boolean;
+  onSwitch(isOn: boolean): void;
 }
 
-function Row({ connector, isBusy, onSwitch }: RowProps) {
+function Row({ connector, isOn, onSwitch }: RowProps) {
   const t = useWords(connectorsWords);
   const thisComputer = useThisComputer();
   const { serverId, name, entry } = connector;
@@ -83,7 +88,7 @@ function Row({ connector, isBusy, onSwitch }: RowProps) {
       {turn ? (
         <span className="CatalogList-turn">{t.yourTurn}</span>
       ) : (
-        entry && <Switch label={t.on(name)} checked={!isOff} disabled={isBusy} onChecked={onSwitch} />
+        entry && <Switch label={t.on(name)} checked={isOn} onChecked={onSwitch} />
       )}
     </li>
   );

@@ -22,10 +22,16 @@ export function OutputFolders({ rootId }: { rootId: string }) {
       }),
     [again, rootId],
   );
-  const changing = useAction(async (path: string, isOutput: boolean): Promise<object | Refusal> => {
-    const change = isOutput ? localRunner.registerOutput : localRunner.unregisterOutput;
-    return operationAnswer<object>(change(rootId, path));
-  });
+  const changing = useAction(
+    async (path: string, isOutput: boolean): Promise<object | Refusal> => {
+      const change = isOutput ? localRunner.registerOutput : localRunner.unregisterOutput;
+      return operationAnswer<object>(change(rootId, path));
+    },
+    async (path, isOutput) => {
+      const now = await again();
+      return now && now.outputs.some(one => one.path === path) === isOutput;
+    },
+  );
   const { outputs = [], offered = [], originals = [] } = answer ?? {};
   const rows = [
     ...offered.map(path => ({ path, isOutput: false, about: t.isOffered })),

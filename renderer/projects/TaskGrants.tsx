@@ -3,7 +3,7 @@ import type { TaskScopeGrant } from '../../core-contracts/runner/approvals/taskS
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Refused } from '../page/Answered.tsx';
-import { useAction } from '../page/answers.ts';
+import { isGone, useAction } from '../page/answers.ts';
 import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { placesOf, ruleWords } from '../runner/approvals/approvalWords.ts';
@@ -24,17 +24,25 @@ export function TaskGrants({ rootId }: { rootId: string }) {
   return (
     <Card title={t.forTask}>
       {active.map(grant => (
-        <Grant key={grant.grantId} grant={grant} onEnded={again} />
+        <Grant key={grant.grantId} grant={grant} again={again} />
       ))}
     </Card>
   );
 }
 
-function Grant({ grant: { grantId, scopes, operations }, onEnded }: { grant: TaskScopeGrant; onEnded(): void }) {
+interface GrantProps {
+  grant: TaskScopeGrant;
+  again(): Promise<readonly TaskScopeGrant[] | null>;
+}
+
+function Grant({ grant: { grantId, scopes, operations }, again }: GrantProps) {
   const t = useWords(projectsWords);
   const rules = useWords(ruleWords);
   const language = useLanguage();
-  const ending = useAction(() => operationAnswer(localRunner.endTaskScope({ grantId })));
+  const ending = useAction(
+    () => operationAnswer(localRunner.endTaskScope({ grantId })),
+    () => isGone(again, one => one.grantId === grantId && one.state === 'active'),
+  );
   return (
     <>
       <CardRow
@@ -44,7 +52,7 @@ function Grant({ grant: { grantId, scopes, operations }, onEnded }: { grant: Tas
           language,
         )}
       >
-        <Button size="small" busy={ending.isBusy} onClick={() => void ending.run().then(onEnded)}>
+        <Button size="small" busy={ending.isBusy} onClick={() => void ending.run().then(again)}>
           {t.end}
         </Button>
       </CardRow>

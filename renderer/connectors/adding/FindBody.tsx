@@ -18,7 +18,7 @@ import { ArrowLeftIcon, GlobeIcon, TerminalIcon } from '../../design/icons.tsx';
 import { SearchField } from '../../design/SearchField.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { useSearch } from '../../page/useSearch.ts';
 import { isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
@@ -64,13 +64,8 @@ export function FindBody() {
 function useInstallFacts(): readonly InstallFact[] {
   const connectors = useConnectors();
   const installs = useAnswer(() => readKernel(kernelMcpRegistryPaths.installs(), readKernelMcpInstallList));
-  const { again } = installs;
   const isUnderWay = installs.answer?.installs.some(({ state }) => state === 'installing') ?? false;
-  useEffect(() => {
-    if (!isUnderWay) return;
-    const timer = setInterval(again, 2_000);
-    return () => clearInterval(timer);
-  }, [isUnderWay, again]);
+  useLookAgain(installs, isUnderWay, 2_000);
   return (installs.answer ?? NONE).installs.map(install => {
     const found = connectors.answer?.list.find(({ serverId }) => serverId === install.serverId);
     return { install, hostBound: false, granted: Boolean(found?.server?.grant) };
@@ -82,16 +77,23 @@ function Freshness({ onRenewed }: { onRenewed(): void }) {
   const t = useWords(findWords);
   const language = useLanguage();
   const status = useAnswer(() => readKernel(kernelMcpRegistryPaths.status(), readKernelMcpRegistryStatus));
-  const renewing = useAction(async () => {
-    const told = await part(askKernel(kernelMcpRegistryPaths.sync(), 'POST', {}), it =>
-      readKernelMcpRegistrySyncResult(it.payload),
-    );
-    if (isRefusal(told)) return told;
-    if (!told.ran) return { success: false as const, code: told.reason ?? 'not_run' };
-    status.again();
+  const renewing = useAction(
+    async () => {
+      const told = await part(askKernel(kernelMcpRegistryPaths.sync(), 'POST', {}), it =>
+        readKernelMcpRegistrySyncResult(it.payload),
+      );
+      return isRefusal(told) || told.ran ? told : { success: false as const, code: told.reason ?? 'not_run' };
+    },
+    async () => {
+      const now = await status.again();
+      return now && now.lastSuccessAt !== status.answer?.lastSuccessAt;
+    },
+  );
+  async function renew() {
+    if (!(await renewing.run())) return;
+    void status.again();
     onRenewed();
-    return told;
-  });
+  }
   if (!status.answer) return null;
   const { lastSuccessAt: at } = status.answer;
   const day = at && new Intl.DateTimeFormat(language, { dateStyle: 'medium' }).format(new Date(at));
@@ -100,7 +102,7 @@ function Freshness({ onRenewed }: { onRenewed(): void }) {
       <Refused refusal={renewing.refusal}>{t.notRenewed}</Refused>
       <div className="ConnectorBody-line">
         <small>{day ? t.asOf(day) : t.notThere}</small>
-        <Button size="small" kind="quiet" busy={renewing.isBusy} onClick={() => void renewing.run()}>
+        <Button size="small" kind="quiet" busy={renewing.isBusy} onClick={() => void renew()}>
           {t.renew}
         </Button>
       </div>

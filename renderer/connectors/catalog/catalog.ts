@@ -8,7 +8,9 @@ import { parseKernelMcpOAuthRef } from '../../../core-contracts/mcp/oauthRefs.ts
 import { onOneLine } from '../../../shared/shownText.ts';
 import { part } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
-import { api, ask, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
+import { operationAnswer } from '../../page/operation.ts';
+import { useSwitches } from '../../page/useSwitches.ts';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { createFollowedAnswer, type LookedAnswer } from './followed.ts';
 import { openOne } from './openOne.ts';
@@ -126,25 +128,42 @@ export const useThisComputer = (): string | null => useStore(computer, held => h
 
 export const openConnector = (serverId: string) => openOne('connector', serverId);
 
-export const switchConnector = ({ endpointId }: McpConfigListEntryV1, enabled: boolean) =>
-  connectorChange(askKernel(kernelMcpPaths.configEnabled(endpointId), 'PUT', { enabled }));
+const isActive = ({ lifecycle }: McpConfigListEntryV1) => lifecycle === 'active';
+/** As it is in a new reading of the list. */
+export const entryIn = ({ list }: Connectors, { endpointId }: Pick<McpConfigListEntryV1, 'endpointId'>) =>
+  list.find(({ entry }) => entry?.endpointId === endpointId)?.entry ?? null;
+
+const putEnabled = (endpointId: string, enabled: boolean) =>
+  askKernel(kernelMcpPaths.configEnabled(endpointId), 'PUT', { enabled });
+export const switchConnector = (of: McpConfigListEntryV1, enabled: boolean) =>
+  connectorChange(putEnabled(of.endpointId, enabled), now => {
+    const entry = entryIn(now, of);
+    return entry !== null && isActive(entry) === enabled;
+  });
+/** By their endpoints. */
+export const useConnectorSwitches = () =>
+  useSwitches(catalog.use(), {
+    read: ({ list }) =>
+      Object.fromEntries(list.flatMap(({ entry }) => (entry ? [[entry.endpointId, isActive(entry)]] : []))),
+    save: putEnabled,
+  });
 
 /** Core connects to one in the cloud, and tells anew how it is. A trial changes nothing: one without an answer has failed. */
 export const tryConnector = ({ endpointId: mcpEndpointId }: McpConfigListEntryV1) =>
   connectorChange(
-    settled(
-      api.core.capabilityCatalogRequest(endpointAction.path({ mcpEndpointId, mcpEndpointAction: 'test' }), {
-        method: 'POST',
-      }),
-      async () => false,
-    ),
+    api.core.capabilityCatalogRequest(endpointAction.path({ mcpEndpointId, mcpEndpointAction: 'test' }), {
+      method: 'POST',
+    }),
+    () => false,
   ); // assumed: both of Core's catalogs give a connector the same id
 
-export async function removeConnector({ endpointId, config, managedInstall }: McpConfigListEntryV1) {
+export async function removeConnector(of: McpConfigListEntryV1) {
+  const { endpointId, config, managedInstall } = of;
   const removed = await connectorChange(
     managedInstall
       ? askKernel(kernelMcpRegistryPaths.uninstall(endpointId), 'POST', {})
       : askKernel(kernelMcpPaths.config(endpointId), 'DELETE'),
+    now => entryIn(now, of) === null,
   );
   if (!isRefusal(removed)) dropView('connector', config.serverId);
   return removed;
@@ -174,10 +193,17 @@ export async function giveKey(endpointId: string, ref: string, value: string): P
   if (ref.startsWith('cred:core:')) {
     const body = buildKernelMcpCredentialWrite(value);
     if (!body) return { success: false as const, code: 'mcp_credential_invalid' };
-    return connectorChange(askKernel(kernelMcpPaths.configCredential(endpointId, ref), 'PUT', body));
+    const isKept = (entry: McpConfigListEntryV1 | null | undefined) =>
+      entry?.credentials.some(one => one.ref === ref && one.configured) ?? false;
+    // Another value in the place of one looks the same.
+    const wasKept = isKept(connectorAt(endpointId)?.entry);
+    return connectorChange(askKernel(kernelMcpPaths.configCredential(endpointId, ref), 'PUT', body), now =>
+      isKept(entryIn(now, { endpointId })) ? (wasKept ? null : true) : false,
+    );
   }
-  const kept = await api.localRunner.storeMcpKeychainValue(ref, value);
-  if (!kept.ok) return { success: false as const, code: kept.code };
+  const kept = await operationAnswer(api.localRunner.storeMcpKeychainValue(ref, value));
+  if (isRefusal(kept)) return kept;
   keyGiven(ref, connectorAt(endpointId));
-  return connectorChange(Promise.resolve({ success: true as const }));
+  await lookAtConnectors();
+  return { success: true as const };
 }

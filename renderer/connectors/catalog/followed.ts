@@ -1,5 +1,5 @@
 import type { ReadAnswer } from '../../page/useAnswer.ts';
-import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { connection, session } from '../../state/stores.ts';
 
@@ -21,13 +21,21 @@ export function createFollowedAnswer<T extends object>(request: () => Promise<Lo
   const state = createStore(NOTHING);
   let turn = 0;
 
-  async function look(): Promise<void> {
+  /** Gives what it was told, also when a newer look is on its way by then. */
+  async function look(): Promise<LookedAnswer<T>> {
     const mine = ++turn;
     state.set(held => ({ ...held, isAsking: true }));
-    const { answer, refusal } = await request();
-    if (mine !== turn) return;
-    const isOff = refusal?.status === 404;
-    state.set(held => ({ answer: answer ?? (isOff ? null : held.answer), refusal, isAsking: false }));
+    const told = await request();
+    if (mine === turn) {
+      const { answer, refusal } = told;
+      const isOff = refusal?.status === 404;
+      state.set(held => ({ answer: answer ?? (isOff ? null : held.answer), refusal, isAsking: false }));
+    }
+    return told;
+  }
+  async function lookWhole(): Promise<T | null> {
+    const { answer, refusal } = await look();
+    return refusal ? null : answer;
   }
 
   session.onIdentity(({ phase }) => {
@@ -46,15 +54,25 @@ export function createFollowedAnswer<T extends object>(request: () => Promise<Lo
     get: state.get,
     subscribe: state.subscribe,
     look,
+    /** Null unless all of it could be read. */
+    lookWhole,
     /** Core has it for this account. */
     isThere: (): boolean => {
       const { answer, refusal } = state.get();
       return answer !== null || (refusal !== null && refusal.status !== 404);
     },
-    /** Shown once Core has it: then all of it is read anew. */
-    async changing<A>(change: Promise<A>): Promise<A | Refusal> {
-      const answer = await ask(change);
-      await look();
+    /**
+     * Shown once Core has it: then all of it is read anew. `isDone` tells from that whether it was done although the answer
+     * was lost; null where it can't be told.
+     */
+    async changing<A>(change: Promise<A>, isDone: (now: T) => boolean | null): Promise<A | true | Refusal> {
+      let isRead = false;
+      const answer = await settled<A, true>(change, async () => {
+        isRead = true;
+        const now = await lookWhole();
+        return now && isDone(now);
+      });
+      if (!isRead) await look();
       return answer;
     },
     use: (): ReadAnswer<T> => {
@@ -62,11 +80,7 @@ export function createFollowedAnswer<T extends object>(request: () => Promise<Lo
       return {
         ...held,
         answer: held.answer as ReadAnswer<T>['answer'],
-        async again() {
-          await look();
-          const { answer, refusal } = state.get();
-          return refusal ? null : (answer as ReadAnswer<T>['answer']);
-        },
+        again: lookWhole as ReadAnswer<T>['again'],
       };
     },
   };

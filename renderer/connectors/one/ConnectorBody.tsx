@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { type KernelMcpInstall, readKernelMcpInstallList } from '../../../core-adapter/mcp/managedInstall.ts';
 import { kernelMcpRegistryPaths } from '../../../core-adapter/mcp/paths.ts';
 import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
@@ -13,7 +13,7 @@ import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
@@ -22,13 +22,12 @@ import {
   isOfAnotherComputer,
   keychainRefsOf,
   keysOf,
-  lookAtConnectors,
   projectOf,
   readKernel,
   removeConnector,
-  switchConnector,
   tryConnector,
   useConnector,
+  useConnectorSwitches,
   useConnectors,
   useThisComputer,
 } from '../catalog/catalog.ts';
@@ -117,11 +116,7 @@ function Installing({ install: { state, installId } }: { install: KernelMcpInsta
     state,
   );
   const failure = installs.answer?.installs.find(one => one.installId === installId)?.failure;
-  useEffect(() => {
-    if (state !== 'installing') return;
-    const timer = setInterval(() => void lookAtConnectors(), LOOK_MS);
-    return () => clearInterval(timer);
-  }, [state]);
+  useLookAgain(useConnectors(), state === 'installing', LOOK_MS);
   if (state === 'installing') return <Notice>{t.installing}</Notice>;
   return state === 'failed' ? (
     <Notice kind="error" code={failure?.code}>
@@ -166,7 +161,7 @@ function Connection({ connector }: { connector: Connector }) {
   const t = useWords(oneWords);
   const common = useWords(connectorsWords);
   const thisComputer = useThisComputer();
-  const switching = useAction(switchConnector);
+  const switches = useConnectorSwitches();
   const { entry, server, name } = connector;
   const launch = entry?.config.launch ?? server?.launch;
   const managed = entry?.managedInstall;
@@ -204,13 +199,12 @@ function Connection({ connector }: { connector: Connector }) {
           <span>{t.use}</span>
           <Switch
             label={common.on(name)}
-            checked={entry.lifecycle === 'active'}
-            disabled={switching.isBusy}
-            onChecked={on => void switching.run(entry, on)}
+            checked={switches.isOn(entry.endpointId)}
+            onChecked={isOn => switches.turn(entry.endpointId, isOn)}
           />
         </div>
       )}
-      <Refused refusal={switching.refusal}>{common.notSwitched}</Refused>
+      <Refused refusal={switches.refusal}>{common.notSwitched}</Refused>
       {managed && entry && <Reach entry={entry} />}
     </section>
   );

@@ -45,7 +45,7 @@ interface PromptProps {
 function Prompt({ serverId, project, prompt }: PromptProps) {
   const t = useWords(oneWords);
   const [typed, setTyped] = useState<Readonly<Record<string, string>>>({});
-  const filling = useAction(() => {
+  const filling = useAction(async () => {
     const given = Object.fromEntries(Object.entries(typed).filter(([, value]) => value !== ''));
     const body = { name: prompt.name, arguments: given, projectId: project };
     return part(askKernel(kernelMcpPaths.renderPrompt(serverId), 'POST', body), it =>

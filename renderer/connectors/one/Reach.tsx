@@ -8,7 +8,7 @@ import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
-import { askKernel, connectorChange } from '../catalog/catalog.ts';
+import { askKernel, connectorChange, entryIn } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { oneWords } from './oneWords.ts';
 
@@ -25,11 +25,15 @@ export function Reach({ entry }: { entry: McpConfigListEntryV1 }) {
   const t = useWords(oneWords);
   const common = useWords(commonWords);
   const more = useWords(connectorsWords);
-  const now = kernelMcpEgressText(entry.config.egress ?? { mode: 'denied' });
+  const reachOf = ({ config }: McpConfigListEntryV1) => kernelMcpEgressText(config.egress ?? { mode: 'denied' });
+  const now = reachOf(entry);
   const [typed, setTyped] = useState(now);
   const { egress, invalid } = egressOf(typed);
   const saving = useAction(() =>
-    connectorChange(askKernel(kernelMcpRegistryPaths.runtimeSettings(entry.endpointId), 'PUT', { egress })),
+    connectorChange(askKernel(kernelMcpRegistryPaths.runtimeSettings(entry.endpointId), 'PUT', { egress }), held => {
+      const there = entryIn(held, entry);
+      return there !== null && reachOf(there) === kernelMcpEgressText(egress);
+    }),
   );
   const isTyped = typed.trim() !== now;
   const isChanged = isTyped && (invalid.length > 0 || kernelMcpEgressText(egress) !== now);

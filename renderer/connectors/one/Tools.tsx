@@ -15,6 +15,7 @@ import {
   type McpOutboundDataClass,
   type McpSideEffectClass,
 } from '../../../core-contracts/mcp/values.ts';
+import { sameJson } from '../../../shared/json.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
@@ -27,6 +28,8 @@ import { commonWords } from '../../words/common.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import {
   askKernel,
+  type Connectors,
+  connectorCatalog,
   connectorChange,
   lookAtConnectors,
   projectOf,
@@ -45,13 +48,23 @@ export interface ToolsProps {
   entry: McpConfigListEntryV1 | null;
 }
 
+/** What it may do, by a reading of the list. */
+const grantIn = (read: Connectors | null, serverId: string) =>
+  read?.list.find(one => one.serverId === serverId)?.server?.grant ?? null;
+type Grant = ReturnType<typeof grantIn>;
+const allows = (grant: Grant, tools: readonly string[]) =>
+  grant !== null && sameJson(grant.tools.toSorted(), tools.toSorted());
+
 /** What the assistant may do with a connector, or the card on which that is decided. */
 export function Tools({ server, entry }: ToolsProps) {
   const t = useWords(oneWords);
   const { grant, serverId } = server;
   const [isChoosing, setChoosing] = useState(false);
   const withdrawing = useAction(async () => {
-    const answer = await connectorChange(askKernel(kernelMcpPaths.revoke(grant?.grantId ?? ''), 'POST'));
+    const answer = await connectorChange(
+      askKernel(kernelMcpPaths.revoke(grant?.grantId ?? ''), 'POST'),
+      now => grantIn(now, serverId) === null,
+    );
     return isRefusal(answer) || !entry ? answer : switchConnector(entry, false);
   });
   return (
@@ -171,6 +184,7 @@ function Card({ serverId, project, status, held, onDone, onDeclined }: CardProps
             {isStale && <Notice kind="warning">{t.changed}</Notice>}
             <Choice
               key={stored.proposal.confirmationId}
+              serverId={serverId}
               stored={stored}
               held={held}
               onDone={onDone}
@@ -190,13 +204,13 @@ function Card({ serverId, project, status, held, onDone, onDeclined }: CardProps
 /** Reading and changing is what a connector is for. Whatever leaves the house or can't be undone is ticked by hand. */
 const TICKED: readonly (McpSideEffectClass | null)[] = ['none', 'read', 'write', 'local_write', 'remote_write'];
 
-interface ChoiceProps extends Omit<CardProps, 'serverId' | 'project' | 'status'> {
+interface ChoiceProps extends Omit<CardProps, 'project' | 'status'> {
   stored: KernelMcpStoredProposal;
   /** Core has a newer card. */
   onStale(): void;
 }
 
-function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: ChoiceProps) {
+function Choice({ serverId, stored: { proposal }, held, onDone, onDeclined, onStale }: ChoiceProps) {
   const t = useWords(oneWords);
   const common = useWords(connectorsWords);
   const data = useWords(dataWords);
@@ -218,11 +232,26 @@ function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: Cho
     const outboundDataClasses = offered.length > 0 ? (mayLeave.length > 0 ? mayLeave : ['none']) : undefined;
     const body = buildKernelMcpGrantApproval(proposal, { tools, ...(outboundDataClasses && { outboundDataClasses }) });
     if (!body) return { success: false as const, code: 'request_invalid' };
-    const answer = await connectorChange(askKernel(kernelMcpPaths.approve(confirmationId), 'POST', body));
+    const names = tools.map(({ name }) => name);
+    const before = grantIn(connectorCatalog.get().answer, serverId);
+    const answer = await connectorChange(askKernel(kernelMcpPaths.approve(confirmationId), 'POST', body), now => {
+      const grant = grantIn(now, serverId);
+      if (!allows(grant, names)) return false;
+      // Where only their kinds were changed, the list may look the same.
+      return grant?.grantId === before?.grantId && allows(before, names) ? null : true;
+    });
     if (isRefusal(answer) && answer.status === 409) onStale();
     return answer;
   });
-  const declining = useAction(() => askKernel(kernelMcpPaths.decline(confirmationId), 'POST'));
+  const declining = useAction(
+    () => askKernel(kernelMcpPaths.decline(confirmationId), 'POST'),
+    // It may do what it might before, and nothing more.
+    async () => {
+      const before = grantIn(connectorCatalog.get().answer, serverId);
+      const now = await connectorCatalog.lookWhole();
+      return now && sameJson(grantIn(now, serverId), before);
+    },
+  );
   const toggle = <T,>(list: readonly T[], one: T) =>
     list.includes(one) ? list.filter(other => other !== one) : [...list, one];
 

@@ -246,8 +246,15 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
     setOpen(false);
     return askKernel(paths.cancelFlow(flowId), 'POST', {});
   });
-  const leaving = useAction((credentialRef: string) =>
-    connectorChange(askKernel(paths.revokeCredential(credentialRef), 'POST', {})),
+  const stateAtCore = () => readKernel(paths.serverState(serverId), within(readKernelMcpOAuthServerState));
+  const leaving = useAction(
+    (credentialRef: string) =>
+      // The list may leave out who is signed in.
+      connectorChange(askKernel(paths.revokeCredential(credentialRef), 'POST', {}), () => null),
+    async credentialRef => {
+      const now = await stateAtCore();
+      return isRefusal(now) ? null : now.credentialRef !== credentialRef;
+    },
   );
 
   useEffect(() => {

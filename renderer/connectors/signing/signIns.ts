@@ -30,7 +30,7 @@ export async function plainAnswer<Given extends { ok: true }>(
   request: Promise<Given | { ok: false; code: string }>,
 ): Promise<Given | Refusal> {
   const answer = await request;
-  return answer.ok ? answer : { success: false, code: answer.code };
+  return answer.ok ? answer : { success: false, code: answer.code, ...('unclear' in answer && { unclear: true }) };
 }
 
 export const signIn = (serverId: string, reason: 'first' | 'reauth' | 'step_up' | 'switch_account') =>

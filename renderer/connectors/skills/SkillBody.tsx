@@ -17,7 +17,16 @@ import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import '../one/ConnectorBody.css';
 import { Tile } from '../catalog/Tile.tsx';
 import { missingOf } from './SkillsCard.tsx';
-import { copySkill, isRemovable, keyOf, removeSkill, skillCatalog, switchSkill, titleOf, useSkill } from './skills.ts';
+import {
+  copySkill,
+  isRemovable,
+  keyOf,
+  removeSkill,
+  skillCatalog,
+  titleOf,
+  useSkill,
+  useSkillSwitches,
+} from './skills.ts';
 import { skillsWords } from './skillsWords.ts';
 
 /** One skill: when it is used, what it needs, and what can be done with it. */
@@ -31,10 +40,10 @@ export function SkillBody({ of }: ViewProps) {
 
 function One({ skill }: { skill: KernelSkillEntry }) {
   const t = useWords(skillsWords);
-  const { record, enabled, editable } = skill;
+  const { record, editable } = skill;
   const { name, description, requires, validation } = record;
   const title = titleOf(name);
-  const switching = useAction((on: boolean) => switchSkill(name, on));
+  const switches = useSkillSwitches();
   const language = useLanguage();
   const missing = missingOf(skill, t, language);
   const rows: FactsProps['rows'] = [
@@ -65,14 +74,9 @@ function One({ skill }: { skill: KernelSkillEntry }) {
       <Facts rows={rows} />
       <div className="ConnectorBody-line">
         <span>{t.use(title)}</span>
-        <Switch
-          label={t.use(title)}
-          checked={enabled}
-          disabled={switching.isBusy}
-          onChecked={on => void switching.run(on)}
-        />
+        <Switch label={t.use(title)} checked={switches.isOn(name)} onChecked={isOn => switches.turn(name, isOn)} />
       </div>
-      <Refused refusal={switching.refusal}>{t.notSwitched}</Refused>
+      <Refused refusal={switches.refusal}>{t.notSwitched}</Refused>
       {record.origin === 'builtin' && <CopyToProject name={name} />}
       <div className="ConnectorBody-buttons">
         {editable && <Button onClick={() => openView('write-skill', keyOf(skill))}>{t.edit}</Button>}
@@ -88,7 +92,7 @@ export const issueWords = (issue: string, t: Readonly<Record<string, unknown>>):
 function Remove({ skill }: { skill: KernelSkillEntry }) {
   const t = useWords(skillsWords);
   const { name } = skill.record;
-  const removing = useAction(() => removeSkill(name));
+  const removing = useAction(() => removeSkill(skill));
   async function remove() {
     const isWanted = await api.dialog.confirmChoice({
       message: t.removeAsk(titleOf(name)),

@@ -5,7 +5,6 @@ import { Button } from '../../design/Button.tsx';
 import { PlusIcon, SparkIcon } from '../../design/icons.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
@@ -15,7 +14,7 @@ import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
 import '../catalog/List.css';
 import { Many } from '../catalog/Many.tsx';
 import { openOne, useIsOpen } from '../catalog/openOne.ts';
-import { keyOf, skillCatalog, switchSkill, titleOf } from './skills.ts';
+import { keyOf, skillCatalog, titleOf, useSkillSwitches } from './skills.ts';
 import { skillsWords } from './skillsWords.ts';
 
 type T = Spoken<typeof skillsWords>;
@@ -32,7 +31,7 @@ export const missingOf = ({ readiness }: KernelSkillEntry, t: T, language: Langu
 export function SkillsCard() {
   const t = useWords(skillsWords);
   const skills = skillCatalog.use();
-  const switching = useAction(switchSkill);
+  const switches = useSkillSwitches();
   // What a folder is called here, for the skills that lie in one.
   const folders = useAnswer(() => api.localRunner.listBindings());
   useEffect(() => void skillCatalog.look(), []);
@@ -46,7 +45,7 @@ export function SkillsCard() {
           {t.newSkill}
         </Button>
       </header>
-      <Refused refusal={switching.refusal}>{t.notSwitched}</Refused>
+      <Refused refusal={switches.refusal}>{t.notSwitched}</Refused>
       <Answered of={skills} lines={4}>
         {({ skills: list, devices, dropped }) => (
           <>
@@ -56,8 +55,8 @@ export function SkillsCard() {
                   key={keyOf(skill)}
                   skill={skill}
                   place={placeOf(skill, t, nameOf)}
-                  isBusy={switching.isBusy}
-                  onSwitch={enabled => void switching.run(skill.record.name, enabled)}
+                  isOn={switches.isOn(skill.record.name)}
+                  onSwitch={isOn => switches.turn(skill.record.name, isOn)}
                 />
               )}
             </Many>
@@ -104,13 +103,13 @@ export function placeOf(
 interface RowProps {
   skill: KernelSkillEntry;
   place: string;
-  isBusy: boolean;
-  onSwitch(enabled: boolean): void;
+  isOn: boolean;
+  onSwitch(isOn: boolean): void;
 }
 
-function Row({ skill, place, isBusy, onSwitch }: RowProps) {
+function Row({ skill, place, isOn, onSwitch }: RowProps) {
   const t = useWords(skillsWords);
-  const { record, enabled, states } = skill;
+  const { record, states } = skill;
   const title = titleOf(record.name);
   const missing = missingOf(skill, t, useLanguage());
   const trouble =
@@ -123,7 +122,7 @@ function Row({ skill, place, isBusy, onSwitch }: RowProps) {
       <button
         type="button"
         className="CatalogList-open"
-        data-off={!enabled || undefined}
+        data-off={!isOn || undefined}
         onClick={() => openOne('skill', keyOf(skill))}
       >
         <span>{title}</span>
@@ -132,7 +131,7 @@ function Row({ skill, place, isBusy, onSwitch }: RowProps) {
       {trouble ? (
         <small data-turn="">{trouble}</small>
       ) : (
-        <Switch label={t.use(title)} checked={enabled} disabled={isBusy} onChecked={onSwitch} />
+        <Switch label={t.use(title)} checked={isOn} onChecked={onSwitch} />
       )}
     </li>
   );

@@ -10,6 +10,7 @@ import {
   type SkillWriteRequestV1,
 } from '../../../core-adapter/mcp/skillWrites.ts';
 import { KERNEL_SKILL_WRITE_LIMITS } from '../../../core-contracts/mcp/skillRoutes.ts';
+import { sameJson } from '../../../shared/json.ts';
 import { nullable, orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
@@ -17,17 +18,15 @@ import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
 import { TextArea } from '../../design/TextArea.tsx';
 import { TextField } from '../../design/TextField.tsx';
-import { Answered, codeOf } from '../../page/Answered.tsx';
+import { Answered, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import { saidByCore } from '../../page/saidByCore.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useTypedValue } from '../../page/typed/useTyped.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
-import { sentences } from '../../words/sentences.ts';
-import { useLanguage, useWords } from '../../words/useWords.ts';
+import { useWords } from '../../words/useWords.ts';
 import '../one/ConnectorBody.css';
 import { issueWords } from './SkillBody.tsx';
 import { skillCatalog, titleOf, useSkill, writeSkill } from './skills.ts';
@@ -134,7 +133,7 @@ function Editor({ of, skill, first }: EditorProps) {
   const issues = [...check.issues, ...(isTooLong ? ['skill_too_large'] : [])];
   const isEmpty = title.trim() === '' || written.description.trim() === '' || written.instructions.trim() === '';
 
-  const saving = useAction(async (): Promise<{ success: true } | Refusal> => {
+  const saving = useAction(async (): Promise<Saved | Refusal> => {
     const request = buildKernelSkillWriteRequest({
       scope: folder ? 'project' : 'user',
       name,
@@ -144,8 +143,15 @@ function Editor({ of, skill, first }: EditorProps) {
       ...(digest !== null && { expectedDigest: digest }),
     });
     if (!request.ok) return { success: false, code: request.code };
-    const saved = finished(await writeSkill(request.body), request.body, keep, of);
-    if (saved.success) setDraft(null);
+    const saved = finished(await writeSkill(request.body), request.body, keep);
+    if (isRefusal(saved)) return saved;
+    // What was typed after the press stays, and changes what was just saved.
+    let isNewer = false;
+    setDraft(now => {
+      isNewer = now !== null && !sameJson(now, written);
+      return now && isNewer ? { ...now, digest: now.title === title ? saved.digest : null } : null;
+    });
+    if (!isNewer) dropView(VIEW, of);
     return saved;
   });
 
@@ -218,13 +224,18 @@ function Editor({ of, skill, first }: EditorProps) {
   );
 }
 
+interface Saved {
+  success: true;
+  /** Null where Core doesn't tell. */
+  digest: string | null;
+}
+
 /** After a write: the text is kept for the next edit, under the digest that Core now has. A project's lies in its folder. */
 function finished(
   answer: Awaited<ReturnType<typeof writeSkill>>,
   { scope, name, skillMarkdown: markdown }: SkillWriteRequestV1,
   keep: (text: { digest: string; markdown: string }) => void,
-  view: unknown,
-): { success: true } | Refusal {
+): Saved | Refusal {
   if (isRefusal(answer)) {
     const payload = 'payload' in answer ? answer.payload : null;
     const [issue] = readKernelSkillInvalidIssues(payload);
@@ -234,20 +245,17 @@ function finished(
     return one.name === name && one.origin !== 'builtin' && location.kind === 'core';
   });
   if (saved && scope === 'user') keep({ digest: saved.record.digest, markdown });
-  dropView(VIEW, view);
-  return { success: true };
+  return { success: true, digest: (scope === 'user' && saved?.record.digest) || null };
 }
 
 function NotSaved({ refusal, isNew }: { refusal: Refusal | null; isNew: boolean }) {
   const t = useWords(skillsWords);
-  const language = useLanguage();
   if (!refusal) return null;
   const code = refusal.status === 409 ? (isNew ? 'skill_exists' : 'skill_changed') : (refusal.code ?? '');
-  const known = Object.hasOwn(skillsWords, code) ? issueWords(code, t) : null;
   return (
-    <Notice kind="error" code={known ? null : codeOf(refusal)}>
-      {known ?? sentences([t.notSaved, saidByCore(refusal)], { language })}
-    </Notice>
+    <Refused refusal={refusal} known={Object.hasOwn(skillsWords, code) && issueWords(code, t)}>
+      {t.notSaved}
+    </Refused>
   );
 }
 
@@ -257,7 +265,7 @@ function ImportFolder({ of }: { of: unknown }) {
   const input = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState('');
   const [, keep] = useTypedValue('skill', typed, keptText, null);
-  const importing = useAction(async (files: readonly File[]): Promise<{ success: true } | Refusal> => {
+  const importing = useAction(async (files: readonly File[]): Promise<Saved | Refusal> => {
     const read = await readFolder(files);
     if ('code' in read) return { success: false, ...read };
     setTyped(read.name);
@@ -265,7 +273,9 @@ function ImportFolder({ of }: { of: unknown }) {
     if (issue) return { success: false, code: issue };
     const request = buildKernelSkillWriteRequest({ scope: 'user', ...read, imported: true });
     if (!request.ok) return { success: false, code: request.code };
-    return finished(await writeSkill(request.body), request.body, keep, of);
+    const saved = finished(await writeSkill(request.body), request.body, keep);
+    if (!isRefusal(saved)) dropView(VIEW, of);
+    return saved;
   });
   return (
     <>

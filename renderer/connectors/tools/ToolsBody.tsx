@@ -6,10 +6,11 @@ import { SearchField } from '../../design/SearchField.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { Markdown } from '../../markdown/Markdown.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { isGone, useAction } from '../../page/answers.ts';
+import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { useSearch } from '../../page/useSearch.ts';
-import { api } from '../../state/bridge.ts';
+import { useSwitches } from '../../page/useSwitches.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import '../catalog/List.css';
 import { connectorAt, openConnector } from '../catalog/catalog.ts';
@@ -131,22 +132,22 @@ function Tool({ tool, onBack }: { tool: ToolStoreEntry; onBack(): void }) {
 
 function SkillSwitch({ skill: { id, title, enabled } }: { skill: ToolStoreEntry }) {
   const t = useWords(toolsWords);
-  const [isOn, setOn] = useState(enabled);
-  const switching = useAction(switchStoreSkill);
+  const listed = useAnswer(async () => {
+    const found = await toolStoreList({ view: 'advanced', type: 'skill' });
+    return isRefusal(found) ? found : { [id]: found.entries.find(one => one.id === id)?.enabled ?? enabled };
+  }, id);
+  const switches = useSwitches(listed, { read: one => one, save: switchStoreSkill });
   return (
     <>
       <div className="ConnectorBody-line">
         <span>{t.use(title)}</span>
         <Switch
           label={t.use(title)}
-          checked={isOn}
-          disabled={switching.isBusy}
-          onChecked={async on => {
-            if (await switching.run(id, on)) setOn(on);
-          }}
+          checked={listed.answer ? switches.isOn(id) : enabled}
+          onChecked={isOn => switches.turn(id, isOn)}
         />
       </div>
-      <Refused refusal={switching.refusal}>{t.notSwitched}</Refused>
+      <Refused refusal={switches.refusal}>{t.notSwitched}</Refused>
     </>
   );
 }
@@ -154,21 +155,28 @@ function SkillSwitch({ skill: { id, title, enabled } }: { skill: ToolStoreEntry 
 function Yours() {
   const t = useWords(toolsWords);
   const tools = useAnswer(userTools);
-  const changing = useAction(async (change: () => Promise<unknown>) => {
-    const answer = await change();
-    tools.again();
-    return answer;
+  const switches = useSwitches(tools, {
+    read: list => Object.fromEntries(list.map(({ userToolId, enabled }) => [userToolId, enabled])),
+    save: switchUserTool,
   });
+  const removing = useAction(
+    async (userToolId: string) => {
+      const answer = await removeUserTool(userToolId);
+      await tools.again();
+      return answer;
+    },
+    userToolId => isGone(tools.again, one => one.userToolId === userToolId),
+  );
   if (!tools.answer || tools.answer.length === 0) return null;
   return (
     <section>
       <h3>{t.yours}</h3>
-      <Refused refusal={changing.refusal}>{t.notSwitched}</Refused>
-      {tools.answer.map(({ userToolId, name, title, enabled }) => {
+      <Refused refusal={switches.refusal ?? removing.refusal}>{t.notSwitched}</Refused>
+      {tools.answer.map(({ userToolId, name, title }) => {
         const words = title ?? name;
         const remove = async () => {
           const choice = { message: t.removeAsk(words), confirmLabel: t.remove, destructive: true };
-          if (await api.dialog.confirmChoice(choice)) await changing.run(() => removeUserTool(userToolId));
+          if (await api.dialog.confirmChoice(choice)) await removing.run(userToolId);
         };
         return (
           <div key={userToolId} className="ConnectorBody-line">
@@ -178,8 +186,8 @@ function Yours() {
             </Button>
             <Switch
               label={t.use(words)}
-              checked={enabled}
-              onChecked={on => void changing.run(() => switchUserTool(userToolId, on))}
+              checked={switches.isOn(userToolId)}
+              onChecked={isOn => switches.turn(userToolId, isOn)}
             />
           </div>
         );
@@ -194,18 +202,20 @@ const LOOK_MS = 2_000;
 function Formats() {
   const t = useWords(toolsWords);
   const engines = useAnswer(fileEngines);
-  const { again } = engines;
-  const changing = useAction(async (change: () => Promise<unknown>) => {
-    const answer = await change();
-    again();
-    return answer;
-  });
+  const changing = useAction(
+    async (pack: string, isWanted: boolean) => {
+      const answer = await (isWanted ? installEngine : removeEngine)(pack);
+      await engines.again();
+      return answer;
+    },
+    async (pack, isWanted) => {
+      const now = await engines.again();
+      const { state = '' } = now?.find(one => one.pack === pack) ?? {};
+      return now && (/ing$/.test(state) || (state === 'installed') === isWanted);
+    },
+  );
   const isUnderWay = engines.answer?.some(({ state }) => /ing$/.test(state)) ?? false;
-  useEffect(() => {
-    if (!isUnderWay) return;
-    const timer = setInterval(again, LOOK_MS);
-    return () => clearInterval(timer);
-  }, [isUnderWay, again]);
+  useLookAgain(engines, isUnderWay, LOOK_MS);
   if (engines.refusal?.status === 404) return null;
   return (
     <section>
@@ -226,9 +236,7 @@ function Formats() {
                   size="small"
                   kind={state === 'installed' ? 'quiet' : 'plain'}
                   busy={changing.isBusy}
-                  onClick={() =>
-                    void changing.run(() => (state === 'installed' ? removeEngine(pack) : installEngine(pack)))
-                  }
+                  onClick={() => void changing.run(pack, state !== 'installed')}
                 >
                   {state === 'installed' ? t.takeOut : t.install}
                 </Button>

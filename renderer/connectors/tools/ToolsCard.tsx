@@ -3,8 +3,8 @@ import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
+import { useSwitches } from '../../page/useSwitches.ts';
 import { useWords } from '../../words/useWords.ts';
 import { longTaskTools, switchesOf, switchTool } from './tools.ts';
 import { toolsWords } from './toolsWords.ts';
@@ -13,7 +13,10 @@ import { toolsWords } from './toolsWords.ts';
 export function ToolsCard() {
   const t = useWords(toolsWords);
   const tools = longTaskTools.use();
-  const switching = useAction(switchTool);
+  const switches = useSwitches(tools, {
+    read: directory => Object.fromEntries(switchesOf(directory).map(({ toolId, enabled }) => [toolId, enabled])),
+    save: switchTool,
+  });
   useEffect(() => void longTaskTools.look(), []);
   const isOff = tools.refusal?.status === 404;
   return (
@@ -28,22 +31,21 @@ export function ToolsCard() {
         <Card about={t.longTasks}>
           <Answered of={tools} lines={4}>
             {directory =>
-              switchesOf(directory).map(({ toolId, description, enabled }) => {
+              switchesOf(directory).map(({ toolId, description }) => {
                 const words = t[toolId as 'skill.run'] ?? description;
                 return (
                   <CardRow key={toolId} label={words}>
                     <Switch
                       label={words}
-                      checked={enabled}
-                      disabled={switching.isBusy}
-                      onChecked={on => void switching.run(toolId, on)}
+                      checked={switches.isOn(toolId)}
+                      onChecked={isOn => switches.turn(toolId, isOn)}
                     />
                   </CardRow>
                 );
               })
             }
           </Answered>
-          <Refused refusal={switching.refusal}>{t.notSwitched}</Refused>
+          <Refused refusal={switches.refusal}>{t.notSwitched}</Refused>
         </Card>
       )}
     </section>

@@ -55,8 +55,7 @@ const kernel = createAgentKernelClient({
 export const longTaskTools = createFollowedAnswer<AgentKernelDirectory>(async () =>
   lookedAnswer(await told(kernel.directory())),
 );
-export const switchTool = (toolId: string, enabled: boolean) =>
-  longTaskTools.changing(told(kernel.setToolPolicy(toolId, enabled)));
+export const switchTool = (toolId: string, enabled: boolean) => told(kernel.setToolPolicy(toolId, enabled));
 export const switchesOf = ({ tools }: AgentKernelDirectory) => tools.filter(({ toolId }) => isLongTaskToolId(toolId));
 
 function store() {
@@ -82,9 +81,12 @@ const shown =
   value =>
     kernelMcpPlainText(value, max) ?? undefined;
 
-/** The person's own list of skills may show it too. */
-export const switchStoreSkill = (capabilityId: string, enabled: boolean) =>
-  skillCatalog.changing(catalog(routes.skillPolicy.path({ capabilityId }), { method: 'PUT', body: { enabled } })); // assumed
+export async function switchStoreSkill(capabilityId: string, enabled: boolean) {
+  const answer = await catalog(routes.skillPolicy.path({ capabilityId }), { method: 'PUT', body: { enabled } }); // assumed
+  // The person's own list of skills may show it too.
+  void skillCatalog.look();
+  return answer;
+}
 
 const readEngine = record({
   pack: text(64),

@@ -16,18 +16,25 @@ export const typedNow = (runId: string, component: string): unknown => typedValu
 
 /**
  * Like `useState`, for one component of a run, and kept over a restart: plain data, and never a secret. `read` refuses what
- * an older version has kept otherwise.
+ * an older version has kept otherwise. After a request hand in a function: what was typed since is not lost.
  */
 export function useTypedValue<T>(
   runId: string,
   component: string,
   read: Reader<T>,
   initial: T,
-): [T, (next: T) => void] {
+): [T, (next: T | ((now: T) => T)) => void] {
   const key = `${runId} ${component}`;
   const held = useStore(typedValues, all => all.get(key));
   const [first] = useState(initial);
-  const set = useCallback((next: T) => typedValues.set(key, next), [key]);
+  const set = useCallback(
+    (next: T | ((now: T) => T)) => {
+      const isChange = (given: typeof next): given is (now: T) => T => typeof given === 'function';
+      const now = typedValues.get().get(key);
+      typedValues.set(key, isChange(next) ? next((now === undefined ? undefined : read(now)) ?? first) : next);
+    },
+    [key, read, first],
+  );
   // The same object for as long as it is: what is worked out from it is not worked out anew.
   const known = useMemo(() => (held === undefined ? undefined : read(held)), [held, read]);
   return [known ?? first, set];

@@ -8,13 +8,14 @@ import { isRecord, own } from '../../../shared/reading/read.ts';
 import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api } from '../../state/bridge.ts';
+import { api, type Refusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { adoptArtifact, adoptions } from '../core/adoptions.ts';
-import { commandBus, valueOrRefusal } from '../core/coreClients.ts';
+import { commandBus, repeated } from '../core/coreClients.ts';
+import { PLAN_CHANGED } from '../core/decidePlan.ts';
 import { cloudProjectOf, onProjectChanges } from '../core/projectList.ts';
 import { cloudWords } from './cloudWords.ts';
 
@@ -35,19 +36,20 @@ export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: Pres
   // The person confirms it elsewhere.
   useEffect(() => (projectId ? onProjectChanges(again) : undefined), [projectId, again]);
   const status = useStore(adoptions, held => held[artifactVersionId]?.status);
-  const adopting = useAction((projectId: string) =>
-    valueOrRefusal(async () => {
+  const adopting = useAction((projectId: string) => {
+    const home = openHome();
+    return repeated<true | Refusal>(async () => {
       const { status, confirmation } = await adoptArtifact(projectId, { artifactId, artifactVersionId });
       if (status !== 'awaiting_confirmation' || !confirmation) return true;
       // The person confirms what the command holds, so it has to be this one.
       const { commandId, planId, confirmationChallenge } = confirmation;
       const { plan } = await commandBus.hydrate(commandId);
       const isIts = plan?.planId === planId && plan.confirmationChallenge === confirmationChallenge;
-      if (!isIts) throw new Error('The plan is not the one of this artifact.');
-      openView('project-plan', { commandId, projectId });
+      if (!isIts) return { success: false, code: PLAN_CHANGED } satisfies Refusal;
+      openView('project-plan', { commandId, projectId }, home);
       return true;
-    }),
-  );
+    });
+  });
   if (staysInLibrary) return <small>{t.inLibrary}</small>;
   if (!projectId) return null;
   if (placed.answer === 'in_folder') return <small>{t.inFolder}</small>;

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { ProjectWorkspaceRuntime } from '../../../core-adapter/projects/projectWorkspace.ts';
 import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { systemClock } from '../../../shared/clock.ts';
+import { sameJson } from '../../../shared/json.ts';
 import { isRecord, own, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
@@ -10,7 +11,7 @@ import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { WorkspacePreview } from '../../previews/WorkspacePreview.tsx';
-import { api, isRefusal } from '../../state/bridge.ts';
+import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { hydrateOf, postToProject, projectClient, valueOrRefusal } from '../core/coreClients.ts';
 import { onProjectChanges, projectChanged } from '../core/projectList.ts';
@@ -38,6 +39,23 @@ async function start(projectId: string): Promise<ProjectWorkspaceRuntime> {
   return projectClient.bindRuntime(projectId, session.previewSessionId);
 }
 
+type Step = 'open' | 'start' | 'stop';
+/** `runtime`: the one that is there already. */
+async function take(
+  step: Step,
+  projectId: string,
+  runtime: ProjectWorkspaceRuntime | undefined,
+): Promise<object | true> {
+  if (!runtime) return start(projectId);
+  const { runtimeBindingId, generation, fence, revision } = runtime;
+  const incarnation = { generation, fence, revision };
+  if (step === 'start') return projectClient.restartRuntime(projectId, runtimeBindingId, incarnation);
+  if (step === 'stop') return projectClient.stopRuntime(projectId, runtimeBindingId, incarnation);
+  const { openUrl } = await projectClient.createProxyGrant(runtime);
+  window.open(openUrl, '_blank', 'noreferrer');
+  return true;
+}
+
 /** What a project in the cloud shows: the program that serves it, and what that writes. */
 export function CloudPreview({ projectId }: { projectId: string }) {
   const t = useWords(cloudWords);
@@ -46,14 +64,19 @@ export function CloudPreview({ projectId }: { projectId: string }) {
   useEffect(() => onProjectChanges(again), [again]);
   const newest = project.answer?.runtimeBindings.at(-1);
   useLookAgain(project, newest !== undefined && isStarting(newest), LOOK_EVERY_MS);
-  const acting = useAction((work: () => Promise<unknown>) =>
-    valueOrRefusal(async () => {
-      try {
-        return (await work()) ?? true;
-      } finally {
-        projectChanged();
-      }
-    }),
+  const acting = useAction(
+    async (step: Step, runtime: ProjectWorkspaceRuntime | undefined) => {
+      const answer = await valueOrRefusal(() => take(step, projectId, runtime));
+      projectChanged();
+      return answer;
+    },
+    async (step, runtime) => {
+      const now = await project.again();
+      if (!now || step === 'open') return now && false;
+      const last = now.runtimeBindings.at(-1);
+      const isUp = last !== undefined && (isRunning(last) || isStarting(last));
+      return step === 'stop' ? !isUp : isUp && !sameJson(last, runtime);
+    },
   );
   // A download takes its time, and the person in its box as well: the program can be stopped meanwhile.
   const downloading = useAction((work: () => Promise<unknown>) => valueOrRefusal(async () => (await work()) ?? true));
@@ -62,27 +85,19 @@ export function CloudPreview({ projectId }: { projectId: string }) {
       <Answered of={project}>
         {({ runtimeBindings, project: { title, headCheckpointId } }) => {
           const runtime = runtimeBindings.at(-1);
-          const { generation = 0, fence = 0, revision = 0, runtimeBindingId = '' } = runtime ?? {};
-          const incarnation = { generation, fence, revision };
-          const restart = () =>
-            runtime ? projectClient.restartRuntime(projectId, runtimeBindingId, incarnation) : start(projectId);
-          const stop = () => projectClient.stopRuntime(projectId, runtimeBindingId, incarnation);
-          const open = async () => {
-            const { openUrl } = await projectClient.createProxyGrant(runtime!);
-            window.open(openUrl, '_blank', 'noreferrer');
-          };
+          const { revision = 0, runtimeBindingId = '' } = runtime ?? {};
           const download = async () => {
             const wanted = await projectClient.requestPackageDownload(runtime!, headCheckpointId!);
             const saved = await api.project.downloadPackage(
               projectClient.packageDownloadUrl(wanted),
               packageName(title),
             );
-            if (isRefusal(saved) && !('cancelled' in saved)) throw new Error(saved.error);
+            return 'cancelled' in saved ? true : saved;
           };
           const runs = runtime !== undefined && isRunning(runtime);
           const starts = runtime !== undefined && isStarting(runtime);
-          const button = (words: string, work: () => Promise<unknown>, by = acting) => (
-            <Button size="small" busy={by.isBusy} onClick={() => void by.run(work)}>
+          const button = (words: string, step: Step) => (
+            <Button size="small" busy={acting.isBusy} onClick={() => void acting.run(step, runtime)}>
               {words}
             </Button>
           );
@@ -102,15 +117,19 @@ export function CloudPreview({ projectId }: { projectId: string }) {
                 kind={runs ? 'good' : 'info'}
                 action={
                   <span className="ProjectsPage-actions">
-                    {runs && button(t.openPreview, open)}
-                    {runs || starts ? button(t.stop, stop) : button(runtime ? t.restart : t.start, restart)}
+                    {runs && button(t.openPreview, 'open')}
+                    {runs || starts ? button(t.stop, 'stop') : button(runtime ? t.restart : t.start, 'start')}
                   </span>
                 }
               >
                 {runs ? t.isRunning : starts ? t.isStarting : runtime ? t.isStopped : t.noPreview}
               </Notice>
               {runtime?.actions.canDownload && headCheckpointId !== null && (
-                <p className="CloudPreview-download">{button(t.download, download, downloading)}</p>
+                <p className="CloudPreview-download">
+                  <Button size="small" busy={downloading.isBusy} onClick={() => void downloading.run(download)}>
+                    {t.download}
+                  </Button>
+                </p>
               )}
               {runtime?.failureDetail && <Notice kind="warning">{runtime.failureDetail}</Notice>}
               <Refused refusal={acting.refusal ?? downloading.refusal}>{t.previewFailed}</Refused>

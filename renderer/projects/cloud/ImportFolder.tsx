@@ -3,7 +3,8 @@ import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import type { Refusal } from '../../state/bridge.ts';
+import { markPlace } from '../../page/markPlace.ts';
+import { isUnclear, type Refusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { route } from '../../state/stores.ts';
 import { sentences } from '../../words/sentences.ts';
@@ -14,8 +15,9 @@ import { cloudWords, folderRefusals } from './cloudWords.ts';
 /** Opens the system's box for a folder, and the project that it becomes. */
 export const useFolderImport = () =>
   useAction(async () => {
+    const isStillHere = markPlace();
     const made = await importFolder();
-    if (made && 'projectId' in made) route.openPlace('projects', made.projectId);
+    if (made && 'projectId' in made && isStillHere()) route.openPlace('projects', made.projectId);
     return made;
   });
 
@@ -40,7 +42,8 @@ export function ImportRefused({ refusal, children }: { refusal: Refusal | null; 
   const language = useLanguage();
   const { code = '', error } = refusal ?? {};
   // It may have arrived all the same.
-  if (code === 'core_unreachable') return <Refused refusal={{ success: false }}>{known[code]!}</Refused>;
+  if (refusal && (code === 'core_unreachable' || isUnclear(refusal)))
+    return <Refused refusal={{ success: false }}>{known['core_unreachable']!}</Refused>;
   if (!known[code])
     return (
       <Refused refusal={refusal} known={error && sentences([children, error], { language })}>

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { Fragment, useState } from 'react';
 import {
   type ProjectRuleEntry,
   type ProjectRulesOperation,
@@ -9,6 +9,7 @@ import {
 } from '../../../core-adapter/projects/projectRulesContract.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
+import { Notice } from '../../design/Notice.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
@@ -24,26 +25,65 @@ async function asked<T>(
   read: (payload: unknown) => T | null | undefined,
 ): Promise<T | Refusal> {
   const answer = await api.core.projectRulesRequest(operation);
-  const { status, error, payload } = answer;
-  if (!answer.success) return { success: false, ...(status && { status }), ...(error && { error, code: error }) };
+  const { status, error, unclear, payload } = answer;
+  if (!answer.success) {
+    return {
+      success: false,
+      ...(status && { status }),
+      ...(error && { error, code: error }),
+      ...(unclear && { unclear }),
+    };
+  }
   return read(payload) ?? { success: false, code: 'answer_unreadable' };
 }
 const done = (payload: unknown) => payload ?? true;
+
+const isOf = (text: string) => (one: ProjectRuleEntry) => one.text.trim() === text.trim();
+/** Whether the rules are by now as they were to become. */
+function isChanged(operation: ProjectRulesOperation, now: readonly ProjectRuleEntry[]): boolean {
+  if (operation.op === 'deleteEntry') return !now.some(({ sha256 }) => sha256 === operation.entrySha256);
+  return 'text' in operation && now.some(isOf(operation.text));
+}
 
 /** What the assistant keeps to in a project. */
 export function ProjectRules({ projectId }: { projectId: string }) {
   const t = useWords(cloudWords);
   const rules = useAnswer(() => asked({ op: 'rules', projectId }, readProjectRulesView), projectId);
   const entries = useAnswer(() => asked({ op: 'entries', projectId }, readProjectRuleEntries), projectId);
-  const changing = useAction(async (operation: ProjectRulesOperation) => {
-    const answer = await asked(operation, done);
-    entries.again();
-    rules.again();
-    return answer;
-  });
+  const changing = useAction(
+    async (operation: ProjectRulesOperation) => {
+      const answer = await asked(operation, done);
+      await Promise.all([entries.again(), rules.again()]);
+      return answer;
+    },
+    async operation => {
+      if (operation.op === 'addAgentsImport') {
+        const now = await rules.again();
+        return now && !now.claudeMdWithoutAgentsImport;
+      }
+      const now = await entries.again();
+      return now && isChanged(operation, now.entries);
+    },
+  );
+  /** What the person is writing, by the rule that they began with. */
+  const [edits, setEdits] = useState<Readonly<Record<string, string>>>({});
+  const write = (rule: string, text: string | null) =>
+    setEdits(({ [rule]: _, ...others }) => (text === null ? others : { ...others, [rule]: text }));
+  async function save(rule: string, operation: ProjectRulesOperation & { text: string }) {
+    if ((await changing.run(operation)) === null) return;
+    const now = (await entries.again())?.entries ?? [];
+    setEdits(({ [rule]: typed, ...others }) => {
+      const { sha256 = null } = now.find(isOf(operation.text)) ?? {};
+      // What was typed after the press goes on from what was saved.
+      return typed === undefined || typed === operation.text || sha256 === null
+        ? others
+        : { ...others, [sha256]: typed };
+    });
+  }
   // A Core without rules has no such page. Until it answers, nobody knows where they may be changed.
   if (!rules.answer && (!rules.refusal || rules.refusal.status === 404)) return null;
   const isOnDevice = rules.answer?.location === 'device';
+  const isFixed = isOnDevice || changing.isBusy;
   // Then the folder may hold others.
   const isAll = !isOnDevice || (entries.answer?.entries.length ?? 0) > 0;
   return (
@@ -52,20 +92,48 @@ export function ProjectRules({ projectId }: { projectId: string }) {
         {({ entries: list }) => (
           <>
             {list.length === 0 && isAll && <Nothing>{t.noRules}</Nothing>}
-            {list.map((entry, at) => (
-              <Entry
-                key={entry.sha256 ?? at}
-                entry={entry}
-                isFixed={isOnDevice || changing.isBusy}
-                onChange={(entrySha256, text) =>
-                  changing.run(
-                    text === null
-                      ? { op: 'deleteEntry', projectId, entrySha256 }
-                      : { op: 'editEntry', projectId, entrySha256, text },
-                  )
-                }
-              />
-            ))}
+            {list.map(({ text, sha256, date }, at) =>
+              sha256 !== null && edits[sha256] !== undefined ? (
+                <EditRule
+                  key={sha256}
+                  typed={edits[sha256]}
+                  isBusy={changing.isBusy}
+                  onType={typed => write(sha256, typed)}
+                  onSave={typed => void save(sha256, { op: 'editEntry', projectId, entrySha256: sha256, text: typed })}
+                />
+              ) : (
+                <CardRow key={sha256 ?? at} label={text} about={date}>
+                  {sha256 !== null && (
+                    <span className="ProjectsPage-actions">
+                      <Button size="small" disabled={isFixed} onClick={() => write(sha256, text)}>
+                        {t.change}
+                      </Button>
+                      <Button
+                        size="small"
+                        disabled={isFixed}
+                        onClick={() => void changing.run({ op: 'deleteEntry', projectId, entrySha256: sha256 })}
+                      >
+                        {t.forget}
+                      </Button>
+                    </span>
+                  )}
+                </CardRow>
+              ),
+            )}
+            {!changing.isBusy &&
+              Object.entries(edits)
+                .filter(([rule]) => !list.some(({ sha256 }) => sha256 === rule))
+                .map(([rule, typed]) => (
+                  <Fragment key={rule}>
+                    <Notice kind="warning">{t.ruleChanged}</Notice>
+                    <EditRule
+                      typed={typed}
+                      isBusy={false}
+                      onType={next => write(rule, next)}
+                      onSave={text => void save(rule, { op: 'addEntry', projectId, text })}
+                    />
+                  </Fragment>
+                ))}
           </>
         )}
       </Answered>
@@ -126,49 +194,33 @@ function WholeText({ projectId, about }: WholeTextProps) {
   return <Answered of={whole}>{({ text }) => (text ? <pre>{text}</pre> : <Nothing>{t.noRules}</Nothing>)}</Answered>;
 }
 
-interface EntryProps {
-  entry: ProjectRuleEntry;
-  isFixed: boolean;
-  /** Null deletes it. */
-  onChange(entrySha256: string, text: string | null): Promise<unknown>;
+interface EditRuleProps {
+  typed: string;
+  isBusy: boolean;
+  /** Null where they leave it as it is. */
+  onType(typed: string | null): void;
+  onSave(text: string): void;
 }
 
-function Entry({ entry: { text, sha256, date }, isFixed, onChange }: EntryProps) {
+function EditRule({ typed, isBusy, onType, onSave }: EditRuleProps) {
   const t = useWords(cloudWords);
   const { cancel } = useWords(commonWords);
-  const [typed, setTyped] = useState<string | null>(null);
-  if (typed !== null && sha256 !== null) {
-    return (
-      <form
-        className="ProjectRules-edit"
-        onSubmit={async event => {
-          event.preventDefault();
-          if ((await onChange(sha256, typed)) !== null) setTyped(null);
-        }}
-      >
-        <TextField label={t.rules} hideLabel value={typed} onValue={setTyped} maxLength={RULE_ENTRY_CHARS} />
-        <Button type="submit" size="small" disabled={isFixed || typed.trim() === ''}>
-          {t.save}
-        </Button>
-        <Button size="small" kind="quiet" onClick={() => setTyped(null)}>
-          {cancel}
-        </Button>
-      </form>
-    );
-  }
   return (
-    <CardRow label={text} about={date}>
-      {sha256 !== null && (
-        <span className="ProjectsPage-actions">
-          <Button size="small" disabled={isFixed} onClick={() => setTyped(text)}>
-            {t.change}
-          </Button>
-          <Button size="small" disabled={isFixed} onClick={() => void onChange(sha256, null)}>
-            {t.forget}
-          </Button>
-        </span>
-      )}
-    </CardRow>
+    <form
+      className="ProjectRules-edit"
+      onSubmit={event => {
+        event.preventDefault();
+        onSave(typed);
+      }}
+    >
+      <TextField label={t.rules} hideLabel value={typed} onValue={onType} maxLength={RULE_ENTRY_CHARS} />
+      <Button type="submit" size="small" busy={isBusy} disabled={typed.trim() === ''}>
+        {t.save}
+      </Button>
+      <Button size="small" kind="quiet" onClick={() => onType(null)}>
+        {cancel}
+      </Button>
+    </form>
   );
 }
 
@@ -180,7 +232,7 @@ function NewRule({ isBusy, onAdd }: { isBusy: boolean; onAdd(text: string): Prom
       className="ProjectRules-edit"
       onSubmit={async event => {
         event.preventDefault();
-        if (await onAdd(typed)) setTyped('');
+        if (await onAdd(typed)) setTyped(now => (now === typed ? '' : now));
       }}
     >
       <TextField

@@ -102,6 +102,10 @@ export const cloudWords = {
 
   rules: { zh: '项目规则', en: 'Project rules' },
   rulesAbout: { zh: '助手在这个项目里会遵守它们。', en: 'The assistant keeps to them in this project.' },
+  ruleChanged: {
+    zh: '这条规则刚在别处改过。你写的内容还在这里，保存后会成为另一条规则。',
+    en: 'This rule was changed elsewhere. What you wrote is still here, and becomes a rule of its own when you save it.',
+  },
   newRule: { zh: '新规则', en: 'New rule' },
   addRule: { zh: '添加', en: 'Add' },
   change: { zh: '修改', en: 'Change' },

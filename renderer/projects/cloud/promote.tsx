@@ -7,12 +7,13 @@ import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { chats } from '../../chat/state/stores.ts';
 import { TextField } from '../../design/TextField.tsx';
 import { asks } from '../../page/asks.ts';
+import { markPlace } from '../../page/markPlace.ts';
 import type { Ask } from '../../page/slots.ts';
-import { isRefusal, type Refusal } from '../../state/bridge.ts';
+import { isRefusal, isUnclear, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { conversations, route, session, settings } from '../../state/stores.ts';
 import { textIn, useWords } from '../../words/useWords.ts';
-import { context, postToProject, valueOrRefusal } from '../core/coreClients.ts';
+import { context, postToProject, repeated } from '../core/coreClients.ts';
 import { projectChanged } from '../core/projectList.ts';
 import { cloudWords, promotionWords } from './cloudWords.ts';
 
@@ -64,14 +65,16 @@ async function promote(chat: string): Promise<Refusal | null> {
   const request = requestOf(chat, wished);
   if (!request) return refused('invalid_request');
   wish(chat, { title, request });
-  const done = await valueOrRefusal(async () => {
+  const isStillHere = markPlace();
+  const done = await repeated(async () => {
     const answer = await postToProject(projectRoutes.promote.path(), request);
     const held = context();
     if (!held) throw new Error('Authoritative ProductContext is unavailable.');
     return parseProjectWorkspaceConversationPromotionResponse(answer, held, request.source);
   });
   if (isRefusal(done)) {
-    const why = classifyProjectWorkspaceConversationPromotionFailure(done.code ?? null);
+    const code = isUnclear(done) ? null : (done.code ?? null);
+    const why = classifyProjectWorkspaceConversationPromotionFailure(code);
     // Core has decided on this one: what the person tries next is another.
     if (why !== 'retryable') wish(chat, { title });
     if (why === 'conversation_in_project') void conversations.load();
@@ -81,7 +84,7 @@ async function promote(chat: string): Promise<Refusal | null> {
   asks.drop(`promote:${chat}`);
   await conversations.load();
   projectChanged();
-  route.openPlace('projects', done.project.projectId);
+  if (isStillHere()) route.openPlace('projects', done.project.projectId);
   return null;
 }
 

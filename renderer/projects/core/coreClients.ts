@@ -19,7 +19,7 @@ import { IDEMPOTENCY_KEY_HEADER } from '../../../core-contracts/headers.ts';
 import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import type { IpcAnswer } from '../../../window-contract/requests/request.ts';
-import { api, type Refusal } from '../../state/bridge.ts';
+import { api, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
 import { projectChanges } from './projectList.ts';
 
@@ -36,7 +36,7 @@ function patchConflictOf(payload: unknown): PatchConflictKind | null {
 /** Core, or the way there, did not do what was asked. */
 class Refused extends Error {
   readonly refusal: Refusal;
-  constructor({ status, error, payload }: IpcAnswer) {
+  constructor({ status, error, payload, unclear }: IpcAnswer) {
     super(error ?? 'Core refused.');
     const code = patchConflictOf(payload) ?? projectWorkspaceFailureCode(payload);
     this.refusal = {
@@ -44,6 +44,7 @@ class Refused extends Error {
       ...(code !== null && { code }),
       ...(status !== undefined && { status }),
       ...(error !== undefined && { error }),
+      ...(unclear && { unclear }),
     };
   }
 }
@@ -53,14 +54,24 @@ function payloadOf(answer: IpcAnswer): unknown {
   return answer.payload;
 }
 
-/** What `useAnswer` and `useAction` take: a refusal in place of an error. */
+/** What `useAnswer` and `useAction` take: a refusal in place of an error. An answer that can't be read is no refusal of Core. */
 export async function valueOrRefusal<T>(work: () => Promise<T>): Promise<T | Refusal> {
   try {
     return await work();
   } catch (error) {
     if (error instanceof Refused) return error.refusal;
-    return { success: false, error: error instanceof Error ? error.message : String(error) };
+    const told = error instanceof Error ? error.message : String(error);
+    return { success: false, code: 'answer_unreadable', error: told };
   }
+}
+
+/** For what Core does once, however often it is asked with the same key. Where its answer is lost, it tells what it made. */
+export async function repeated<T extends object | true>(work: () => Promise<T>): Promise<T | Refusal> {
+  const ask = () => valueOrRefusal(work);
+  return settled<T | Refusal, T>(ask(), async () => {
+    const again = await ask();
+    return isRefusal(again) ? null : (again as T);
+  });
 }
 
 const optionsOf = ({ method, body }: ClientRequest) => ({ method, body: JSON.parse(body) as unknown });
@@ -86,7 +97,8 @@ export const getFromProject = (path: string): Promise<unknown> => projectTranspo
 export const postToProject = (path: string, body: object): Promise<unknown> =>
   projectTransport(path, { method: 'POST', headers: {}, body: JSON.stringify(body) });
 
-async function readProject(projectId: string): Promise<ProjectWorkspaceHydrate> {
+/** For who has to know what became of a change. */
+export async function hydrateAnew(projectId: string): Promise<ProjectWorkspaceHydrate> {
   const answer = await projectTransport(projectRoutes.hydrate.path({ projectId }));
   const held = context();
   if (!held) throw new Error('Authoritative ProductContext is unavailable.');
@@ -99,7 +111,7 @@ let reading: { about: string; whole: Promise<ProjectWorkspaceHydrate> } | null =
 export function hydrateOf(projectId: string): Promise<ProjectWorkspaceHydrate> {
   const about = [projectId, projectChanges(), session.get().identity].join();
   if (reading?.about === about) return reading.whole;
-  const whole = readProject(projectId).finally(() => {
+  const whole = hydrateAnew(projectId).finally(() => {
     if (reading?.whole === whole) reading = null;
   });
   reading = { about, whole };

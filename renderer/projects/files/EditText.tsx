@@ -5,7 +5,7 @@ import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import { useTypedValue } from '../../page/typed/useTyped.ts';
 import { isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -53,11 +53,15 @@ export const draftOf = ({ revision, content }: Pick<LocalFileContent, 'revision'
   written: content,
 });
 
+/** What was typed after the press stays, upon the text that there is by now. */
+const writtenSince = (base: Omit<NonNullable<Draft>, 'written'>, sent: string) => (now: Draft) =>
+  now === null || now.written === sent ? null : { ...base, written: now.written };
+
 interface EditTextProps {
   source: ProjectSource;
   path: string;
   draft: NonNullable<Draft>;
-  onDraft(next: Draft): void;
+  onDraft(next: Draft | ((now: Draft) => Draft)): void;
 }
 
 /** The person changes a text. In a folder that is all; at Core it becomes a plan, which they see before it counts. */
@@ -67,13 +71,14 @@ export function EditText({ source, path, draft, onDraft }: EditTextProps) {
   const saving = useAction(async () => {
     if (source.write) {
       const saved = await source.write({ path, revision }, written);
-      if (!isRefusal(saved)) onDraft(null);
+      if (!isRefusal(saved)) onDraft(writtenSince({ revision: saved.revision, before: written }, written));
       return saved;
     }
+    const home = openHome();
     const planned = await source.planEdit!({ path, revision, content: before }, written);
     if ('commandId' in planned) {
-      onDraft(null);
-      openView('project-plan', { commandId: planned.commandId, projectId: source.id });
+      onDraft(writtenSince({ revision, before }, written));
+      openView('project-plan', { commandId: planned.commandId, projectId: source.id }, home);
     }
     return planned;
   });

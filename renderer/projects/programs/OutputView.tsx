@@ -12,7 +12,7 @@ import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import './OutputView.css';
@@ -39,18 +39,21 @@ export function OutputView({ of }: ViewProps) {
   const t = useWords(programWords);
   const runId = String(own(object(of) ?? {}, 'runId') ?? '');
   const run = useAnswer(() => runOf(runId), runId);
-  const stopping = useAction(() => operationAnswer(localRunner.cancelAgentRun(runId)));
+  const stopping = useAction(
+    () => operationAnswer(localRunner.cancelAgentRun(runId)),
+    async () => {
+      const now = await run.again();
+      // One that still works may be about to end.
+      return now && !isOpenRun(now) ? true : null;
+    },
+  );
   const printed = usePrinted(runId, run.answer?.processView ?? null);
   const isAtWork = run.answer !== null && isOpenRun(run.answer);
   const { again } = run;
   useEffect(() => localRunner.onAgent(event => void (event.runId === runId && again())), [runId, again]);
   const programs = run.answer?.processView?.processes ?? [];
   const isWaiting = isAtWork && programs.length === 0;
-  useEffect(() => {
-    if (!isWaiting) return;
-    const timer = setInterval(again, AGAIN_MS);
-    return () => clearInterval(timer);
-  }, [isWaiting, again]);
+  useLookAgain(run, isWaiting, AGAIN_MS);
   const fresh = [...printed.keys()].find(id => !programs.some(({ processId }) => processId === id));
   useEffect(() => {
     if (fresh !== undefined) again();

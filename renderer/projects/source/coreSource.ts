@@ -5,12 +5,12 @@ import type { LocalFileContent } from '../../../core-contracts/runner/files/proj
 import { decodeBase64 } from '../../../shared/base64.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import type { ProjectFileEntry, ProjectSummary } from '../../../window-contract/requests/projects.ts';
-import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { api, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { settings } from '../../state/stores.ts';
 import { wordsIn } from '../../words/useWords.ts';
-import { commandBus, hydrateOf, valueOrRefusal } from '../core/coreClients.ts';
+import { commandBus, hydrateAnew, hydrateOf, repeated, valueOrRefusal } from '../core/coreClients.ts';
 import { onProjectChanges, projectChanged, projectChanges } from '../core/projectList.ts';
-import { changesOf, type Entry, entriesOf, listingOf, statesOf } from './coreStates.ts';
+import { changesOf, type Entry, entriesOf, isSameState, listingOf, statesOf } from './coreStates.ts';
 import { hunkBetween } from './hunkBetween.ts';
 import type { ProjectSource } from './source.ts';
 import { sourceWords } from './sourceWords.ts';
@@ -107,7 +107,7 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
         return { matches, truncated: false };
       }),
     planEdit: ({ path, revision, content }, text) =>
-      valueOrRefusal(async () => {
+      repeated(async () => {
         const hunk = hunkBetween(content, text);
         if (!hunk) throw new Error('Nothing was changed.');
         const about = JSON.stringify([id, path, revision, text]);
@@ -131,17 +131,22 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
         const texts = { before: before ?? null, after: after ?? null, current: current ?? null };
         return { path, ...texts, binary: isBinary, truncated: false };
       }),
-    restore: checkpointId =>
-      valueOrRefusal(async () => {
-        const expectedHeadCheckpointId = (await project()).project.headCheckpointId;
-        const key = keyOf(`${checkpointId} ${expectedHeadCheckpointId}`);
-        try {
-          return await commandBus.restoreCheckpoint({ projectId: id, checkpointId, expectedHeadCheckpointId }, key);
-        } finally {
-          forget();
-          projectChanged();
-        }
-      }),
+    async restore(checkpointId) {
+      const before = await valueOrRefusal(async () => (await project()).project.headCheckpointId);
+      if (isRefusal(before)) return before;
+      const key = keyOf(`${checkpointId} ${before}`);
+      const asked = { projectId: id, checkpointId, expectedHeadCheckpointId: before };
+      const restored = await settled(
+        valueOrRefusal(() => commandBus.restoreCheckpoint(asked, key)),
+        async () => {
+          const now = await hydrateAnew(id);
+          return now.project.headCheckpointId !== before && isSameState(now, checkpointId);
+        },
+      );
+      forget();
+      projectChanged();
+      return restored;
+    },
     onChanged: onProjectChanges,
   };
 }

@@ -41,6 +41,14 @@ export const entriesOf = (state: State | undefined): Map<string, Entry> => {
 export const statesOf = ({ checkpoints }: ProjectWorkspaceHydrate): State[] =>
   checkpoints.toSorted((a, b) => (a.ordinal ?? 0) - (b.ordinal ?? 0));
 
+const contentOf = (state: State | undefined) =>
+  JSON.stringify([...entriesOf(state)].map(([path, { contentDigest }]) => [path, contentDigest]).sort());
+/** Whether the files stand now as they did in an earlier state. */
+export function isSameState(whole: ProjectWorkspaceHydrate, checkpointId: string): boolean {
+  const states = statesOf(whole);
+  return contentOf(states.find(one => one.checkpointId === checkpointId)) === contentOf(states.at(-1));
+}
+
 /** What each state changed, newest first. */
 export function changesOf(
   whole: ProjectWorkspaceHydrate,
@@ -78,7 +86,7 @@ export function changesOf(
     const brought = [...after.values()].map(({ fileVersionId }) => imports.get(fileVersionId));
     const isFromFolder = brought.some(one => !known.has(one));
     for (const one of brought) known.add(one);
-    const content = JSON.stringify([...after].map(([path, { contentDigest }]) => [path, contentDigest]).sort());
+    const content = contentOf(state);
     const hasGoneBack = contents.has(content);
     contents.add(content);
     const { changesetId } = state as { changesetId?: string | null };

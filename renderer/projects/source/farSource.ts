@@ -10,8 +10,8 @@ import { decodeBase64, encodeBase64 } from '../../../shared/base64.ts';
 import { coreErrorCode } from '../../../shared/coreErrorBody.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { part } from '../../page/answers.ts';
-import { isRefusal, type Refusal } from '../../state/bridge.ts';
-import type { ProjectSource } from './source.ts';
+import { isRefusal, type Refusal, settled } from '../../state/bridge.ts';
+import { type ProjectSource, writtenIn } from './source.ts';
 
 type Relay = Pick<WindowApi['core'], 'localRunnerRelayRequest'>;
 const refusal = (code: string): Refusal => ({ success: false, code });
@@ -63,17 +63,17 @@ export function farSource(core: Relay, { bindingId, name }: { bindingId: string;
     async write({ path, revision: expectedRevision }, content) {
       const body = { path, content, expectedRevision }; // assumed
       const options = { method: 'POST', body };
-      const written = await part(relayed(localRunnerRoutes.fileWrite.path({ bindingId }), options), ({ payload }) =>
-        sanitizeFileWriteReceipt(payload, path),
+      const read = () => writtenIn(this.read(path, 'utf8'), content);
+      const request = relayed(localRunnerRoutes.fileWrite.path({ bindingId }), options);
+      const written = await settled(
+        part(request, ({ payload }) => sanitizeFileWriteReceipt(payload, path)),
+        read,
       );
-      if (isRefusal(written)) {
-        if (written.code !== 'revision_conflict') return written;
-        // It may be what was written before, when the answer did not come back in time.
-        const now = await this.read(path, 'utf8');
-        if (isRefusal(now) || now.truncated || now.content !== content) return written;
-      }
+      // The conflict may be with what was written before, when the answer did not come back in time.
+      const same = isRefusal(written) && written.code === 'revision_conflict' && (await read());
+      if (isRefusal(written) && !same) return written;
       for (const tell of changed) tell();
-      return true;
+      return same || (written as Exclude<typeof written, Refusal>);
     },
     // What was done to them, only that computer knows.
     changes: async () => [],

@@ -14,7 +14,7 @@ import type {
 } from '../../../window-contract/requests/runner/runner.ts';
 import type { IsolatedImageSource } from '../../../window-contract/viewers/isolatedImage.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import { api, type Refusal } from '../../state/bridge.ts';
+import { api, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { settings } from '../../state/stores.ts';
 import { wordsIn } from '../../words/useWords.ts';
 import { sourceWords } from './sourceWords.ts';
@@ -35,8 +35,8 @@ export interface ProjectSource {
   search(query: string): Told<LocalFileSearchResult>;
   /** Plans an edit of a text as the person has read it, and names the command that waits for their word. */
   planEdit?(file: Pick<LocalFileContent, 'path' | 'revision' | 'content'>, text: string): Told<{ commandId: string }>;
-  /** Only of the file as the person has read it. Both can be undone among the changes. */
-  write?(file: Pick<LocalFileContent, 'path' | 'revision'>, text: string): Told<unknown>;
+  /** Only of the file as the person has read it. Both can be undone among the changes. Gives the new revision. */
+  write?(file: Pick<LocalFileContent, 'path' | 'revision'>, text: string): Told<Pick<LocalFileContent, 'revision'>>;
   remove?(file: Pick<LocalFileContent, 'path' | 'revision'>): Told<unknown>;
   /** By run, newest first. */
   changes(): Told<RunChangesWithFacts[]>;
@@ -62,6 +62,12 @@ export const isRunIn =
   (run: LocalAgentRun): boolean =>
     run.rootId === rootId && isOpenRun(run);
 
+/** For a text whose saving was not answered: whether it stands there now. */
+export async function writtenIn(file: Told<LocalFileContent>, text: string) {
+  const now = await file;
+  return isRefusal(now) || now.truncated ? null : now.content === text && { revision: now.revision };
+}
+
 /** A folder of this computer, read through the Local Runner. */
 export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary): ProjectSource => ({
   id: rootId,
@@ -71,9 +77,15 @@ export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary)
   viewed: async path => ({ kind: 'bound_file', rootId, path }),
   search: query => operationAnswer(localRunner.filesSearch(rootId, query)),
   write: ({ path, revision: expectedRevision }, text) =>
-    operationAnswer(localRunner.filesWrite(rootId, path, text, { expectedRevision, summary: editOf(path) })),
+    settled(
+      operationAnswer(localRunner.filesWrite(rootId, path, text, { expectedRevision, summary: editOf(path) })),
+      () => writtenIn(operationAnswer(localRunner.filesRead(rootId, path, { encoding: 'utf8' })), text),
+    ),
   remove: ({ path, revision: expectedRevision }) =>
-    operationAnswer(localRunner.filesDelete(rootId, path, { expectedRevision })),
+    settled(operationAnswer(localRunner.filesDelete(rootId, path, { expectedRevision })), async () => {
+      const now = await operationAnswer(localRunner.filesRead(rootId, path, { encoding: 'base64' }));
+      return isRefusal(now) ? now.code === 'file_not_found' || null : false;
+    }),
   changes: () => operationAnswer(localRunner.listChanges(rootId)),
   diff: (runId, path) => operationAnswer(localRunner.fileDiff(rootId, runId, path)),
   undo: (runId, paths) => operationAnswer(localRunner.revert(rootId, runId, paths)),

@@ -2,6 +2,7 @@ import type { LocalRunnerBindingSummary } from '../../../window-contract/request
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { useAction } from '../../page/answers.ts';
+import { markPlace } from '../../page/markPlace.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { api, isRefusal } from '../../state/bridge.ts';
 import { conversations, route } from '../../state/stores.ts';
@@ -49,7 +50,8 @@ export function FolderTrouble({ folder }: { folder: LocalRunnerBindingSummary })
 /** Begins a chat that works in the folder of the project. */
 export const useChatIn = (projectId: string | null) =>
   useAction(async () => {
+    const isStillHere = markPlace();
     const made = await conversations.create('', projectId);
-    if (!isRefusal(made)) route.openChat(made.id);
+    if (!isRefusal(made) && isStillHere()) route.openChat(made.id);
     return made;
   });
