@@ -9,6 +9,7 @@ import type { JsonRecord } from '../../shared/reading/read.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
 import type { VaultSyncUpdate } from '../../window-contract/requests/vault.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
+import { noteLoss } from '../shared/platform/lostAnswers.ts';
 import { createVaultGrants, type VaultAuthorization } from './vaultGrants.ts';
 import { textHash } from './vaultPaths.ts';
 import { registerVaultSyncIpc, VaultSync } from './vaultSync.ts';
@@ -131,6 +132,11 @@ test('a folder becomes a vault by the pick of the person, and for their account 
   await refused('vault_account_changed');
   assert.deepEqual(sent, [], 'Core is asked nothing in the next one’s name');
   Object.assign(state, { owner: 'mia', whilePicking() {} });
+  answers['connect'] = () => {
+    answers['connect'] = connect!;
+    noteLoss();
+    throw new Error('The line was cut.');
+  };
   const first = await vault.connect();
   assert.deepEqual(await vault.connect(), first);
   assert.equal((stored.get('knowledgeVaults') as unknown[]).length, 1);

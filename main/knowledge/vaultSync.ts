@@ -20,6 +20,7 @@ import type {
 } from '../../window-contract/requests/vault.ts';
 import type { GatewayUserAnswer } from '../shared/core-requests/userRequests.ts';
 import type { PersistentFileHashCache } from '../shared/files/fileHashCache.ts';
+import { askedAgain } from '../shared/platform/lostAnswers.ts';
 import { createVaultClaims } from './vaultClaims.ts';
 import { createVaultGrants, type VaultAuthorization, type VaultGrantsOptions, validateRoot } from './vaultGrants.ts';
 import { VaultSyncError } from './vaultPaths.ts';
@@ -136,7 +137,8 @@ export class VaultSync {
     let answer: JsonRecord;
     try {
       const path = vaultDeviceRoutes.connect.path();
-      answer = recordIn(await coreRequest('POST', path, { rootHash, label }, undefined, veskId));
+      // Core knows a folder by its hash: asked again, it binds no second one.
+      answer = recordIn(await askedAgain(() => coreRequest('POST', path, { rootHash, label }, undefined, veskId)));
     } finally {
       this.#grants.pending.delete(rootHash);
     }
@@ -174,7 +176,8 @@ export class VaultSync {
     if (sourceId === null) return { revoked, coreConfirmed: false };
     let coreConfirmed = false;
     try {
-      await coreRequest('POST', vaultDeviceRoutes.revoke.path({ vaultSourceId: sourceId }), {});
+      const path = vaultDeviceRoutes.revoke.path({ vaultSourceId: sourceId });
+      await askedAgain(() => coreRequest('POST', path, {}));
       coreConfirmed = true;
     } catch (error) {
       log.warn(`Obsidian vault revoke was not confirmed by Core: ${messageOf(error)}`);
@@ -186,7 +189,8 @@ export class VaultSync {
   async sync(sourceId: string): Promise<unknown> {
     this.#grants.grantFor(sourceId);
     this.#claims.noteActivity();
-    return this.#of.coreRequest('POST', vaultDeviceRoutes.sync.path({ vaultSourceId: sourceId }), {});
+    const path = vaultDeviceRoutes.sync.path({ vaultSourceId: sourceId });
+    return askedAgain(() => this.#of.coreRequest('POST', path, {}));
   }
 
   /** The person waits for it. */

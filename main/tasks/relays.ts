@@ -197,6 +197,7 @@ export function createRelays(options: RelaysOptions) {
         ),
       'continuity:getStatus': continuityStatus,
       'continuity:createHandoff': (_event: unknown, given: unknown) => {
+        shared = null;
         const payload = recordIn(given);
         const body = {
           ...payload,
@@ -206,8 +207,9 @@ export function createRelays(options: RelaysOptions) {
         const asked = { ...ofBff, signIn: 'Sign in before creating a handoff.', failed: 'Unable to create handoff' };
         return relay({ ...asked, path: continuityRoutes.create.path(), method: 'POST', body }, handoff);
       },
-      'continuity:claimHandoff': (_event: unknown, id: unknown, deviceId: unknown) =>
-        relay(
+      'continuity:claimHandoff'(_event: unknown, id: unknown, deviceId: unknown) {
+        shared = null;
+        return relay(
           {
             ...ofBff,
             signIn: 'Sign in before claiming a handoff.',
@@ -218,7 +220,8 @@ export function createRelays(options: RelaysOptions) {
             body: { deviceId: trimmed(deviceId) || options.deviceId() },
           },
           handoff,
-        ),
+        );
+      },
     },
   };
 }

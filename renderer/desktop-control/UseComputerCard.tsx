@@ -3,8 +3,8 @@ import { dateOf } from '../account/dates.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
-import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { useChanges } from '../page/useChanges.ts';
 import { useStore } from '../state/createStore.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { desktopWords } from './desktopWords.ts';
@@ -16,11 +16,18 @@ export function UseComputerCard() {
   const { feature, grant: held } = useStore(grant, status => status);
   const since = useSince(held);
   const about = canUseApps ? t.about : t.aboutLooking;
-  const saving = useAction(changeGrant);
   const asked = useAnswer(readGrant);
+  const { shown, refusal, change } = useChanges(
+    { answer: held, again: async () => (await asked.again())?.grant ?? null },
+    ({ state, sensitiveStepsAsk }) =>
+      changeGrant({
+        ...(state && state !== 'never' && { state }),
+        ...(sensitiveStepsAsk !== undefined && { sensitiveStepsAsk }),
+      }),
+  );
   // Core does not offer it.
   if (feature === 'off') return null;
-  if (!held) {
+  if (!shown) {
     return (
       <Card title={t.title} about={about}>
         <Answered of={asked}>{() => null}</Answered>
@@ -32,20 +39,18 @@ export function UseComputerCard() {
       <CardRow label={t.mayUse} about={since}>
         <Switch
           label={t.mayUse}
-          checked={held.state === 'granted'}
-          disabled={saving.isBusy}
-          onChecked={wish => void saving.run({ state: wish ? 'granted' : 'revoked' })}
+          checked={shown.state === 'granted'}
+          onChecked={wish => void change({ state: wish ? 'granted' : 'revoked' })}
         />
       </CardRow>
       <CardRow label={t.sensitive} about={canUseApps && t.sensitiveAbout}>
         <Switch
           label={t.sensitive}
-          checked={held.sensitiveStepsAsk}
-          disabled={saving.isBusy}
-          onChecked={sensitiveStepsAsk => void saving.run({ sensitiveStepsAsk })}
+          checked={shown.sensitiveStepsAsk}
+          onChecked={sensitiveStepsAsk => void change({ sensitiveStepsAsk })}
         />
       </CardRow>
-      <Refused refusal={saving.refusal}>{saving.refusal?.code === CONFLICT ? t.changedElsewhere : t.notSaved}</Refused>
+      <Refused refusal={refusal}>{refusal?.code === CONFLICT ? t.changedElsewhere : t.notSaved}</Refused>
     </Card>
   );
 }

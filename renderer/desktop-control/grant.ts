@@ -1,7 +1,7 @@
 /** Whether VeskBrell may use this computer, as the main process tells of it. */
 import type { ControlGrantChange, ControlGrantStatus } from '../../window-contract/requests/desktopControl.ts';
 import { asks } from '../page/asks.ts';
-import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { api, ask, isRefusal, lossOf, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
 import { desktopRuns } from './desktopRuns.ts';
@@ -47,7 +47,8 @@ export async function changeGrant(change: ControlGrantChange): Promise<ControlGr
   const done = await ask(api.desktopControlGrant.update(change));
   if (isRefusal(done)) return done;
   take(done);
-  return done.ok ? done : { success: false, ...(done.code && { code: done.conflict ? CONFLICT : done.code }) };
+  const { ok, code, conflict } = done;
+  return ok ? done : { success: false, ...(code && { code: conflict ? CONFLICT : code }), ...lossOf(done) };
 }
 export const CONFLICT = 'desktop_control_grant_version_conflict';
 

@@ -9,7 +9,8 @@ import { Menu, MenuItem } from '../design/Menu.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
-import { part, useAction } from '../page/answers.ts';
+import { isGone, part, useAction } from '../page/answers.ts';
+import { markPlace } from '../page/markPlace.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, ask } from '../state/bridge.ts';
@@ -19,6 +20,7 @@ import { useWords } from '../words/useWords.ts';
 import { AgentDialog } from './Agents.tsx';
 import { AgentRoutines } from './agents/AgentRoutines.tsx';
 import { AgentSources } from './agents/AgentSources.tsx';
+import { askAgent } from './agents/area.ts';
 import { Contacts } from './agents/Contacts.tsx';
 import { Delegations } from './agents/Delegations.tsx';
 import { Looks } from './agents/Looks.tsx';
@@ -29,7 +31,6 @@ import { Watches } from './agents/Watches.tsx';
 import { agentWords } from './agentWords.ts';
 import './parts/Knowledge.css';
 import { knowledgeWords } from './knowledgeWords.ts';
-import { agentResult } from './parts/results.ts';
 import { Sources } from './Sources.tsx';
 import { agents } from './stores.ts';
 import { Vaults } from './Vaults.tsx';
@@ -51,16 +52,21 @@ function Agent({ agent }: { agent: NamedAgent }) {
   useEffect(() => void ask(api.veskArea.request('space.runFollowUps', { veskId })), [veskId]);
   const load = () => void agents.load();
   const [isOpen, setOpen] = useState(false);
-  const removing = useAction(() => agentResult(api.veskArea.request('space.remove', { veskId, expectedRevision })));
+  const removing = useAction(
+    () => askAgent('space.remove', { veskId, expectedRevision }),
+    () => isGone(agents.load, one => one.id === veskId),
+  );
   async function remove() {
     const isSure = await api.dialog.confirmChoice({
       message: t.sureToRemove(name),
       confirmLabel: t.remove,
       destructive: true,
     });
-    if (!isSure || !(await removing.run())) return;
+    if (!isSure) return;
+    const isStillHere = markPlace();
+    if (!(await removing.run())) return;
     await agents.load();
-    route.openPlace('knowledge');
+    if (isStillHere()) route.openPlace('knowledge');
   }
   return (
     <PlacePage
@@ -104,7 +110,7 @@ function Agent({ agent }: { agent: NamedAgent }) {
       <Watches veskId={veskId} />
       <AgentSources veskId={veskId} />
       <Templates veskId={veskId} chat={conversationId} />
-      <Looks agent={agent} onChanged={load} />
+      <Looks agent={agent} again={agents.load} />
       {isOpen && <AgentDialog agent={agent} onClose={() => setOpen(false)} />}
     </PlacePage>
   );
@@ -113,17 +119,17 @@ function Agent({ agent }: { agent: NamedAgent }) {
 function Decisions({ veskId }: { veskId: string }) {
   const t = useWords(agentWords);
   const { answer, again } = useAnswer(() =>
-    part(agentResult(api.veskArea.request('space.decisions', { veskId })), readDecisions),
+    part(askAgent('space.decisions', { veskId }), it => readDecisions(it)?.decisions),
   );
-  if (!answer || answer.decisions.length === 0) return null;
+  if (!answer || answer.length === 0) return null;
   return (
     <section>
       <div className="Knowledge-head">
         <h2>{t.waits}</h2>
       </div>
       <ul className="Knowledge-list">
-        {answer.decisions.map(one => (
-          <Decision key={one.id} veskId={veskId} decision={one} onDecided={again} />
+        {answer.map(one => (
+          <Decision key={one.id} veskId={veskId} decision={one} again={again} />
         ))}
       </ul>
     </section>
@@ -133,34 +139,35 @@ function Decisions({ veskId }: { veskId: string }) {
 interface DecisionProps {
   veskId: string;
   decision: AgentDecision;
-  onDecided(): void;
+  again(): Promise<readonly AgentDecision[] | null>;
 }
 
 /** These ask for nothing that could go wrong. */
 const REFUSES = /^(?:reject|decline|deny|cancel|dismiss|skip|no)(?:_|$)/; // assumed
 
-function Decision({ veskId, decision, onDecided }: DecisionProps) {
+function Decision({ veskId, decision, again }: DecisionProps) {
   const t = useWords(agentWords);
   const { id: decisionId, question, actions, revision, reviewDigest, risk, takesText } = decision;
   const [words, setWords] = useState('');
-  const answering = useAction((action: string, riskAcknowledged: boolean) => {
-    const of = {
-      veskId,
-      decisionId,
-      action,
-      ...(revision !== undefined && { expectedRevision: revision }),
-      ...(reviewDigest !== undefined && { reviewDigest }),
-      ...(words.trim() !== '' && { text: words }),
-      ...(riskAcknowledged && { riskAcknowledged }),
-    };
-    return agentResult(api.veskArea.request('space.answerDecision', of));
-  });
+  const answering = useAction(
+    (action: string, riskAcknowledged: boolean) =>
+      askAgent('space.answerDecision', {
+        veskId,
+        decisionId,
+        action,
+        ...(revision !== undefined && { expectedRevision: revision }),
+        ...(reviewDigest !== undefined && { reviewDigest }),
+        ...(words.trim() !== '' && { text: words }),
+        ...(riskAcknowledged && { riskAcknowledged }),
+      }),
+    () => isGone(again, one => one.id === decisionId),
+  );
   async function decide(action: string, label: string) {
     const isRisky = risk !== undefined && !REFUSES.test(action);
     const choice = { message: question, detail: risk ?? '', confirmLabel: label, destructive: true };
     if (isRisky && !(await api.dialog.confirmChoice(choice))) return;
     await answering.run(action, isRisky);
-    onDecided();
+    await again();
   }
   const { refusal } = answering;
   return (
@@ -186,9 +193,10 @@ function Decision({ veskId, decision, onDecided }: DecisionProps) {
 function AgentMemories({ veskId }: { veskId: string }) {
   const t = useWords(agentWords);
   const known = useWords(knowledgeWords);
-  const asked = useAnswer(() => part(agentResult(api.veskArea.request('space.memories', { veskId })), readMemories));
-  const forgetting = useAction((memoryId: string) =>
-    agentResult(api.veskArea.request('space.removeMemory', { veskId, memoryId })),
+  const asked = useAnswer(() => part(askAgent('space.memories', { veskId }), it => readMemories(it)?.memories));
+  const forgetting = useAction(
+    (memoryId: string) => askAgent('space.removeMemory', { veskId, memoryId }),
+    memoryId => isGone(asked.again, one => one.id === memoryId),
   );
   async function forget(id: string, content: string) {
     const isSure = await api.dialog.confirmChoice({
@@ -207,7 +215,7 @@ function AgentMemories({ veskId }: { veskId: string }) {
       </div>
       <Refused refusal={forgetting.refusal}>{t.notDone}</Refused>
       <Answered of={asked}>
-        {({ memories }) =>
+        {memories =>
           memories.length === 0 ? (
             <Nothing>{t.nothing}</Nothing>
           ) : (

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { readAppearance } from '../../core-adapter/knowledge/agentFacts.ts';
 import type { NamedAgent } from '../../core-adapter/knowledge/agents.ts';
-import { nullable, record } from '../../shared/reading/read.ts';
+import { nullable, orNull, record } from '../../shared/reading/read.ts';
 import { count, text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
@@ -9,17 +9,15 @@ import { PlusIcon } from '../design/icons.tsx';
 import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Nothing, Refused } from '../page/Answered.tsx';
-import { part, useAction } from '../page/answers.ts';
+import { isSo, part, useAction } from '../page/answers.ts';
 import { useFields } from '../page/typed/useFields.ts';
 import { useAnswer } from '../page/useAnswer.ts';
-import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { AgentFace } from './agents/AgentFace.tsx';
 import { askAgent } from './agents/area.ts';
 import { agentWords } from './agentWords.ts';
-import { agentResult } from './parts/results.ts';
 import { agents } from './stores.ts';
 
 export function NamedAgents() {
@@ -71,49 +69,57 @@ const readFields = record({
   revision: nullable(count),
   /** The same for each try, so that a lost answer makes no second agent. */
   idempotencyKey: text(),
+  /** Of a new one that was saved, and then written on. */
+  made: orNull(text()),
 });
 
 export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onClose(): void }) {
   const t = useWords(agentWords);
-  const { fields, change, forget } = useFields('agent', agent?.id, readFields, () => ({
+  const { fields, change, forget, saved } = useFields('agent', agent?.id, readFields, () => ({
     name: agent?.name ?? '',
     title: agent?.title ?? '',
     addressAs: agent?.addressAs ?? '',
     rules: agent?.standingRules ?? '',
     revision: agent?.revision ?? null,
     idempotencyKey: crypto.randomUUID(),
+    made: null,
   }));
-  const { name, title, addressAs, rules, revision, idempotencyKey } = fields;
-  const saving = useAction(async () => {
-    const orNone = (text: string) => (text.trim() === '' ? (agent ? null : undefined) : text);
-    const profile = { name, title: orNone(title), addressAs: orNone(addressAs), standingRules: orNone(rules) };
-    return agentResult(
-      agent
-        ? api.veskArea.request('space.updateProfile', {
-            ...profile,
-            veskId: agent.id,
-            expectedRevision: revision ?? undefined,
-          })
-        : api.veskArea.request('space.create', { ...profile, idempotencyKey }),
-    );
-  });
+  const { name, title, addressAs, rules } = fields;
+  const veskId = agent?.id ?? fields.made;
+  const isIt = (one: NamedAgent) =>
+    (veskId === null || one.id === veskId) &&
+    one.name === name.trim() &&
+    (one.title ?? '') === title.trim() &&
+    (one.addressAs ?? '') === addressAs.trim() &&
+    (one.standingRules ?? '') === rules.trim();
+  const saving = useAction(
+    ({ name, title, addressAs, rules, revision, idempotencyKey }: typeof fields) => {
+      const orNone = (text: string) => (text.trim() === '' ? (veskId === null ? undefined : null) : text);
+      const profile = { name, title: orNone(title), addressAs: orNone(addressAs), standingRules: orNone(rules) };
+      return veskId === null
+        ? askAgent('space.create', { ...profile, idempotencyKey })
+        : askAgent('space.updateProfile', { ...profile, veskId, expectedRevision: revision ?? undefined });
+    },
+    () => isSo(agents.load, all => all.some(isIt)),
+  );
   const { refusal } = saving;
-  const close = () => {
-    onClose();
-    forget();
-  };
+  async function save() {
+    const done = await saving.run(fields);
+    const now = (await agents.load())?.find(isIt);
+    // What was typed since is a change of the agent that there is now.
+    if (done && saved(fields, now && { made: now.id, revision: now.revision ?? null })) onClose();
+  }
   return (
     <FormDialog
       className="Knowledge-form"
-      title={agent ? t.edit : t.add}
+      title={veskId === null ? t.add : t.edit}
       isWhole={name.trim() !== ''}
       isBusy={saving.isBusy}
-      onClose={close}
-      onSend={async () => {
-        const saved = await saving.run();
-        await agents.load();
-        if (saved) close();
+      onClose={() => {
+        onClose();
+        forget();
       }}
+      onSend={() => void save()}
     >
       <TextField label={t.name} value={name} maxLength={80} onValue={value => change({ name: value })} />
       <TextField label={t.title} value={title} maxLength={80} onValue={value => change({ title: value })} />

@@ -6,11 +6,12 @@ import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
-import { part, useAction } from '../page/answers.ts';
+import { isGone, part, useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
-import { api } from '../state/bridge.ts';
+import { useChanges } from '../page/useChanges.ts';
+import { api, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './parts/Knowledge.css';
@@ -48,56 +49,68 @@ export function VaultView({ of }: ViewProps) {
   // Each of them has an end, also one that found the note changed and left it alone.
   const undoneAt = steps.find(({ kind }) => kind === 'vault.revert')?.id ?? 0;
   const asked = useAnswer(() => part(vaultResult(knowledgeVault.writeBack(sourceId)), readWriteBack), sourceId);
-  const reads = steps.filter(({ kind }) => kind === 'vault.enumerate' || kind === 'vault.read_batch');
   const { again } = asked;
+  const reads = steps.filter(({ kind }) => kind === 'vault.enumerate' || kind === 'vault.read_batch');
   useEffect(() => void (wroteAt > 0 && again()), [wroteAt, again]);
-  const setting = useAction((input: { enabled: boolean; memoryMirror?: boolean }) =>
-    vaultResult(knowledgeVault.setWriteBack(sourceId, input)),
+  const setting = useChanges(
+    { answer: asked.answer?.writeBack ?? null, again: async () => (await again())?.writeBack ?? null },
+    async (part, whole) => {
+      // Core always wants to hear of the first of the two.
+      const next = await whole();
+      return isRefusal(next)
+        ? next
+        : vaultResult(knowledgeVault.setWriteBack(sourceId, { enabled: next.enabled, ...part }));
+    },
   );
-  const change = (input: { enabled: boolean; memoryMirror?: boolean }) => void setting.run(input).then(asked.again);
   // This Core writes no notes.
   const isAbsent = asked.answer === null && asked.refusal?.code === 'vault_write_back_unavailable';
   return (
     <div className="VaultView">
       {!isAbsent && (
         <Answered of={asked}>
-          {({ writeBack: { enabled, memoryMirror }, writes }) => (
-            <>
-              <Card title={t.writing}>
-                <CardRow label={t.writeBack} about={t.writeBackAbout}>
-                  <Switch
-                    label={t.writeBack}
-                    checked={enabled}
-                    disabled={setting.isBusy}
-                    onChecked={on => change({ enabled: on })}
-                  />
-                </CardRow>
-                {enabled && (
-                  <CardRow label={t.mirror}>
+          {({ writeBack, writes }) => {
+            const { enabled, memoryMirror } = setting.shown ?? writeBack;
+            return (
+              <>
+                <Card title={t.writing}>
+                  <CardRow label={t.writeBack} about={t.writeBackAbout}>
                     <Switch
-                      label={t.mirror}
-                      checked={memoryMirror}
-                      disabled={setting.isBusy}
-                      onChecked={on => change({ enabled, memoryMirror: on })}
+                      label={t.writeBack}
+                      checked={enabled}
+                      onChecked={on => void setting.change({ enabled: on })}
                     />
                   </CardRow>
-                )}
-              </Card>
-              <Refused refusal={setting.refusal}>{t.notDone}</Refused>
-              <section>
-                <h2>{t.written}</h2>
-                {writes.length === 0 ? (
-                  <Nothing>{t.nothingWritten}</Nothing>
-                ) : (
-                  <ul className="Knowledge-list">
-                    {writes.map(one => (
-                      <Written key={`${one.writeId} ${undoneAt}`} sourceId={sourceId} write={one} />
-                    ))}
-                  </ul>
-                )}
-              </section>
-            </>
-          )}
+                  {enabled && (
+                    <CardRow label={t.mirror}>
+                      <Switch
+                        label={t.mirror}
+                        checked={memoryMirror}
+                        onChecked={on => void setting.change({ memoryMirror: on })}
+                      />
+                    </CardRow>
+                  )}
+                </Card>
+                <Refused refusal={setting.refusal}>{t.notDone}</Refused>
+                <section>
+                  <h2>{t.written}</h2>
+                  {writes.length === 0 ? (
+                    <Nothing>{t.nothingWritten}</Nothing>
+                  ) : (
+                    <ul className="Knowledge-list">
+                      {writes.map(one => (
+                        <Written
+                          key={`${one.writeId} ${undoneAt}`}
+                          sourceId={sourceId}
+                          write={one}
+                          again={async () => (await again())?.writes ?? null}
+                        />
+                      ))}
+                    </ul>
+                  )}
+                </section>
+              </>
+            );
+          }}
         </Answered>
       )}
       <section>
@@ -116,11 +129,23 @@ export function VaultView({ of }: ViewProps) {
   );
 }
 
-function Written({ sourceId, write: one }: { sourceId: string; write: Read<typeof write> }) {
+type Write = Read<typeof write>;
+
+interface WrittenProps {
+  sourceId: string;
+  write: Write;
+  again(): Promise<readonly Write[] | null>;
+}
+
+function Written({ sourceId, write: one, again }: WrittenProps) {
   const t = useWords(vaultWords);
   const time = useTime();
   const { writeId, path, outcome, at, revertible } = one;
-  const undoing = useAction(() => vaultResult(knowledgeVault.revertWrite(sourceId, writeId)));
+  const undoing = useAction(
+    () => vaultResult(knowledgeVault.revertWrite(sourceId, writeId)),
+    // It goes to this computer first, and until it is done Core may offer it still.
+    async () => (await isGone(again, one => one.writeId === writeId && one.revertible)) || null,
+  );
   const state = outcome === 'written' ? null : (t[outcome as 'waiting' | 'conflict' | 'failed'] ?? outcome);
   return (
     <li>

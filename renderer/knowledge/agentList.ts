@@ -36,15 +36,22 @@ export function createAgentList({ api: { veskArea }, named, inScope, openChat }:
   let identity = 0;
   let turn = 0;
 
-  async function load(): Promise<void> {
+  /** All agents as they are now; null when Core doesn't say. */
+  async function load(): Promise<readonly NamedAgent[] | null> {
     const [by, mine] = [identity, ++turn];
     const answer = await part(agentResult(veskArea.request('agents.list')), readAgents);
-    if (by !== identity || mine !== turn) return;
+    if (by !== identity) return null;
     if (isRefusal(answer)) {
       // What was known stays while Core is away.
-      return answer.status === 404 ? store.set({ ...EMPTY, isRead: true }) : undefined;
+      if (mine === turn && answer.status === 404) store.set({ ...EMPTY, isRead: true });
+      return null;
     }
-    const list = answer.agents.filter(one => !one.isDefault);
+    if (mine === turn) await take(answer.agents, by);
+    return answer.agents;
+  }
+
+  async function take(agents: readonly NamedAgent[], by: number): Promise<void> {
+    const list = agents.filter(one => !one.isDefault);
     named(new Map(list.flatMap(one => (one.conversationId ? [[one.conversationId, one.name]] : []))));
     const open = openChat();
     const isOpen = (one: NamedAgent) => Number(one.conversationId === open);
@@ -57,7 +64,7 @@ export function createAgentList({ api: { veskArea }, named, inScope, openChat }:
       registered.add(conversationId);
       inScope(conversationId);
     }
-    store.set({ list, own: answer.agents.find(one => one.isDefault) ?? null, isThere: true, isRead: true });
+    store.set({ list, own: agents.find(one => one.isDefault) ?? null, isThere: true, isRead: true });
   }
 
   return {

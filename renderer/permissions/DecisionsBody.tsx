@@ -1,7 +1,7 @@
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
-import { useAction } from '../page/answers.ts';
+import { isGone, useAction } from '../page/answers.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { useWords } from '../words/useWords.ts';
@@ -14,7 +14,10 @@ export function DecisionsBody({ of }: ViewProps) {
   const t = useWords(permissionWords);
   const chat = String(of);
   const decisions = useAnswer(() => decisionsOf(chat), chat);
-  const undoing = useAction((one: AutoDecision) => undoDecision(chat, one.decisionId));
+  const undoing = useAction(
+    (one: AutoDecision) => undoDecision(chat, one.decisionId),
+    ({ decisionId }) => isGone(decisions.again, one => one.decisionId === decisionId && !one.undone),
+  );
   async function undo(one: AutoDecision) {
     await undoing.run(one);
     decisions.again();

@@ -27,6 +27,10 @@ export async function ask<T>(request: Promise<T>): Promise<T | Refusal> {
 /** It may have been done all the same: its answer got lost, or can't be read. Then nobody is told that nothing happened. */
 export const isUnclear = ({ unclear, code }: Refusal): boolean => unclear === true || code === 'answer_unreadable';
 
+/** For failed answers of other forms: what of them says that. */
+export const lossOf = (answer: object): Pick<Refusal, 'unclear'> =>
+  'unclear' in answer && answer.unclear === true ? { unclear: true } : {};
+
 /**
  * What became of a change. Where its answer got lost, `find` looks whether it was done all the same: what it finds counts as
  * the answer, `false` means that it wasn't done, and null that nobody could look.

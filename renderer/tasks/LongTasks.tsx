@@ -3,7 +3,7 @@ import type { AssistantAgentTaskPause } from '../../core-adapter/run-step-facts/
 import { Button } from '../design/Button.tsx';
 import { CheckIcon, CloseIcon, TasksIcon } from '../design/icons.tsx';
 import { Refused } from '../page/Answered.tsx';
-import { useAction } from '../page/answers.ts';
+import { isGone, useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -61,11 +61,18 @@ function Details({ task: { taskId, runId, conversationId: chat, conversationTitl
   );
 }
 
+export const useStop = (runId: string) =>
+  useAction(
+    () => api.run.cancel(runId, 'user_stop'),
+    // It may take a moment to end.
+    async () => (await isGone(taskList.load, one => one.runId === runId && !isEnded(one))) || null,
+  );
+
 export function RunningTask({ task, title }: TaskProps) {
   const t = useWords(tasksWords);
   const about = useAbout();
   const { conversationId, conversationTitle, runId, isStuck } = task;
-  const stopping = useAction(() => api.run.cancel(runId, 'user_stop'));
+  const stopping = useStop(runId);
   return (
     <li data-turn={isStuck ? '' : undefined}>
       <TasksIcon />

@@ -12,7 +12,7 @@ import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useLanguage, useText, useWords } from '../words/useWords.ts';
 import { goOnWith } from './goOnWith.ts';
-import { pauseWords } from './LongTasks.tsx';
+import { pauseWords, useStop } from './LongTasks.tsx';
 import { taskList } from './stores.ts';
 import './TasksPage.css';
 import './TaskView.css';
@@ -44,7 +44,7 @@ function Task({ taskId, runId, chat }: Ref) {
     if (known.current !== news) again();
     known.current = news;
   }, [news, again]);
-  const stopping = useAction(() => api.run.cancel(runId, 'user_stop'));
+  const stopping = useStop(runId);
   const goingOn = useAction(() => goOnWith(taskId, chat, t.goOnWith));
   return (
     <div className="TaskView">

@@ -5,14 +5,15 @@ import { readable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { drafts } from '../chat/state/stores.ts';
 import { ongoingWork } from '../page/asks.ts';
-import { api, ask, isRefusal } from '../state/bridge.ts';
+import { say } from '../page/say.ts';
+import { api, ask, isRefusal, isUnclear } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { keptValues } from '../state/kept.ts';
 import { createKeptByConversation } from '../state/keptByConversation.ts';
 import { accountName, session } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
 import { keepLooking } from './lookAgain.ts';
 import { phoneWords } from './phoneWords.ts';
-import { say } from './say.ts';
 
 const LOOK_EVERY_MS = 3_000;
 const OVER: ReadonlySet<BrowserDispatch['status']> = new Set(['completed', 'failed', 'stopped']);
@@ -85,6 +86,8 @@ export async function sendToCompanion(chat: string): Promise<void> {
     api.browser.createDispatch({ instruction, targetDeviceId: target.id, context: { localSessionId: chat } }),
   );
   if (identity !== session.get().identity) return;
+  // Sent again, it would be done twice.
+  if (isRefusal(answer) && isUnclear(answer)) return say(chat, id, commonWords.unclear);
   if (isRefusal(answer)) return say(chat, id, phoneWords.companionFailed, answer.error);
   if (drafts.textOf(chat).trim() === instruction) drafts.write(chat, '');
   const { dispatch } = answer;

@@ -3,9 +3,10 @@ import type { CrossChatConfirmation } from '../../core-adapter/tasks/agentTaskCo
 import { UnavailableEndpointBackoff } from '../../shared/unavailableEndpointBackoff.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
+import { isGone } from '../page/answers.ts';
 import { reviewDigestOf } from '../page/approvalReview.ts';
 import type { Ask } from '../page/slots.ts';
-import { ask, isRefusal } from '../state/bridge.ts';
+import { ask, isRefusal, settled } from '../state/bridge.ts';
 import { choicesOf, sendTo } from './taskAsks.ts';
 
 export interface CrossChatAsksOptions {
@@ -25,6 +26,11 @@ export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossCh
   /** An older Core has none. It may also have been away for a moment, so it is asked again after a while. */
   let route = new UnavailableEndpointBackoff();
 
+  async function pending() {
+    const answer = await agentTasks.crossChatConfirmations({ state: 'pending' });
+    return 'items' in answer ? answer.items.filter(one => one.state === 'pending') : null;
+  }
+
   function put({
     confirmationId,
     conversationId,
@@ -39,7 +45,9 @@ export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossCh
     async function decide(decision: ConfirmationDecision) {
       const reviewDigest = decision.decision === 'approve' ? await digest : null;
       const sent = { ...decision, ...(reviewDigest && { reviewDigest }) };
-      const answer = await ask(agentTasks.decideCrossChat(confirmationId, sent));
+      const answer = await settled(agentTasks.decideCrossChat(confirmationId, sent), () =>
+        isGone(pending, one => one.confirmationId === confirmationId),
+      );
       // Somebody may have decided before.
       if (!isRefusal(answer) || answer.status === 409 || answer.status === 404) await load();
       return isRefusal(answer) ? answer : null;

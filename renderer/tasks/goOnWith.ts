@@ -1,3 +1,4 @@
+import { markPlace } from '../page/markPlace.ts';
 import { api, isRefusal } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 
@@ -6,6 +7,7 @@ const asked = new Map<string, string>();
 
 /** Takes up a long task again, in its own chat. */
 export async function goOnWith(taskId: string, chat: string, words: string) {
+  const isStillHere = markPlace();
   // It may have been taken up elsewhere.
   const held = await api.agentTasks.lookupTask(taskId);
   if (!held.success) return held;
@@ -16,6 +18,6 @@ export async function goOnWith(taskId: string, chat: string, words: string) {
   const sent = await api.chat.send(words, chat, [], options);
   if (isRefusal(sent)) return sent;
   asked.delete(taskId);
-  route.openChat(chat);
+  if (isStillHere()) route.openChat(chat);
   return sent;
 }

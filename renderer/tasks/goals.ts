@@ -13,8 +13,9 @@ import {
 import type { CONTINUOUS_TASK_CONTROL_ACTIONS } from '../../core-contracts/tasks/continuousTask.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
+import { newIn } from '../page/answers.ts';
 import type { Ask, AskChoice, OngoingWork } from '../page/slots.ts';
-import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { ask, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import type { Text } from '../words/useWords.ts';
 import { goalWords } from './goalWords.ts';
@@ -26,6 +27,12 @@ const LOOK_EVERY_MS = 60_000;
 type Action = (typeof CONTINUOUS_TASK_CONTROL_ACTIONS)[number];
 /** What the person may want whatever has become of the goal since they looked. */
 const ANY_TIME: ReadonlySet<Action> = new Set(['stop', 'pause']);
+/** How a goal looks once it was done. The others are known by a newer revision. */
+const SHOWS: Partial<Record<Action, (task: ContinuousTask) => boolean>> = {
+  stop: task => !isActiveContinuousTaskStatus(task.status),
+  pause: task => task.status === 'paused',
+  resume: task => task.status !== 'paused',
+};
 
 export interface GoalsOptions {
   api: Pick<WindowApi, 'core'>;
@@ -109,10 +116,15 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
     if (!held || by !== identity) return { success: false, code: 'continuous_task_gone' };
     const { revision } = held.task;
     const wanted = { action, expectedRevision: revision, idempotencyKey: crypto.randomUUID() };
-    const answer = await ask(
+    const answer = await settled(
       api.core.continuousTaskControl(taskId, { ...wanted, ...(criterionKey && { criterionKey }) }),
+      async () => {
+        if (await read(taskId)) return null;
+        const now = store.get().get(taskId)!.task;
+        return SHOWS[action]?.(now) ?? now.revision > revision;
+      },
     );
-    if (by !== identity) return null;
+    if (by !== identity || answer === true) return null;
     const receipt = isRefusal(answer) ? null : readContinuousTaskControlReceipt(answer.payload);
     if (receipt) take({ ...held, task: receipt.task });
     const unread = await read(taskId);
@@ -129,7 +141,15 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
     const key = `${taskId} ${text}`;
     const clientMessageId = unsaid.get(key) ?? crypto.randomUUID();
     unsaid.set(key, clientMessageId);
-    const answer = await ask(api.core.continuousTaskInterject(taskId, { text, clientMessageId }));
+    const said = () => store.get().get(taskId)?.interjections ?? null;
+    const before = said();
+    const answer = await settled(api.core.continuousTaskInterject(taskId, { text, clientMessageId }), () =>
+      newIn(
+        before,
+        async () => ((await read(taskId)) ? null : said()),
+        one => one.text?.trim() === text.trim(),
+      ),
+    );
     if (by !== identity) return null;
     if (isRefusal(answer)) return answer;
     unsaid.delete(key);

@@ -1,10 +1,25 @@
 /** Leaves a chat to the person's other devices. */
-import { api, ask, isRefusal } from '../state/bridge.ts';
+import { from, ifReads, type Read, readable, record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
+import { part } from '../page/answers.ts';
+import { say } from '../page/say.ts';
+import { api, ask, isRefusal, isUnclear, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { conversations, session } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
 import { keepLooking } from './lookAgain.ts';
 import { routineWords } from './routineWords.ts';
-import { say } from './say.ts';
+
+const handoff = record({
+  id: from(['id', 'handoffId'], text(512)),
+  title: ifReads(text(1_000)),
+  conversationId: ifReads(text(512)),
+  originDeviceId: ifReads(text(512)),
+}); // assumed
+export type Handoff = Read<typeof handoff>;
+const readHandoffs = record({ handoffs: readable(handoff) }); // assumed
+
+export const listHandoffs = () => part(api.continuity.getStatus(), ({ status }) => readHandoffs(status)?.handoffs);
 
 /** Whether Core offers it. */
 export const handovers = createStore({ isThere: false });
@@ -18,6 +33,11 @@ keepLooking(async () => {
 
 export async function handOver(conversationId: string): Promise<void> {
   const title = conversations.get().list?.find(one => one.id === conversationId)?.label;
-  const answer = await ask(api.continuity.createHandoff({ conversationId, ...(title && { title }) })); // assumed
-  say(conversationId, `hand-over:${conversationId}`, isRefusal(answer) ? routineWords.notReady : routineWords.isReady);
+  const request = api.continuity.createHandoff({ conversationId, ...(title && { title }) }); // assumed
+  const answer = await settled(request, async () => {
+    const now = await listHandoffs();
+    return isRefusal(now) ? null : now.some(one => one.conversationId === conversationId);
+  });
+  const failure = isRefusal(answer) && (isUnclear(answer) ? commonWords.unclear : routineWords.notReady);
+  say(conversationId, `hand-over:${conversationId}`, failure || routineWords.isReady);
 }

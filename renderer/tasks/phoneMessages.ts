@@ -3,7 +3,7 @@ import type { SessionDeviceQueuedMessageV1 } from '../../core-adapter/tasks/devi
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { DeviceQueueReleasable, DeviceQueueSummary } from '../../window-contract/requests/deviceQueue.ts';
 import type { Ask, OngoingWork } from '../page/slots.ts';
-import { ask, type Refusal } from '../state/bridge.ts';
+import { ask, isRefusal, lossOf, type Refusal, settled } from '../state/bridge.ts';
 import { phoneWords } from './phoneWords.ts';
 
 export interface PhoneMessagesOptions {
@@ -16,6 +16,12 @@ export interface PhoneMessagesOptions {
   reload(conversationId: string): void;
 }
 
+const refusalOf = (answer: { code?: string }): Refusal => ({
+  success: false,
+  ...(answer.code && { code: answer.code }),
+  ...lossOf(answer),
+});
+
 export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessagesOptions) {
   const { deviceQueue } = api;
   /** The ids of their cards, by conversation. */
@@ -25,15 +31,21 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
 
   async function send(conversationId: string, queueId: string): Promise<Refusal | null> {
     const claimed = await ask(deviceQueue.claim(conversationId, queueId));
-    if (!('ok' in claimed)) return claimed;
-    if (!claimed.ok) return { success: false, code: claimed.code };
+    if (!('ok' in claimed) || !claimed.ok) return refusalOf(claimed);
     const { clientMessageId, userText } = claimed.item;
     if (clientMessageId !== null) void show(conversationId, { id: clientMessageId, text: userText ?? '' });
     return null;
   }
   async function remove(conversationId: string, queueId: string): Promise<Refusal | null> {
-    const answer = await ask(deviceQueue.remove(conversationId, queueId));
-    return 'ok' in answer && !answer.ok ? { success: false, code: answer.code } : null;
+    const removed = async () => {
+      const answer = await ask(deviceQueue.remove(conversationId, queueId));
+      return 'ok' in answer && answer.ok ? true : refusalOf(answer);
+    };
+    const answer = await settled(removed(), async () => {
+      const listed = await deviceQueue.list(conversationId);
+      return listed.ok ? !listed.items.some(one => one.queueId === queueId) : null;
+    });
+    return isRefusal(answer) ? answer : null;
   }
 
   function put(item: SessionDeviceQueuedMessageV1): string {

@@ -23,5 +23,4 @@ export const phoneWords = {
   companionDone: { zh: '浏览器伴侣已完成', en: 'The browser companion is done' },
   companionFailed: { zh: '浏览器伴侣没能完成', en: 'The browser companion could not do it' },
   openSettings: { zh: '打开设置', en: 'Open settings' },
-  fine: { zh: '好', en: 'OK' },
 } as const;

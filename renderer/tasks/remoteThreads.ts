@@ -1,9 +1,11 @@
 /** Whether the open chat may be steered from the person's other devices. */
 import type { RemoteControlThread } from '../../window-contract/requests/deviceQueue.ts';
 import { asks } from '../page/asks.ts';
-import { api, ask } from '../state/bridge.ts';
+import { api, ask, isRefusal, isUnclear, lossOf, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { route, session } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
+import type { Text } from '../words/useWords.ts';
 import { phoneWords } from './phoneWords.ts';
 
 /** Only of the chat in sight: the switch of another one is read when that is opened. */
@@ -19,7 +21,7 @@ export async function readThread(conversationId: string | null): Promise<void> {
   remoteThread.set({ thread: answer && 'ok' in answer && answer.ok ? answer.thread : null });
 }
 
-function explain(chat: string, question: typeof phoneWords.steerOff | typeof phoneWords.steerFailed) {
+function explain(chat: string, question: Text) {
   const id = `steer:${chat}`;
   const done = async () => {
     asks.drop(id);
@@ -35,16 +37,22 @@ function explain(chat: string, question: typeof phoneWords.steerOff | typeof pho
     chat,
     since: Date.now(),
     question,
-    choices: [...(question === phoneWords.steerOff ? [toSettings] : []), { verb: phoneWords.fine, run: done }],
+    choices: [...(question === phoneWords.steerOff ? [toSettings] : []), { verb: commonWords.fine, run: done }],
   });
 }
 
 export async function switchThread(chat: string): Promise<void> {
   const held = remoteThread.get().thread;
   const enabled = !(held?.conversationId === chat && held.enabled);
-  const answer = await ask(api.remoteControl.setThread(chat, enabled));
-  if (!('ok' in answer) || !answer.ok) return explain(chat, phoneWords.steerFailed);
-  const { thread } = answer;
+  const change = async (): Promise<RemoteControlThread | Refusal> => {
+    const answer = await ask(api.remoteControl.setThread(chat, enabled));
+    return 'ok' in answer && answer.ok ? answer.thread : { success: false, ...lossOf(answer) };
+  };
+  const thread = await settled(change(), async () => {
+    const now = await api.remoteControl.getThread(chat);
+    return now.ok ? now.thread.enabled === enabled && now.thread : null;
+  });
+  if (isRefusal(thread)) return explain(chat, isUnclear(thread) ? commonWords.unclear : phoneWords.steerFailed);
   if (remoteThread.get().thread?.conversationId === chat) remoteThread.set({ thread });
   if (thread.enabled && thread.deviceSwitch === false) explain(chat, phoneWords.steerOff);
 }

@@ -5,6 +5,7 @@ import { text } from '../../shared/reading/values.ts';
 import { chats, runAsks, sending } from '../chat/state/stores.ts';
 import { asks, ongoingWork } from '../page/asks.ts';
 import { chatPlaces, lookForPlaces, otherComputers } from '../page/chatPlaces.ts';
+import { say } from '../page/say.ts';
 import { api, ask } from '../state/bridge.ts';
 import { keptValues } from '../state/kept.ts';
 import { createKeptByConversation } from '../state/keptByConversation.ts';
@@ -15,7 +16,6 @@ import { createOpenRuns } from './openRuns.ts';
 import { createPhoneMessages } from './phoneMessages.ts';
 import { createQueuedElsewhere } from './queuedElsewhere.ts';
 import { readThread } from './remoteThreads.ts';
-import { say } from './say.ts';
 import { createSubtasks } from './subtasks.ts';
 import { createTaskAsks } from './taskAsks.ts';
 import { createTaskList } from './taskList.ts';
@@ -51,7 +51,7 @@ export const taskList = createTaskList({
   isSignedIn: () => session.get().phase === 'signedIn',
   isVisible: () => document.visibilityState === 'visible',
 });
-const taskAsks = createTaskAsks({ api, asks, decided: () => void taskList.load() });
+const taskAsks = createTaskAsks({ api, asks, again: taskList.load });
 const crossChat = createCrossChatAsks({
   api,
   asks,

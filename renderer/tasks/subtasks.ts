@@ -107,8 +107,9 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
     if (path === null || revision === null) return notStopped(chat, task);
     const body = { expectedRevision: revision, idempotencyKey: crypto.randomUUID() };
     const answer = await ask(api.core.orchestratorRequest(path, { method: 'POST', body }));
-    if (isRefusal(answer)) notStopped(chat, task);
     if (chats.has(chat)) await look(chat);
+    const isGoing = chats.get(chat)?.going.some(one => one.taskId === taskId) ?? true;
+    if (isRefusal(answer) && isGoing) notStopped(chat, task);
   }
 
   function show(chat: string, held: Followed, going: readonly Subtask[]) {

@@ -21,7 +21,7 @@ function deskOf(answers: Record<string, () => unknown>) {
   const cards = new Map<string, Ask>();
   const asks = createTaskAsks({
     api: fake.api,
-    decided: () => {},
+    again: async () => null,
     asks: { put: card => void cards.set(card.id, card), drop: id => void cards.delete(id) },
   });
   return { ...fake, asks, card: () => cards.get('task:t') };

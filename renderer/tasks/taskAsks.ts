@@ -6,9 +6,10 @@ import {
 } from '../../core-contracts/approvals/approvalReviewContract.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
+import { isGone } from '../page/answers.ts';
 import { reviewOf } from '../page/approvalReview.ts';
 import type { Ask } from '../page/slots.ts';
-import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { ask, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import type { Text } from '../words/useWords.ts';
 import type { ListedTask } from './taskList.ts';
 import { tasksWords } from './tasksWords.ts';
@@ -17,8 +18,8 @@ import { taskWords } from './taskWords.ts';
 export interface TaskAsksOptions {
   api: Pick<WindowApi, 'agentTasks' | 'core'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
-  /** Reads the list again. */
-  decided(): void;
+  /** Reads the list again; null when that brought nothing. */
+  again(): Promise<readonly ListedTask[] | null>;
 }
 
 const MORE_CREDITS = 50;
@@ -50,7 +51,7 @@ export function choicesOf(
   ];
 }
 
-export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
+export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
   const { agentTasks, core } = api;
   /** The id of each card, and what it was made of. */
   const shown = new Map<string, string>();
@@ -59,11 +60,11 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
 
   const told = (answer: unknown): Refusal | null => {
     if (!isRefusal(answer)) {
-      decided();
+      void again();
       return null;
     }
     // The person has said no in the system's box, or somebody decided before.
-    if (answer.status === 409 || answer.status === 404) decided();
+    if (answer.status === 409 || answer.status === 404) void again();
     return answer;
   };
 
@@ -71,8 +72,10 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
     const { conversationId: chat, runId, budget, remainingExtensionCredits: left } = task;
     // Core may leave less than that, or nothing.
     const credits = Math.min(least, Math.floor(left ?? least));
+    const goesOn = () => isGone(again, one => one.runId === runId && one.group === 'budget_paused');
     async function extend() {
-      const answer = await ask(agentTasks.extendBudget(chat, runId, credits));
+      const answer = await settled(agentTasks.extendBudget(chat, runId, credits), goesOn);
+      if (answer === true) return told(answer);
       const wanted = 'minimumExtensionCredits' in answer ? answer.minimumExtensionCredits : undefined;
       if (wanted !== undefined && wanted > credits) put({ ...task, remainingExtensionCredits: null }, wanted);
       return told(answer);
@@ -96,7 +99,7 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
         {
           verb: taskWords.stopTask,
           kind: 'danger',
-          run: async () => told(await ask(agentTasks.cancelTask(chat, runId))),
+          run: async () => told(await settled(agentTasks.cancelTask(chat, runId), goesOn)),
         },
       ],
     };
@@ -120,9 +123,12 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
     const { toolCallId, actions } = pending;
     const decide = async (decision: ConfirmationDecision) => {
       const seen = decision.decision === 'approve' ? (await review)?.binding.bindingDigest : null;
-      return told(
-        await ask(agentTasks.confirm(taskId, toolCallId, { ...decision, ...(seen && { reviewDigest: seen }) })),
-      );
+      const request = agentTasks.confirm(taskId, toolCallId, { ...decision, ...(seen && { reviewDigest: seen }) });
+      const isDecided = async () => {
+        const now = await agentTasks.lookupTask(taskId);
+        return 'pendingConfirmation' in now ? now.pendingConfirmation?.toolCallId !== toolCallId : null;
+      };
+      return told(await settled(request, isDecided));
     };
     const isSend = pending.kind === 'cross_chat_send';
     const preview = isSend ? pending.preview : 'impact' in pending ? pending.impact : null;

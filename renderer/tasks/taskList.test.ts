@@ -33,7 +33,7 @@ test('a task that has ended stays so whatever an older answer says, and a silent
   const list = createTaskList({ api, isSignedIn: () => true, isVisible: () => true, clock });
   const cards = new Map<string, Ask>();
   const asks = { put: (ask: Ask) => void cards.set(ask.id, ask), drop: (id: string) => void cards.delete(id) };
-  const questions = createTaskAsks({ api, asks, decided() {} });
+  const questions = createTaskAsks({ api, asks, again: async () => null });
   list.subscribe(() => questions.show(list.get().tasks));
   list.start();
   await list.load();
@@ -105,7 +105,7 @@ test('a budget is extended by what Core leaves and takes', async () => {
   });
   const cards = new Map<string, Ask>();
   const asks = { put: (ask: Ask) => void cards.set(ask.id, ask), drop: (id: string) => void cards.delete(id) };
-  const questions = createTaskAsks({ api, asks, decided() {} });
+  const questions = createTaskAsks({ api, asks, again: async () => null });
   const verbs = () => cards.get(`task:${taskId}`)!.choices.map(({ verb }) => typeof verb === 'object' && verb.en);
   const show = (remainingExtensionCredits: number) => {
     const task = { ...sent('awaiting_budget_confirmation', ''), remainingExtensionCredits };

@@ -141,18 +141,23 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
   }
   const isRead = (answer: AgentTaskList | Refusal): answer is AgentTaskList => 'tasks' in answer;
 
-  async function load(): Promise<void> {
-    if (!isSignedIn()) return;
+  /** Null when Core didn't tell all of it. */
+  async function load(): Promise<readonly ListedTask[] | null> {
+    if (!isSignedIn()) return null;
     const [by, mine, at] = [identity, ++asked, clock.now()];
     askedAt = at;
+    const failed = (failure: Refusal) => {
+      store.set(held => ({ ...held, failure, isLoaded: true }));
+      return null;
+    };
     const newest = await read({ limit: PAGE });
-    if (by !== identity || mine !== asked) return;
-    if (!isRead(newest)) return store.set(held => ({ ...held, failure: newest, isLoaded: true }));
+    if (by !== identity || mine !== asked) return null;
+    if (!isRead(newest)) return failed(newest);
     const isWhole = newest.nextCursor === null;
     const further = isWhole ? [] : await Promise.all(OPEN.map(group => read({ groups: [group], limit: MOST })));
-    if (by !== identity || mine !== asked) return;
+    if (by !== identity || mine !== asked) return null;
     const failure = further.find(one => !isRead(one)) as Refusal | undefined;
-    if (failure) return store.set(held => ({ ...held, failure, isLoaded: true }));
+    if (failure) return failed(failure);
     readAt = at;
     const listed = new Map<string, AgentTaskListItem>();
     for (const task of [newest, ...further.filter(isRead)].flatMap(one => one.tasks)) {
@@ -162,6 +167,7 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
     const older = hasOlder && !isWhole ? tasks.filter(one => isEnded(one) && !listed.has(one.taskId)) : [];
     const next = hasOlder && !isWhole ? nextCursor : newest.nextCursor;
     show([...listed.values(), ...older], { nextCursor: next, isThere: true, failure: null, isLoaded: true });
+    return store.get().tasks;
   }
   async function loadMore(): Promise<Refusal | null> {
     const { nextCursor: cursor } = store.get();

@@ -7,6 +7,7 @@ export const commonWords = {
   back: { zh: '返回', en: 'Back' },
   copy: { zh: '复制', en: 'Copy' },
   copied: { zh: '已复制', en: 'Copied' },
+  fine: { zh: '好', en: 'OK' },
   retry: { zh: '重试', en: 'Try again' },
   loading: { zh: '正在载入…', en: 'Loading…' },
   showPassword: { zh: '显示密码', en: 'Show password' },

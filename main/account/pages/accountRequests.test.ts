@@ -67,7 +67,8 @@ test('a refusal is told in Core’s words where it has some', async t => {
     ['auth:getAccountUserPool', accountRoutes.userPool, 'Account namespace unavailable.'],
   ] as const) {
     core.steer(route, { status: 503, body: {}, times: 1 });
-    assert.deepEqual(await ask(channel, 'UTC'), { success: false, error });
+    const isChange = channel === 'auth:updateUserInsightsTimezone';
+    assert.deepEqual(await ask(channel, 'UTC'), { success: false, error, ...(isChange && { unclear: true }) });
   }
   core.steer(accountRoutes.userPool, { body: { ok: false, error: { message: 'Not yet.' } }, times: 1 });
   assert.equal((await ask('auth:getAccountUserPool')).error, 'Not yet.');

@@ -90,7 +90,7 @@ test('a wrong wish is not sent, and a refusal says why', async t => {
     note: 'There is no such plan.',
   });
   core.steer(accountRoutes.billingPortal, { status: 500, body: {}, times: 1 });
-  const failed = { success: false, reason: null, error: 'Billing portal failed with HTTP 500.' };
+  const failed = { success: false, reason: null, error: 'Billing portal failed with HTTP 500.', unclear: true };
   assert.deepEqual(await ask('auth:openBillingPortal'), failed);
   core.steer(accountRoutes.topUp, { status: 500, body: {}, times: 1 });
   assert.equal((await ask('auth:purchaseCredits')).error, 'Credit purchase failed with HTTP 500.');

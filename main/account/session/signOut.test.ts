@@ -199,4 +199,13 @@ test('signing out everywhere needs the word of Core', async t => {
   assert.deepEqual([done.at(-1), core.accounts.sessionsOf(core.people.user.userId)], ['ended logout', []]);
   await settle();
   assert.deepEqual(await handleAuthLogoutAllSessions(), { success: false, status: 401, error: 'Not signed in' });
+
+  await signIn();
+  core.steer(authRoutes.logoutAll, { lose: 'error', times: 1 });
+  assert.equal(
+    (await handleAuthLogoutAllSessions()).success,
+    true,
+    'what Core did counts, also when its answer is lost',
+  );
+  assert.equal(account.session.token(), '');
 });

@@ -15,6 +15,7 @@ import {
   desktopAuthAccountUrl,
 } from '../../shared/core-requests/desktopAuthIdentity.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fetchJson.ts';
+import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import type { PendingRemoteSignOut } from './pendingRemoteSignOut.ts';
 import type { AccountSession, Decision } from './session.ts';
 import { type AccountSessionEnd, type AccountView, closeAccountView } from './sessionEnd.ts';
@@ -175,12 +176,20 @@ export function createSignOut(options: SignOutOptions) {
       // Another account's devices are not meant.
       if (!session.holds(token)) return NOT_SIGNED_IN;
       const answer = await authSessionsRequest('logout-all', 'POST', 'Could not sign out all devices');
-      if (!answer.success) return answer;
+      if (!answer.success && !(await hasEnded(answer))) return answer;
       if (session.leave(decision)) await closeViews();
       if (decision.stands()) sessionEnd.clearLocalAuthSession();
       log.info('User signed out on all devices');
-      return answer;
+      return answer.success ? answer : { success: true, status: 200 };
     });
+  }
+
+  /** Where the answer was lost: a session that ended with all others is refused. */
+  async function hasEnded({ status = 0 }: SessionRequestAnswer): Promise<boolean> {
+    if (status > 0 && status < 500) return false;
+    const now = await authSessionsRequest('sessions', 'GET', '');
+    if (now.success || now.status === 401) noteFound();
+    return now.status === 401;
   }
 
   return {

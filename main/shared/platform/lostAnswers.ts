@@ -24,6 +24,20 @@ export function noteFound(): void {
   if (mine) mine.isLost = false;
 }
 
+/** For what comes to the same however often it is asked: asked once more where the answer was lost. */
+export async function askedAgain<T>(ask: () => Promise<T>): Promise<T> {
+  const first = followingLoss(ask);
+  try {
+    return await first.answer;
+  } catch (error) {
+    if (!first.isLost()) throw error;
+    noteLoss();
+    const answer = await ask();
+    noteFound();
+    return answer;
+  }
+}
+
 const BEFORE_SENDING: ReadonlySet<unknown> = new Set([
   'ECONNREFUSED',
   'ENOTFOUND',

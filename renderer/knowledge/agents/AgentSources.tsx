@@ -6,7 +6,8 @@ import {
   type WatchedSource,
 } from '../../../core-adapter/knowledge/agentFacts.ts';
 import { SOURCE_MODES } from '../../../core-adapter/knowledge/agentSpaces.ts';
-import { isRecord } from '../../../shared/reading/read.ts';
+import { isRecord, record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
 import { GlobeIcon, PlusIcon } from '../../design/icons.tsx';
@@ -15,12 +16,14 @@ import { Select } from '../../design/Select.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
-import { part, useAction } from '../../page/answers.ts';
+import { isGone, isSo, part, useAction } from '../../page/answers.ts';
 import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { openView } from '../../page/openView.ts';
 import type { ViewProps } from '../../page/slots.ts';
+import { useFields } from '../../page/typed/useFields.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api } from '../../state/bridge.ts';
+import { useChanges } from '../../page/useChanges.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import '../parts/Knowledge.css';
 import { askAgent, useMoment } from './area.ts';
@@ -30,22 +33,13 @@ export function AgentSources({ veskId }: { veskId: string }) {
   const t = useWords(areaWords);
   const asked = useAnswer(() => part(askAgent('space.sources', { veskId }), readWatchedSources), veskId);
   const [isOpen, setOpen] = useState(false);
-  const [repository, setRepository] = useState('');
-  const changing = useAction((source: object) => askAgent('space.updateSources', { veskId, sources: [source] }));
-  const pausing = useAction((paused: boolean) => askAgent('space.pauseIntake', { veskId, paused }));
-  // Missing where this Core has none. While Core is away, the lists above say so.
-  if (!asked.answer) return null;
-  const refusal = changing.refusal ?? pausing.refusal;
-  const refused = (
-    <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
-      {t.notDone}
-    </Refused>
+  const pausing = useChanges(asked, ({ intakePaused }) =>
+    askAgent('space.pauseIntake', { veskId, paused: intakePaused }),
   );
-  const change = async (source: object) => {
-    const done = await changing.run(source);
-    asked.again();
-    return done !== null;
-  };
+  // Missing where this Core has none. While Core is away, the lists above say so.
+  if (!pausing.shown) return null;
+  const { intakePaused } = pausing.shown;
+  const again = async () => (await asked.again())?.sources ?? null;
   return (
     <section>
       <div className="Knowledge-head">
@@ -54,64 +48,103 @@ export function AgentSources({ veskId }: { veskId: string }) {
           {t.addSource}
         </Button>
       </div>
-      {!isOpen && refused}
+      <Refused refusal={pausing.refusal}>{t.notDone}</Refused>
       <Answered of={asked} lines={1}>
-        {({ sources, intakePaused }) =>
+        {({ sources }) =>
           sources.length === 0 ? (
             <Nothing>{t.noSources}</Nothing>
           ) : (
             <ul className="Knowledge-list">
               {sources.map(one => (
-                <SourceRow key={one.id} veskId={veskId} source={one} isBusy={changing.isBusy} onChange={change} />
+                <SourceRow key={one.id} veskId={veskId} source={one} again={again} />
               ))}
               <li>
                 <div className="Knowledge-words">{t.paused}</div>
                 <Switch
                   label={t.paused}
                   checked={intakePaused}
-                  disabled={pausing.isBusy}
-                  onChecked={on => void pausing.run(on).then(asked.again)}
+                  onChecked={on => void pausing.change({ intakePaused: on })}
                 />
               </li>
             </ul>
           )
         }
       </Answered>
-      {isOpen && (
-        <FormDialog
-          title={t.addSource}
-          isWhole={/^[^/\s]+\/[^/\s]+$/.test(repository.trim())}
-          isBusy={changing.isBusy}
-          onClose={() => setOpen(false)}
-          onSend={async () => {
-            if (!(await change({ kind: 'github', repository: repository.trim(), mode: 'observe' }))) return;
-            setRepository('');
-            setOpen(false);
-          }}
-        >
-          <TextField label={t.repository} value={repository} maxLength={140} onValue={setRepository} />
-          {refused}
-        </FormDialog>
-      )}
+      {isOpen && <SourceDialog veskId={veskId} again={again} onClose={() => setOpen(false)} />}
     </section>
+  );
+}
+
+const changeSource = (veskId: string, source: object) => askAgent('space.updateSources', { veskId, sources: [source] });
+
+interface DialogProps {
+  veskId: string;
+  again(): Promise<readonly WatchedSource[] | null>;
+  onClose(): void;
+}
+
+const readFields = record({ repository: text(140, 0) });
+
+function SourceDialog({ veskId, again, onClose }: DialogProps) {
+  const t = useWords(areaWords);
+  const { fields, change, forget, saved } = useFields('repository', veskId, readFields, () => ({ repository: '' }));
+  const repository = fields.repository.trim();
+  const adding = useAction(
+    (repository: string) => changeSource(veskId, { kind: 'github', repository, mode: 'observe' }),
+    repository => isSo(again, all => all.some(one => one.repository === repository)),
+  );
+  async function add() {
+    const done = await adding.run(repository);
+    await again();
+    if (done && saved(fields)) onClose();
+  }
+  return (
+    <FormDialog
+      title={t.addSource}
+      isWhole={/^[^/\s]+\/[^/\s]+$/.test(repository)}
+      isBusy={adding.isBusy}
+      onClose={() => {
+        onClose();
+        forget();
+      }}
+      onSend={() => void add()}
+    >
+      <TextField
+        label={t.repository}
+        value={fields.repository}
+        maxLength={140}
+        onValue={value => change({ repository: value })}
+      />
+      <Refused refusal={adding.refusal}>{t.notDone}</Refused>
+    </FormDialog>
   );
 }
 
 interface RowProps {
   veskId: string;
   source: WatchedSource;
-  isBusy: boolean;
-  onChange(changes: object): Promise<boolean>;
+  again(): Promise<readonly WatchedSource[] | null>;
 }
 
-function SourceRow({ veskId, source, isBusy, onChange }: RowProps) {
+function SourceRow({ veskId, source, again }: RowProps) {
   const t = useWords(areaWords);
-  const { id, revision: expectedRevision, repository, label, mode } = source;
+  const { id, revision, repository, label } = source;
+  const now = async () => (await again())?.find(one => one.id === id) ?? null;
+  const changing = useChanges({ answer: source, again: now }, async ({ mode }, whole) => {
+    // Each change has a revision of its own.
+    const next = await whole();
+    return isRefusal(next) ? next : changeSource(veskId, { id, expectedRevision: next.revision, mode });
+  });
+  const removing = useAction(
+    () => changeSource(veskId, { id, expectedRevision: revision, removed: true }),
+    () => isGone(again, one => one.id === id),
+  );
+  const refusal = changing.refusal ?? removing.refusal;
   async function remove() {
     const message = t.sureToRemove(repository);
-    if (await api.dialog.confirmChoice({ message, confirmLabel: t.remove, destructive: true })) {
-      await onChange({ id, expectedRevision, removed: true });
-    }
+    if (!(await api.dialog.confirmChoice({ message, confirmLabel: t.remove, destructive: true }))) return;
+    await removing.run();
+    await again();
   }
   return (
     <li>
@@ -119,13 +152,15 @@ function SourceRow({ veskId, source, isBusy, onChange }: RowProps) {
       <div className="Knowledge-words">
         <p>{repository}</p>
         {label && <small>{label}</small>}
+        <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+          {t.notDone}
+        </Refused>
       </div>
       <Select
         label={t.mode}
-        value={mode}
+        value={(changing.shown ?? source).mode}
         options={SOURCE_MODES.map(value => ({ value, label: t[value] }))}
-        disabled={isBusy}
-        onValue={next => void onChange({ id, expectedRevision, mode: next })}
+        onValue={mode => void changing.change({ mode })}
       />
       <MoreMenu of={repository}>
         <MenuItem onClick={() => openView('agentIntake', { veskId, sourceId: id })}>{t.decided}</MenuItem>

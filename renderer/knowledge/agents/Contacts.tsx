@@ -7,24 +7,28 @@ import { ChatIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { Refused } from '../../page/Answered.tsx';
-import { part, useAction } from '../../page/answers.ts';
+import { isGone, part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { useChanges } from '../../page/useChanges.ts';
 import { useWords } from '../../words/useWords.ts';
 import { askAgent, useMoment } from './area.ts';
 import { areaWords } from './areaWords.ts';
 
 export function Contacts({ veskId }: { veskId: string }) {
   const t = useWords(areaWords);
-  const { answer, again } = useAnswer(() => part(askAgent('contacts.list', { veskId }), readContacts), veskId);
-  if (!answer || answer.contacts.length === 0) return null;
+  const { answer, again } = useAnswer(
+    () => part(askAgent('contacts.list', { veskId }), it => readContacts(it)?.contacts),
+    veskId,
+  );
+  if (!answer || answer.length === 0) return null;
   return (
     <section>
       <div className="Knowledge-head">
         <h2>{t.wrote}</h2>
       </div>
       <ul className="Knowledge-list">
-        {answer.contacts.map(one => (
-          <Contact key={one.id} veskId={veskId} contact={one} onAnswered={again} />
+        {answer.map(one => (
+          <Contact key={one.id} veskId={veskId} contact={one} again={again} />
         ))}
       </ul>
     </section>
@@ -34,14 +38,16 @@ export function Contacts({ veskId }: { veskId: string }) {
 interface ContactProps {
   veskId: string;
   contact: AgentContact;
-  onAnswered(): void;
+  again(): Promise<readonly AgentContact[] | null>;
 }
 
-function Contact({ veskId, contact: { id: contactId, words, at, revision, isAnswered }, onAnswered }: ContactProps) {
+function Contact({ veskId, contact: { id: contactId, words, at, revision, isAnswered }, again }: ContactProps) {
   const t = useWords(areaWords);
   const moment = useMoment();
-  const answering = useAction((action: string) =>
-    askAgent('contacts.reply', { veskId, contactId, action, expectedRevision: revision }),
+  const answering = useAction(
+    (action: string) => askAgent('contacts.reply', { veskId, contactId, action, expectedRevision: revision }),
+    // What was answered may leave the list.
+    () => isGone(again, one => one.id === contactId && !one.isAnswered),
   );
   return (
     <li>
@@ -63,7 +69,7 @@ function Contact({ veskId, contact: { id: contactId, words, at, revision, isAnsw
           }
         >
           {VESK_CONTACT_ACTIONS.map(action => (
-            <MenuItem key={action} onClick={() => void answering.run(action).then(onAnswered)}>
+            <MenuItem key={action} onClick={() => void answering.run(action).then(again)}>
               {t[action]}
             </MenuItem>
           ))}
@@ -76,20 +82,17 @@ function Contact({ veskId, contact: { id: contactId, words, at, revision, isAnsw
 /** For all agents of the person. */
 export function ContactPreferences() {
   const t = useWords(areaWords);
-  const { answer, again } = useAnswer(() => part(askAgent('space.contactPreferences'), readContactPreferences));
-  const saving = useAction((enabled: boolean) => askAgent('space.setContactPreferences', { preferences: { enabled } }));
-  if (!answer) return null;
+  const held = useAnswer(() => part(askAgent('space.contactPreferences'), readContactPreferences));
+  const { shown, refusal, change } = useChanges(held, preferences =>
+    askAgent('space.setContactPreferences', { preferences }),
+  );
+  if (!shown) return null;
   return (
     <Card>
       <CardRow label={t.mayWrite}>
-        <Switch
-          label={t.mayWrite}
-          checked={answer.enabled}
-          disabled={saving.isBusy}
-          onChecked={on => void saving.run(on).then(again)}
-        />
+        <Switch label={t.mayWrite} checked={shown.enabled} onChecked={enabled => void change({ enabled })} />
       </CardRow>
-      <Refused refusal={saving.refusal}>{t.notDone}</Refused>
+      <Refused refusal={refusal}>{t.notDone}</Refused>
     </Card>
   );
 }

@@ -4,34 +4,49 @@ import { VESK_ACCENTS, VESK_STYLES } from '../../../core-contracts/knowledge/age
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Select } from '../../design/Select.tsx';
 import { Refused } from '../../page/Answered.tsx';
-import { part, useAction } from '../../page/answers.ts';
+import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { useChanges } from '../../page/useChanges.ts';
+import { isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
-import { AgentFace, type Style } from './AgentFace.tsx';
+import { AgentFace } from './AgentFace.tsx';
 import { askAgent } from './area.ts';
 import { areaWords } from './areaWords.ts';
 
+export interface LooksProps {
+  agent: NamedAgent;
+  again(): Promise<readonly NamedAgent[] | null>;
+}
+
 /** How an agent is drawn. The default one has no colour of its own. */
-export function Looks({ agent, onChanged }: { agent: NamedAgent; onChanged(): void }) {
+export function Looks({ agent, again }: LooksProps) {
   const t = useWords(areaWords);
-  const { id: veskId, accent, revision: expectedRevision, isDefault } = agent;
-  const { answer, again } = useAnswer(() => part(askAgent('appearance.get'), readAppearance));
-  const styling = useAction((style: Style) => askAgent('appearance.put', { style }));
-  const colouring = useAction((next: string) => askAgent('agents.accent', { veskId, expectedRevision, accent: next }));
+  const { id: veskId, revision, isDefault } = agent;
+  const styling = useChanges(
+    useAnswer(() => part(askAgent('appearance.get'), readAppearance)),
+    ({ style }) => askAgent('appearance.put', { style }),
+  );
+  const now = async () => (await again())?.find(one => one.id === veskId) ?? null;
+  const colouring = useChanges({ answer: agent, again: now }, async ({ accent }, whole) => {
+    // Each change has a revision of its own.
+    const next = await whole();
+    return isRefusal(next) ? next : askAgent('agents.accent', { veskId, expectedRevision: next.revision, accent });
+  });
   const refusal = styling.refusal ?? colouring.refusal;
-  const mayColour = !isDefault && expectedRevision !== undefined;
-  if (!answer) return null;
+  const mayColour = !isDefault && revision !== undefined;
+  if (!styling.shown) return null;
+  const { style } = styling.shown;
+  const { accent } = colouring.shown ?? agent;
   return (
     <Card title={t.look_title}>
       <CardRow label={t.style} about={t.styleAbout}>
         <div className="AgentFace-choice">
-          <AgentFace style={answer.style} accent={accent} />
+          <AgentFace style={style} accent={accent} />
           <Select
             label={t.style}
-            value={answer.style}
+            value={style}
             options={VESK_STYLES.map(value => ({ value, label: t[value] }))}
-            disabled={styling.isBusy}
-            onValue={style => void styling.run(style).then(again)}
+            onValue={next => void styling.change({ style: next })}
           />
         </div>
       </CardRow>
@@ -44,8 +59,7 @@ export function Looks({ agent, onChanged }: { agent: NamedAgent; onChanged(): vo
               ...(accent === null ? [{ value: '' as const, label: t.none }] : []),
               ...VESK_ACCENTS.map(value => ({ value, label: t[value] })),
             ]}
-            disabled={colouring.isBusy}
-            onValue={next => void (next !== '' && colouring.run(next).then(onChanged))}
+            onValue={next => void (next !== '' && colouring.change({ accent: next }))}
           />
         </CardRow>
       )}

@@ -7,9 +7,10 @@ import { FormDialog } from '../../design/FormDialog.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Refused } from '../../page/Answered.tsx';
-import { part, useAction } from '../../page/answers.ts';
+import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api } from '../../state/bridge.ts';
+import { useChanges } from '../../page/useChanges.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { areaWords } from './areaWords.ts';
 
@@ -17,19 +18,21 @@ export function OwnAgent({ onChanged }: { onChanged(): void }) {
   const t = useWords(areaWords);
   const asked = useAnswer(() => part(api.personalAssistant.profile({ fresh: true }), it => it.profile));
   const [name, setName] = useState<string | null>(null);
-  const saving = useAction(({ revision }: PersonalAgentProfile, changes: object) =>
-    api.personalAssistant.updateProfile({ expectedRevision: revision, ...changes }),
-  );
-  const { answer: profile } = asked;
+  const changes = useChanges(asked, async (part, whole) => {
+    // Each change has a revision of its own.
+    const next = await whole();
+    if (isRefusal(next)) return next;
+    return api.personalAssistant.updateProfile({ expectedRevision: next.revision, ...part });
+  });
+  const { shown: profile, refusal } = changes;
   if (!profile) return null;
-  const change = async (changes: object) => {
-    const done = await saving.run(profile, changes);
-    asked.again();
-    if (done) onChanged();
-    return done !== null;
+  const change = async (part: Partial<PersonalAgentProfile>) => {
+    const isDone = await changes.change(part);
+    if (isDone) onChanged();
+    return isDone;
   };
   const refused = (
-    <Refused refusal={saving.refusal} known={saving.refusal?.status === 409 && t.changedElsewhere}>
+    <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
       {t.notDone}
     </Refused>
   );
@@ -42,7 +45,6 @@ export function OwnAgent({ onChanged }: { onChanged(): void }) {
         <Switch
           label={t.works}
           checked={profile.lifecycle === 'enabled'}
-          disabled={saving.isBusy}
           onChecked={on => void change({ lifecycle: on ? 'enabled' : 'paused' })}
         />
       </CardRow>
@@ -51,9 +53,12 @@ export function OwnAgent({ onChanged }: { onChanged(): void }) {
         <FormDialog
           title={t.rename}
           isWhole={name.trim() !== ''}
-          isBusy={saving.isBusy}
+          isBusy={changes.isBusy}
           onClose={() => setName(null)}
-          onSend={async () => void ((await change({ name: name.trim() })) && setName(null))}
+          onSend={async () => {
+            // What was typed since stays, and so does a dialog that was opened since.
+            if (await change({ name: name.trim() })) setName(now => (now === name ? null : now));
+          }}
         >
           <TextField label={t.name} value={name} maxLength={80} onValue={setName} />
           {refused}

@@ -5,7 +5,7 @@ import { Button } from '../../design/Button.tsx';
 import { TasksIcon } from '../../design/icons.tsx';
 import { MenuItem } from '../../design/Menu.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
+import { isSo, useAction } from '../../page/answers.ts';
 import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
@@ -54,7 +54,7 @@ export function PersonalTasks() {
           <>
             <ul className="Knowledge-list">
               {tasks.map(task => (
-                <TaskRow key={task.binding.id} task={task} onChanged={asked.again} />
+                <TaskRow key={task.binding.id} task={task} again={async () => (await asked.again())?.tasks ?? null} />
               ))}
             </ul>
             {more && <Nothing>{t.more}</Nothing>}
@@ -77,12 +77,18 @@ const WAYS: Readonly<Record<Disposition, readonly (readonly [Disposition, 'close
   archived: [['tracking', 'reopen']],
 };
 
-function TaskRow({ task: { binding, goalText, status }, onChanged }: { task: ToldPersonalTask; onChanged(): void }) {
+interface RowProps {
+  task: ToldPersonalTask;
+  again(): Promise<readonly ToldPersonalTask[] | null>;
+}
+
+function TaskRow({ task: { binding, goalText, status }, again }: RowProps) {
   const t = useWords(areaWords);
   const moment = useMoment();
   const { id, disposition, revision: expectedRevision, conversationId, updatedAt } = binding;
-  const changing = useAction((next: Disposition) =>
-    api.personalAssistant.updateTask(id, { expectedRevision, disposition: next }),
+  const changing = useAction(
+    (next: Disposition) => api.personalAssistant.updateTask(id, { expectedRevision, disposition: next }),
+    next => isSo(again, all => all.some(one => one.binding.id === id && one.binding.disposition === next)),
   );
   const { refusal } = changing;
   return (
@@ -100,7 +106,7 @@ function TaskRow({ task: { binding, goalText, status }, onChanged }: { task: Tol
       </Button>
       <MoreMenu of={goalText}>
         {WAYS[disposition].map(([next, words]) => (
-          <MenuItem key={next} onClick={() => void changing.run(next).then(onChanged)}>
+          <MenuItem key={next} onClick={() => void changing.run(next).then(again)}>
             {t[words]}
           </MenuItem>
         ))}

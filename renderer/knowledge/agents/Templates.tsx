@@ -7,6 +7,7 @@ import {
   readTemplate,
   readTemplates,
 } from '../../../core-adapter/knowledge/agentFacts.ts';
+import { sameJson } from '../../../shared/json.ts';
 import { type JsonRecord, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { drafts } from '../../chat/state/stores.ts';
@@ -18,7 +19,7 @@ import { Menu, MenuItem } from '../../design/Menu.tsx';
 import { TextArea } from '../../design/TextArea.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
-import { part, useAction } from '../../page/answers.ts';
+import { isSo, part, useAction } from '../../page/answers.ts';
 import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { nextIntents } from '../../page/nextIntent.ts';
 import { useFields } from '../../page/typed/useFields.ts';
@@ -28,6 +29,15 @@ import { route } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
 import { askAgent } from './area.ts';
 import { areaWords } from './areaWords.ts';
+
+/** Of the person's own: what they say, in whatever order. */
+const wordsOf = (templates: readonly JsonRecord[]) =>
+  templates
+    .flatMap(raw => {
+      const { title, prompt, isOwn } = readTemplate(raw) ?? {};
+      return isOwn ? [`${title} ${prompt}`] : [];
+    })
+    .sort();
 
 type Kept = { raw: JsonRecord; template: AgentTemplate };
 
@@ -42,10 +52,15 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
   });
   // The whole set goes back, also what cannot be shown here.
   const own = (held?.templates ?? []).filter(raw => readTemplate(raw)?.isOwn !== false);
-  const saving = useAction((templates: readonly JsonRecord[]) =>
-    askAgent('intentTemplates.put', { veskId, expectedRevision: held?.revision, templates }),
+  const saving = useAction(
+    (templates: readonly JsonRecord[]) =>
+      askAgent('intentTemplates.put', { veskId, expectedRevision: held?.revision, templates }),
+    templates => isSo(asked.again, now => sameJson(wordsOf(now.templates), wordsOf(templates))),
   );
-  const resetting = useAction(() => askAgent('intentTemplates.reset', { veskId, expectedRevision: held?.revision }));
+  const resetting = useAction(
+    () => askAgent('intentTemplates.reset', { veskId, expectedRevision: held?.revision }),
+    () => isSo(asked.again, now => now.revision !== held?.revision),
+  );
   const isSure = (message: string, confirmLabel: string) =>
     api.dialog.confirmChoice({ message, confirmLabel, destructive: true });
   async function remove({ raw, template }: Kept) {
@@ -124,15 +139,15 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
           isBusy={saving.isBusy}
           refusal={saving.refusal}
           onClose={() => setOpen(null)}
-          onSave={async fields => {
+          onSave={async (fields, fresh) => {
             const before = open === 'new' ? null : open;
             const origin = before?.template.isOwn === false ? 'override' : (before?.raw['origin'] ?? 'user');
-            const next = { ...(before?.raw ?? newTemplate()), ...fields, origin };
+            const next = { ...(before?.raw ?? fresh), ...fields, origin };
             // By its name: what is shown may have been read anew since the dialog was opened.
-            const rest = own.filter(one => !before || readTemplate(one)?.id !== before.template.id);
+            const id = before?.template.id ?? fresh.id;
+            const rest = own.filter(one => readTemplate(one)?.id !== id);
             const saved = await saving.run([...rest, next]);
-            if (saved) setOpen(null);
-            asked.again();
+            await asked.again();
             return saved !== null;
           }}
         />
@@ -151,17 +166,19 @@ interface DialogProps {
   refusal: Refusal | null;
   onClose(): void;
   /** Whether it is saved. */
-  onSave(fields: { title: string; prompt: string }): Promise<boolean>;
+  onSave(fields: { title: string; prompt: string }, fresh: ReturnType<typeof newTemplate>): Promise<boolean>;
 }
 
 function TemplateDialog({ veskId, kept, isBusy, refusal, onClose, onSave }: DialogProps) {
   const t = useWords(areaWords);
   const of = `${veskId} ${kept?.template.id ?? 'new'}`;
-  const { fields, change, forget } = useFields('template', of, readFields, () => ({
+  const { fields, change, forget, saved } = useFields('template', of, readFields, () => ({
     title: kept?.template.title ?? '',
     prompt: kept?.template.prompt ?? '',
   }));
   const { title, prompt } = fields;
+  // What is typed after it was saved changes the same one.
+  const [fresh] = useState(newTemplate);
   return (
     <FormDialog
       className="Knowledge-form"
@@ -172,7 +189,7 @@ function TemplateDialog({ veskId, kept, isBusy, refusal, onClose, onSave }: Dial
         onClose();
         forget();
       }}
-      onSend={async () => void ((await onSave({ title, prompt })) && forget())}
+      onSend={async () => void ((await onSave({ title, prompt }, fresh)) && saved(fields) && onClose())}
     >
       <TextField label={t.name} value={title} maxLength={200} onValue={value => change({ title: value })} />
       <TextArea

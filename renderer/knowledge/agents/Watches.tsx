@@ -4,7 +4,7 @@ import { Button } from '../../design/Button.tsx';
 import { ChatIcon, PlusIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
 import { Refused } from '../../page/Answered.tsx';
-import { part, useAction } from '../../page/answers.ts';
+import { isGone, isSo, part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useTitleOf } from '../../page/useTitleOf.ts';
 import { useStore } from '../../state/createStore.ts';
@@ -19,11 +19,20 @@ export function Watches({ veskId }: { veskId: string }) {
   const t = useWords(areaWords);
   const titleOf = useTitleOf();
   const chats = useStore(conversations, held => held.list);
-  const { answer, again } = useAnswer(() => part(askAgent('space.home', { veskId }), readHome), veskId);
-  const following = useAction((conversationId: string) => askAgent('space.watch', { veskId, conversationId }));
-  const leaving = useAction((watchId: string) => askAgent('space.unwatch', { veskId, watchId }));
+  const { answer, again } = useAnswer(
+    () => part(askAgent('space.home', { veskId }), it => readHome(it)?.watches),
+    veskId,
+  );
+  const following = useAction(
+    (conversationId: string) => askAgent('space.watch', { veskId, conversationId }),
+    conversationId => isSo(again, all => all.some(one => one.conversationId === conversationId)),
+  );
+  const leaving = useAction(
+    (watchId: string) => askAgent('space.unwatch', { veskId, watchId }),
+    watchId => isGone(again, one => one.id === watchId),
+  );
   if (!answer) return null;
-  const { watches } = answer;
+  const watches = answer;
   const followed = new Set(watches.map(one => one.conversationId));
   const others = (chats ?? []).filter(({ id }) => !followed.has(id)).slice(0, OFFERED);
   const nameOf = (id: string) => {

@@ -1,7 +1,7 @@
 /** What the requests of this subject bring, as all others answer. */
 import type { FoundationAnswer } from '../../../core-adapter/knowledge/foundation.ts';
 import type { AgentAnswer } from '../../../window-contract/requests/knowledge.ts';
-import { ask, type Refusal } from '../../state/bridge.ts';
+import { ask, lossOf, type Refusal } from '../../state/bridge.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -14,10 +14,6 @@ export function refusalOf(data: unknown): Refusal {
     ...(typeof message === 'string' && message !== '' && { error: message }),
   };
 }
-
-/** It may have been done all the same. */
-const lossOf = (answer: object): Pick<Refusal, 'unclear'> =>
-  'unclear' in answer && answer.unclear === true ? { unclear: true } : {};
 
 export async function agentResult(request: Promise<AgentAnswer>): Promise<Fields | Refusal> {
   const answer = await ask(request);

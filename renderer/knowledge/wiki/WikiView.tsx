@@ -11,7 +11,7 @@ import { Button } from '../../design/Button.tsx';
 import { CodeBlock } from '../../markdown/CodeBlock.tsx';
 import { Markdown } from '../../markdown/Markdown.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
-import { part, useAction } from '../../page/answers.ts';
+import { isSo, part, useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -34,9 +34,13 @@ export function WikiView({ of }: ViewProps) {
     `${pageId} ${shown}`,
   );
   const listed = useAnswer(() => part(call('wiki.versions'), readWikiVersions), pageId);
-  const restoring = useAction((version: number) => call('wiki.restore', { version }));
   const versions = listed.answer?.versions ?? [];
   const newest = Math.max(...versions.map(one => one.version));
+  const restoring = useAction(
+    (version: number) => call('wiki.restore', { version }),
+    // What comes back becomes the newest.
+    () => isSo(listed.again, now => now.versions.some(one => one.version > newest)),
+  );
   async function restore(version: number) {
     if (!(await restoring.run(version))) return;
     if (shown === null) asked.again();

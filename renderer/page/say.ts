@@ -1,6 +1,6 @@
-import { asks } from '../page/asks.ts';
+import { commonWords } from '../words/common.ts';
 import type { Text } from '../words/useWords.ts';
-import { phoneWords } from './phoneWords.ts';
+import { asks } from './asks.ts';
 
 /** Stands on the message field of a chat until the person has seen it. */
 export function say(chat: string, id: string, question: Text, about = '') {
@@ -13,7 +13,7 @@ export function say(chat: string, id: string, question: Text, about = '') {
     ...(about && { about }),
     choices: [
       {
-        verb: phoneWords.fine,
+        verb: commonWords.fine,
         async run() {
           asks.drop(id);
           return null;
