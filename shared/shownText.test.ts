@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { onOneLine, readableJson } from './shownText.ts';
+import { namedBlanks, onOneLine, readableJson } from './shownText.ts';
 
 test('what others wrote cannot pass for lines of its own, nor turn its order round', () => {
   assert.equal(onOneLine('a.txt\nUndo: yes\u2028b\u202Egnp.exe'), 'a.txt Undo: yes bgnp.exe');
@@ -9,4 +9,14 @@ test('what others wrote cannot pass for lines of its own, nor turn its order rou
   assert.equal(shown, '{\n  "command": "cd \\"x\\"\\n\n    rm -r \\\\n\\u202e\\u0007"\n}');
   assert.deepEqual(JSON.parse(shown.replaceAll('\\n\n    ', '\\n')), script);
   assert.equal(readableJson(null), 'null');
+});
+
+test('no run of blanks hides what comes after it, whatever they are made of', () => {
+  for (const blank of [' ', '\n', '\u00a0', '\u2800', '\u3164', '\u200b', ' \u2800', '\t\r\n']) {
+    const shown = onOneLine(`ls${blank.repeat(2_400)}; rm -r notes`);
+    assert.equal(shown, `ls ␣×${2_400 * blank.length} ; rm -r notes`, JSON.stringify(blank));
+  }
+  assert.equal(readableJson(`ls${' '.repeat(2_400)}; rm -r notes`), '"ls ␣×2400 ; rm -r notes"');
+  const script = 'if x:\n        y(  1)\n\n';
+  assert.equal(namedBlanks(script), script, 'what is written to be read stays');
 });

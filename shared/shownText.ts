@@ -6,12 +6,19 @@ const CONTROL = /[\u0000-\u001f\u007f-\u009f\u2028\u2029]/g;
 /** `JSON.stringify` leaves these as they are. */
 const UNESCAPED = /[\u007f-\u009f\u061c\u200b-\u200f\u2028-\u202e\u2066-\u2069\ufeff]/g;
 
+/** So many that nobody writes them side by side to be read. Some show nothing without being spaces. */
+const LONG_BLANK = /[\s\u00ad\u061c\u115f\u1160\u180e\u200b-\u200f\u202a-\u202e\u2060-\u206f\u2800\u3164\uffa0]{24,}/g;
+
+/** A long run of blanks would push what comes after it out of sight: it is shown as what it is. */
+export const namedBlanks = (text: string): string => text.replace(LONG_BLANK, blanks => ` ␣×${blanks.length} `);
+
 /** The text on one line: it cannot pass for several. */
-export const onOneLine = (text: string): string => text.replace(HIDDEN, '').replace(CONTROL, ' ');
+export const onOneLine = (text: string): string => namedBlanks(text).replace(HIDDEN, '').replace(CONTROL, ' ');
 
 /** A JSON value over several lines, also where a text in it has some. Everything hidden shows as its escape. */
 export function readableJson(value: unknown): string {
-  const text = JSON.stringify(value, null, 2) ?? 'null';
+  const named = (_: string, part: unknown) => (typeof part === 'string' ? namedBlanks(part) : part);
+  const text = JSON.stringify(value, named, 2) ?? 'null';
   return text
     .replace(UNESCAPED, character => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`)
     .replace(/\\(?:u[0-9a-f]{4}|.)/g, escaped => (escaped === '\\n' ? '\\n\n    ' : escaped));

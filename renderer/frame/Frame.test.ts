@@ -198,3 +198,19 @@ test('every region is reached by a key, and what waits by another, without decid
   await page.waitForText('Delete 214 double photos?');
   await page.close();
 });
+
+test('what waits under Tasks is reached without deciding it, also right after a start', async () => {
+  const page = await pages.open({ scene: 'frame', width: 1000 });
+  await page.waitFor(() => document.querySelector('textarea') !== null);
+  await page.emit('app:menuCommand', { command: 'goToWhatWaits' });
+  const isDue = { feature: 'on', grant: null, promptDue: true } as const;
+  await page.answer('desktopControlGrant:status', isDue);
+  await page.emit('desktopControlGrant:changed' as never, isDue as never);
+  await page.waitFor(() => document.activeElement?.hasAttribute('data-question') === true);
+  const said = await page.evaluate(() => document.activeElement!.getAttribute('aria-label'));
+  assert.match(said ?? '', /^Your turn: Let VeskBrell use this computer\?/);
+  await page.press('Enter');
+  await page.press(' ');
+  assert.deepEqual(await page.asked('desktopControlGrant:update'), []);
+  await page.close();
+});

@@ -15,6 +15,10 @@ function pathTo(region: Element, target: Element): readonly Element[] {
   return path;
 }
 
+/** Nobody's next Enter decides what they have not read: the question itself takes the focus, not its first answer. */
+const questionAround = (button: HTMLElement) =>
+  button.closest('.AskChoices') && button.closest<HTMLElement>('[data-question]');
+
 async function handOn(target: HTMLElement, region: Element) {
   const path = pathTo(region, target);
   const all = focusableIn(region);
@@ -33,7 +37,7 @@ async function handOn(target: HTMLElement, region: Element) {
       // A page that opened begins below its header.
       within.find(one => !one.closest('.PageHeader')) ??
       within[0];
-    if (next) return next.focus();
+    if (next) return (questionAround(next) ?? next).focus();
   }
 }
 

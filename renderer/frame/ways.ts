@@ -4,35 +4,67 @@ import { asks } from '../page/asks.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { togglePane } from '../page/openView.ts';
 import { leaveSidebar, toggleSidebar } from '../page/sidebarPlace.ts';
+import type { Ask } from '../page/slots.ts';
 import { api } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 import { canFocus, focusableIn, keepFocus } from './keepFocus.ts';
 
-/** Once it is drawn: what is to be focused may only be coming. */
-function focusSoon(selector: string, triesLeft = 20) {
-  const found = document.querySelector<HTMLElement>(selector);
-  if (found) found.focus();
-  else if (triesLeft > 0) requestAnimationFrame(() => focusSoon(selector, triesLeft - 1));
+/** Pages load, and what is meant may only be coming. */
+const WAITS_MS = 5_000;
+let stopWaiting = () => {};
+
+/** Does it as soon as there is something to do it with. Whoever does something else by then is not carried away from that. */
+function soon<Found>(look: () => Found | null | undefined, work: (found: Found) => void) {
+  stopWaiting();
+  const end = performance.now() + WAITS_MS;
+  const input = new AbortController();
+  let frame = 0;
+  stopWaiting = () => {
+    input.abort();
+    cancelAnimationFrame(frame);
+  };
+  for (const type of ['pointerdown', 'keydown']) {
+    addEventListener(type, stopWaiting, { capture: true, signal: input.signal });
+  }
+  const tryIt = () => {
+    const found = look() ?? null;
+    if (found === null && performance.now() < end) {
+      frame = requestAnimationFrame(tryIt);
+      return;
+    }
+    stopWaiting();
+    if (found !== null) work(found);
+  };
+  tryIt();
 }
+const focusSoon = (look: () => HTMLElement | null | undefined) => soon(look, found => found.focus());
 
 function search() {
   if (route.get().route.page === 'settings') route.backToChat();
   if (!document.querySelector('.Sidebar')) toggleSidebar();
-  focusSoon('.Sidebar [type="search"]');
+  focusSoon(() => document.querySelector<HTMLElement>('.Sidebar [type="search"]'));
 }
 
-/** Only to it: the card takes the focus, none of its buttons. */
-function goToWhatWaits() {
+/** Only to it: the question takes the focus, none of its buttons. After a start, questions come later than the page. */
+const goToWhatWaits = () => soon(nextWaiting, goTo);
+
+function nextWaiting(): Ask | undefined {
   const { route: now } = route.get();
   const open = now.page === 'chat' ? now.conversationId : null;
   const { list } = asks.get();
-  const next = list.find(({ chat }) => chat !== null && chat === open) ?? list.find(({ chat }) => chat !== null);
-  if (!next) {
-    if (list.length > 0) route.openPlace('tasks');
-    return;
+  return list.find(({ chat }) => chat !== null && chat === open) ?? list.find(({ chat }) => chat !== null) ?? list[0];
+}
+
+function goTo({ chat, isInAnswer, choices }: Ask) {
+  if (chat === null) route.openPlace('tasks');
+  else route.openChat(chat);
+  if (isInAnswer && choices.length === 0) {
+    return focusSoon(() => document.querySelector<HTMLElement>('.Composer textarea'));
   }
-  route.openChat(next.chat);
-  focusSoon(next.isInAnswer && next.choices.length === 0 ? '.Composer textarea' : '.Ask');
+  // Those of the page before may still stand there.
+  const isMeant = ({ dataset }: HTMLElement) =>
+    asks.get().list.some(one => one.chat === chat && one.id === dataset['question']);
+  focusSoon(() => [...document.querySelectorAll<HTMLElement>('[data-question]')].find(isMeant));
 }
 
 const COMMANDS = {
@@ -85,6 +117,7 @@ export function startWays(): () => void {
     }),
     api.on('app:openSupport', () => route.openSettings('support')),
     () => document.removeEventListener('keydown', onKeyDown),
+    () => stopWaiting(),
     keepFocus(),
   ];
   return () => {

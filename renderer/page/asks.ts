@@ -3,8 +3,11 @@ import { createStore, useStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
 import type { Ask, OngoingWork } from './slots.ts';
 
-function createPile<T extends { id: string }>(inOrder: (list: readonly T[]) => readonly T[]) {
-  /** `moves` counts how often one came or went, and others took its place. */
+/** The question itself. What was answered, or is being answered, counts for no other one in its place. */
+export const questionKey = ({ id, of }: Pick<Ask, 'id' | 'of'>): string => (of === undefined ? id : `${id} ${of}`);
+
+function createPile<T extends Pick<Ask, 'id' | 'of'>>(inOrder: (list: readonly T[]) => readonly T[]) {
+  /** `moves` counts how often one came or went, or another took its place. */
   const store = createStore<{ list: readonly T[]; moves: number }>({ list: [], moves: 0 });
   return {
     get: store.get,
@@ -13,8 +16,9 @@ function createPile<T extends { id: string }>(inOrder: (list: readonly T[]) => r
     put: (one: T) =>
       store.set(({ list, moves }) => {
         const at = list.findIndex(({ id }) => id === one.id);
-        if (at >= 0) return { list: inOrder(list.with(at, one)), moves };
-        return { list: inOrder([...list, one]), moves: moves + 1 };
+        if (at < 0) return { list: inOrder([...list, one]), moves: moves + 1 };
+        const isOther = questionKey(list[at]!) !== questionKey(one);
+        return { list: inOrder(list.with(at, one)), moves: isOther ? moves + 1 : moves };
       }),
     drop: (id: string) =>
       store.set(held => {

@@ -70,6 +70,8 @@ export interface Hand {
 /** What waits for the person: `asks.put(ask)`, and `asks.drop(id)` once it is decided, expired or void. */
 export interface Ask {
   id: string;
+  /** Where work asks several things one after the other under the same id: another value is another question. */
+  of?: string;
   /** Without a chat it stands in Tasks only. */
   chat: string | null;
   /** The oldest stands first. */

@@ -4,9 +4,11 @@ import { ChatIcon, ShieldIcon } from '../design/icons.tsx';
 import { Answered } from '../page/Answered.tsx';
 import { AskChoices } from '../page/AskChoices.tsx';
 import { useAction } from '../page/answers.ts';
-import { asks, ongoingWork, withoutEchoes } from '../page/asks.ts';
+import { asks, ongoingWork, questionKey, withoutEchoes } from '../page/asks.ts';
+import { InSight } from '../page/InSight.tsx';
 import { openView } from '../page/openView.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
+import { questionPlace, useQuestionText } from '../page/questionPlace.ts';
 import type { Ask } from '../page/slots.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
@@ -64,7 +66,7 @@ export default function TasksPage() {
           <h2>{t.yourTurn}</h2>
           <ul className="TasksPage-list">
             {waiting.map(ask => (
-              <AskRow key={ask.id} ask={ask} chat={titleOfChat(ask.chat)} />
+              <AskRow key={questionKey(ask)} ask={ask} chat={titleOfChat(ask.chat)} />
             ))}
           </ul>
         </section>
@@ -123,17 +125,22 @@ export default function TasksPage() {
 /** What belongs to a chat is decided there, before what it is about, unless its own words say it all. */
 function AskRow({ ask, chat }: { ask: Ask; chat: string | undefined }) {
   const t = useWords(tasksWords);
-  const say = useText();
+  const say = useQuestionText();
   const { question, about, Fields, view, isWhole } = ask;
+  const aboutIt = [chat, about && say(about)].filter(Boolean).join(' · ');
   const toChat = () => route.openChat(ask.chat);
   return (
-    <li data-turn="" data-whole={isWhole || undefined}>
+    <li
+      data-turn=""
+      data-whole={isWhole || undefined}
+      {...questionPlace(ask, [`${t.yourTurn}: ${say(question)}`, aboutIt].filter(Boolean).join('\n'))}
+    >
       <ShieldIcon />
-      <div>
+      <InSight>
         <p>{say(question)}</p>
-        <small>{[chat, about && say(about)].filter(Boolean).join(' · ')}</small>
+        <small>{aboutIt}</small>
         {ask.chat === null && Fields && <Fields ask={ask} />}
-      </div>
+      </InSight>
       {ask.chat === null || isWhole ? (
         <AskChoices ask={ask}>
           {view && (

@@ -211,7 +211,7 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
       if (asked.get(taskId) === made) return;
       asked.set(taskId, made);
       const since = Date.parse(waiting?.since ?? task.updatedAt);
-      return asks.put({ id, chat, since, view, ...question });
+      return asks.put({ id, of: made, chat, since, view, ...question });
     }
     if (asked.delete(taskId)) asks.drop(id);
     if (!isActiveContinuousTaskStatus(status)) return now.drop(id);

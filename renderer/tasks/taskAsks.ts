@@ -140,9 +140,11 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
   }
 
   function put(task: ListedTask, least?: number) {
-    const { taskId, conversationId, updatedAt, pendingConfirmation: pending, group } = task;
+    const { taskId, conversationId, updatedAt, pendingConfirmation: pending, group, budget } = task;
     const id = `task:${taskId}`;
-    const place = { id, chat: conversationId, since: Date.parse(updatedAt ?? '') || 0 };
+    // The next step of the task may ask the very same of something else.
+    const of = group === 'budget_paused' ? `budget ${budget?.limitCredits}` : pending?.toolCallId;
+    const place = { id, chat: conversationId, since: Date.parse(updatedAt ?? '') || 0, ...(of && { of }) };
     if (group === 'budget_paused')
       return asks.put({ ...place, ...budgetAsk(task, least), isWhole: true, topic: 'budget' });
     // What it asks is told in its chat alone.

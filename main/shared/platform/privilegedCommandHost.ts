@@ -107,12 +107,14 @@ export class PrivilegedCommandHost {
     const requestPath = join(directory, 'request.json');
     fs.writeFileSync(requestPath, request, { flag: 'wx', mode: 0o600 });
     const command = this.#rootCommand({ helperPath, requestPath, request, directory });
-    const shown = cut(onOneLine(asked.argv.join(' ')), SHOWN_COMMAND);
+    const whole = onOneLine(asked.argv.join(' '));
+    const shown = cut(whole, SHOWN_COMMAND);
+    const left = whole.length - shown.length;
     const child = this.#authenticate(
       command,
       prefersChinese()
-        ? `VeskBrell：请验证身份，以管理员身份运行一次你刚刚批准的命令：\n${shown}`
-        : `VeskBrell: authenticate to run the command that you just approved as an administrator, once:\n${shown}`,
+        ? `VeskBrell：请验证身份，以管理员身份运行一次你刚刚批准的命令：\n${shown}${left > 0 ? `…（还有 ${left} 个字符）` : ''}`
+        : `VeskBrell: authenticate to run the command that you just approved as an administrator, once:\n${shown}${left > 0 ? `… (${left} more characters)` : ''}`,
     );
     const operation: Operation = {
       asked: request,

@@ -88,7 +88,8 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
     const { key, shiftKey, altKey, keyCode, nativeEvent } = event;
     if (!sendsMessage({ key, shiftKey, altKey, keyCode, isComposing: nativeEvent.isComposing })) return;
     event.preventDefault();
-    send();
+    // Held down, it was meant for what came before.
+    if (!event.repeat) send();
   }
 
   return (

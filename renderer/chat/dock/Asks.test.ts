@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test, { after, before } from 'node:test';
+import type { asks as pile } from '../../page/asks.ts';
 import { openPages, type ScenePage } from '../../testing/pages.ts';
 
 let pages: Awaited<ReturnType<typeof openPages>>;
@@ -54,5 +55,113 @@ test('a decision that did not get through is told, and can be made again', async
   await page.waitForText('The folder is gone.');
   await page.click(button('Apply'));
   await page.waitFor(() => !document.body.textContent?.includes('build.json'));
+  await page.close();
+});
+
+/** A task asks for one thing after the other, in the same card. */
+const step = (page: ScenePage, of: string, about = `Step ${of}`) =>
+  page.evaluate(
+    (of, about) => {
+      const { asks, done } = window as unknown as { asks: typeof pile; done: string[] };
+      const run = async () => {
+        done.push(of);
+        await new Promise(resolve => setTimeout(resolve, of === 'slow' ? 4_000 : 0));
+        return null;
+      };
+      asks.clear();
+      asks.put({
+        id: 'task',
+        of,
+        chat: 'c0',
+        since: 1,
+        question: 'Run this command?',
+        about,
+        choices: [{ verb: 'Allow', run }],
+      });
+    },
+    of,
+    about,
+  );
+const isReady = (page: ScenePage) =>
+  page.waitFor(() => document.querySelector('.AskChoices > :first-child:not([aria-disabled])') !== null);
+
+test('a press that was meant for one step of a task decides no other, and the next one can be answered', async () => {
+  const page = await pages.open({ scene: 'dock' });
+  await asks(page, 'Change build.json?');
+  await step(page, '1');
+  await isReady(page);
+  await step(page, '2');
+  await page.click('.AskChoices > :first-child');
+  assert.deepEqual(await done(page), []);
+  await isReady(page);
+  await page.click('.AskChoices > :first-child');
+  // The first one stays as it is for a while after it was answered.
+  await step(page, '3');
+  await isReady(page);
+  await page.click('.AskChoices > :first-child');
+  assert.deepEqual(await done(page), ['2', '3']);
+  await page.close();
+});
+
+test('an answer on its way is seen at once and after a look elsewhere, and is not given twice', async () => {
+  const page = await pages.open({ scene: 'dock' });
+  await asks(page, 'Change build.json?');
+  await step(page, 'slow');
+  await isReady(page);
+  const isTaken = () => page.evaluate(() => document.querySelector('.AskChoices [aria-busy="true"]') !== null);
+  await page.click('.AskChoices > :first-child');
+  assert.equal(await isTaken(), true);
+  await page.click('[data-conversation="c1"]');
+  await page.waitFor(() => document.querySelector('.Ask') === null);
+  await page.click('[data-conversation="c0"]');
+  await page.waitFor(() => document.querySelector('.Ask') !== null);
+  assert.equal(await isTaken(), true);
+  await page.click('.AskChoices > :first-child');
+  assert.deepEqual(await done(page), ['slow']);
+  await page.close();
+});
+
+test('a key that is held down answers one question and writes or sends nothing', async () => {
+  const page = await pages.open({ scene: 'dock' });
+  await asks(page, 'Change build.json?');
+  await page.type('Half a message', 'textarea');
+  const enter = (isRepeated: boolean) =>
+    page.protocol('Input.dispatchKeyEvent', {
+      type: 'keyDown',
+      key: 'Enter',
+      code: 'Enter',
+      text: '\r',
+      windowsVirtualKeyCode: 13,
+      autoRepeat: isRepeated,
+    });
+  await page.evaluate(() => document.querySelector<HTMLElement>('.AskChoices .Button')!.focus());
+  await enter(false);
+  await page.waitFor(() => document.querySelector('.Ask h2')?.textContent?.startsWith('Delete') === true);
+  await asks(page, 'Delete 214 double photos?');
+  await enter(true);
+  await page.evaluate(() => document.querySelector<HTMLElement>('.AskChoices .Button')!.focus());
+  await enter(true);
+  const draft = await page.evaluate(() => document.querySelector('textarea')?.value);
+  assert.deepEqual([await done(page), draft, await page.asked('chat:send')], [['applied'], 'Half a message', []]);
+  await page.close();
+});
+
+test('no part of a command is out of sight without a word that says so', async () => {
+  const page = await pages.open({ scene: 'dock' });
+  await asks(page, 'Change build.json?');
+  const says = () =>
+    page.evaluate(() => {
+      const hint = document.querySelector('.Ask-body .InSight-more');
+      return hint !== null && getComputedStyle(hint).visibility === 'visible';
+    });
+  await step(page, 'blanks', `ls${' \u2800'.repeat(1_200)}; rm -r notes`);
+  await page.waitForText('ls ␣×2400 ; rm -r notes');
+  assert.equal(await says(), false);
+  await step(page, 'long', `${'ls\n.\n'.repeat(100)}rm -r notes`);
+  await page.waitFor(() => document.querySelector('.Ask-body .InSight-more') !== null);
+  assert.equal(await says(), true);
+  await page.evaluate(() => document.querySelector('.Ask-body .InSight-place')!.scrollTo(0, 100_000));
+  await page.waitFor(() => document.querySelector('[data-rest="seen"]') !== null);
+  assert.equal(await says(), false);
   await page.close();
 });

@@ -1,10 +1,12 @@
-import { type ReactNode, type RefObject, Suspense, useEffect, useState } from 'react';
+import { type ReactNode, type RefObject, Suspense, useEffect, useId, useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, ShieldIcon } from '../../design/icons.tsx';
 import { AskChoices } from '../../page/AskChoices.tsx';
-import { asks, asksOf } from '../../page/asks.ts';
+import { asks, asksOf, questionKey } from '../../page/asks.ts';
+import { InSight } from '../../page/InSight.tsx';
 import { openView } from '../../page/openView.ts';
+import { questionPlace, useQuestionText } from '../../page/questionPlace.ts';
 import type { Ask } from '../../page/slots.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useText } from '../../words/useWords.ts';
@@ -40,7 +42,7 @@ export function Asks({ conversationId, field }: AsksProps) {
         {newest && `${t.yourTurn}: ${say(newest.question)}`}
       </p>
       {shown && (
-        <AskCard key={shown.id} ask={shown} onDecided={() => field.current?.focus({ preventScroll: true })}>
+        <AskCard key={questionKey(shown)} ask={shown} onDecided={() => field.current?.focus({ preventScroll: true })}>
           {own.length > 1 && (
             <span className="Ask-count">
               {t.oneOf(at + 1, own.length)}
@@ -67,20 +69,23 @@ interface AskCardProps {
 
 function AskCard({ ask, onDecided, children }: AskCardProps) {
   const { t } = useSpeech();
-  const say = useText();
+  const say = useQuestionText();
+  const bodyId = useId();
   const { question, about, choices, Fields, view } = ask;
   return (
-    <section className="Ask" aria-label={t.yourTurn} tabIndex={-1}>
+    <section className="Ask" aria-describedby={bodyId} {...questionPlace(ask, `${t.yourTurn}: ${say(question)}`)}>
       <div className="Ask-head">
         <ShieldIcon />
-        <h2>{say(question)}</h2>
+        <InSight className="Ask-question">
+          <h2>{say(question)}</h2>
+        </InSight>
         {children}
       </div>
-      <div className="Ask-body">
+      <InSight className="Ask-body" id={bodyId}>
         {about && <p>{say(about)}</p>}
         {/* One that still loads takes neither the page away nor the focus. */}
         <Suspense>{Fields && <Fields ask={ask} />}</Suspense>
-      </div>
+      </InSight>
       {(choices.length > 0 || view) && (
         <div className="Ask-actions">
           <AskChoices ask={ask} onDecided={onDecided}>

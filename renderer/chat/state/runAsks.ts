@@ -31,6 +31,7 @@ function hintOf({ reason }: AssistantRunWaitingUser, isHere: boolean): Text {
 
 const LOGIN_WORDS = { bind_desktop: chatWords.loginHere, continue_in_cloud: chatWords.loginNot };
 
+const LOGIN = 'login';
 interface LoginQuestion {
   card: AssistantRunBrowserBindingCard;
   words: Text;
@@ -156,7 +157,7 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
     if (!wait) {
       if (!login) return asks.drop(id);
       const { card, words: question, since } = login;
-      return asks.put({ id, chat: conversationId, since, question, choices: loginChoices(card) });
+      return asks.put({ id, of: LOGIN, chat: conversationId, since, question, choices: loginChoices(card) });
     }
     const asked = wait.localizedDetail;
     const said = saidIn(conversationId, runId);
@@ -166,6 +167,7 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
     if (wait.reason === 'cloud_parse_consent' && !document && heard.has(runId)) return asks.drop(id);
     asks.put({
       id,
+      of: login ? LOGIN : `${wait.reason} ${wait.since} ${document?.attachmentId}`,
       chat: conversationId,
       since: Date.parse(wait.since),
       question: asked ?? document?.localizedDetail ?? chatWords.waiting,

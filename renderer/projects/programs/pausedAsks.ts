@@ -142,7 +142,7 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
     // A card that is being read stays as it is, and one that was answered does not come back.
     if (held?.made === found.made && (held.isSettled || held.chat === chat)) return;
     shown.set(runId, { made: found.made, chat, isSettled: false });
-    asks.put({ id: askId(runId), chat, since: updatedAt, view: ['output', { runId }], ...found.card });
+    asks.put({ id: askId(runId), of: found.made, chat, since: updatedAt, view: ['output', { runId }], ...found.card });
   }
 
   const waiting = () =>
