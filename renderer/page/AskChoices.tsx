@@ -14,6 +14,8 @@ import { useReady } from './useReady.ts';
 
 export interface AskChoicesProps {
   ask: Ask;
+  /** All that is to be known of it stands there. */
+  isShown: boolean;
   /** The focus is free again. */
   onDecided?(): void;
   /** Further buttons. */
@@ -21,7 +23,7 @@ export interface AskChoicesProps {
 }
 
 /** The buttons that decide it, wherever it stands. */
-export function AskChoices({ ask, onDecided, children }: AskChoicesProps) {
+export function AskChoices({ ask, isShown, onDecided, children }: AskChoicesProps) {
   const t = useWords(frameWords);
   const common = useWords(commonWords);
   const say = useText();
@@ -29,7 +31,8 @@ export function AskChoices({ ask, onDecided, children }: AskChoicesProps) {
   const { question, about = '', choices } = ask;
   const moves = useStore(asks, held => held.moves);
   // What the person reads may change in its place, too.
-  const isReady = useReady([moves, ...[question, about, ...choices.map(({ verb }) => verb)].map(say)].join('\n'));
+  const words = [question, about, ...choices.map(({ verb }) => verb)].map(say);
+  const isReady = useReady([moves, isShown, ...words].join('\n')) && isShown;
   const { chosen, refusal } = useStore(decisions, () => decisions.of(ask));
   const place = useRef<HTMLDivElement>(null);
 

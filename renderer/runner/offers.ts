@@ -3,7 +3,7 @@ import { FolderIcon, ListIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { accessWords } from './access/accessWords.ts';
 // Whoever works on this computer may ask at any time.
-import './approvals/approvals.tsx';
+import './approvals/approvals.ts';
 import { RememberRules } from './approvals/RememberRules.tsx';
 import { ChangedFiles, folderRefOf } from './changes/ChangedFiles.tsx';
 import { changeWords } from './changes/changeWords.ts';

@@ -10,6 +10,7 @@ import { openView } from '../page/openView.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
 import { questionPlace, useQuestionText } from '../page/questionPlace.ts';
 import type { Ask } from '../page/slots.ts';
+import { useAskFacts } from '../page/useAskFacts.tsx';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
@@ -126,7 +127,8 @@ export default function TasksPage() {
 function AskRow({ ask, chat }: { ask: Ask; chat: string | undefined }) {
   const t = useWords(tasksWords);
   const say = useQuestionText();
-  const { question, about, Fields, view, isWhole } = ask;
+  const { question, about, view, isWhole } = ask;
+  const { facts, isShown } = useAskFacts(ask);
   const aboutIt = [chat, about && say(about)].filter(Boolean).join(' · ');
   const toChat = () => route.openChat(ask.chat);
   return (
@@ -139,10 +141,10 @@ function AskRow({ ask, chat }: { ask: Ask; chat: string | undefined }) {
       <InSight>
         <p>{say(question)}</p>
         <small>{aboutIt}</small>
-        {ask.chat === null && Fields && <Fields ask={ask} />}
+        {ask.chat === null && facts}
       </InSight>
       {ask.chat === null || isWhole ? (
-        <AskChoices ask={ask}>
+        <AskChoices ask={ask} isShown={isShown || ask.chat !== null}>
           {view && (
             <Button size="small" kind="quiet" onClick={() => openView(...view)}>
               {t.lookAtIt}

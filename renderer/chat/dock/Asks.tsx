@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, Suspense, useEffect, useId, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useId, useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, ShieldIcon } from '../../design/icons.tsx';
@@ -8,6 +8,7 @@ import { InSight } from '../../page/InSight.tsx';
 import { openView } from '../../page/openView.ts';
 import { questionPlace, useQuestionText } from '../../page/questionPlace.ts';
 import type { Ask } from '../../page/slots.ts';
+import { useAskFacts } from '../../page/useAskFacts.tsx';
 import { useStore } from '../../state/createStore.ts';
 import { useText } from '../../words/useWords.ts';
 import './Asks.css';
@@ -71,7 +72,8 @@ function AskCard({ ask, onDecided, children }: AskCardProps) {
   const { t } = useSpeech();
   const say = useQuestionText();
   const bodyId = useId();
-  const { question, about, choices, Fields, view } = ask;
+  const { question, about, choices, view } = ask;
+  const { facts, isShown } = useAskFacts(ask);
   return (
     <section className="Ask" aria-describedby={bodyId} {...questionPlace(ask, `${t.yourTurn}: ${say(question)}`)}>
       <div className="Ask-head">
@@ -83,12 +85,11 @@ function AskCard({ ask, onDecided, children }: AskCardProps) {
       </div>
       <InSight className="Ask-body" id={bodyId}>
         {about && <p>{say(about)}</p>}
-        {/* One that still loads takes neither the page away nor the focus. */}
-        <Suspense>{Fields && <Fields ask={ask} />}</Suspense>
+        {facts}
       </InSight>
       {(choices.length > 0 || view) && (
         <div className="Ask-actions">
-          <AskChoices ask={ask} onDecided={onDecided}>
+          <AskChoices ask={ask} isShown={isShown} onDecided={onDecided}>
             {view && (
               <Button size="small" kind="quiet" onClick={() => openView(...view)}>
                 {t.lookAtIt}

@@ -3,7 +3,7 @@ import { orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { bringView, openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import { chats } from '../../runner/approvals/approvals.tsx';
+import { chats } from '../../runner/approvals/approvals.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { isRunIn } from '../source/source.ts';
 

@@ -5,7 +5,7 @@ import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { bringView, leavePane } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import { chats } from '../../runner/approvals/approvals.tsx';
+import { chats } from '../../runner/approvals/approvals.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { folderOf } from '../source/source.ts';

@@ -1,7 +1,7 @@
 /** The runs of this computer, bound to the window's own stores. */
 import { lazy } from 'react';
 import { asks, ongoingWork } from '../../page/asks.ts';
-import { chats } from '../../runner/approvals/approvals.tsx';
+import { chats } from '../../runner/approvals/approvals.ts';
 import { api } from '../../state/bridge.ts';
 import { connection, session, settings } from '../../state/stores.ts';
 import { textIn } from '../../words/useWords.ts';

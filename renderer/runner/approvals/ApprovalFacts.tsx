@@ -25,7 +25,7 @@ import { labelled, listed } from '../../words/joined.ts';
 import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
 import { networkWords } from '../folders/folderWords.ts';
 import { isTyped, type Question, rememberedRule } from './approvalAsks.ts';
-import { approvals } from './approvals.tsx';
+import { approvals } from './approvals.ts';
 import { factWords, placesOf, ruleWords, secretWords } from './approvalWords.ts';
 import './ApprovalFacts.css';
 

@@ -2,7 +2,7 @@ import { Answered } from '../../page/Answered.tsx';
 import type { Ask } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { isRefusal } from '../../state/bridge.ts';
-import { heldApprovals } from './approvals.tsx';
+import { heldApprovals } from './approvals.ts';
 import './ApprovalFacts.css';
 
 /** The files that wait, and what would become of them. */

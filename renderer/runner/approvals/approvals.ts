@@ -1,8 +1,7 @@
 /** What waits for the person on this computer, bound to the window's own stores. */
-import { lazy, Suspense } from 'react';
+import { lazy } from 'react';
 import { systemClock } from '../../../shared/clock.ts';
 import { asks } from '../../page/asks.ts';
-import type { Ask } from '../../page/slots.ts';
 import { api } from '../../state/bridge.ts';
 import { session, settings } from '../../state/stores.ts';
 import { textIn } from '../../words/useWords.ts';
@@ -13,12 +12,6 @@ import { createSandboxAsks } from './sandboxAsks.ts';
 
 const ApprovalFacts = lazy(async () => ({ default: (await import('./ApprovalFacts.tsx')).ApprovalFacts }));
 const HeldFacts = lazy(async () => ({ default: (await import('./HeldFacts.tsx')).HeldFacts }));
-/** The card stands while its facts are loaded. */
-const later = (Facts: typeof ApprovalFacts) => (props: { ask: Ask }) => (
-  <Suspense fallback={null}>
-    <Facts {...props} />
-  </Suspense>
-);
 
 const language = () => settings.get().language;
 export const chats = createRunChats(api);
@@ -28,9 +21,9 @@ export const approvals = createApprovalAsks({
   asks,
   clock: systemClock,
   say: text => textIn(text, language()),
-  Fields: later(ApprovalFacts),
+  Fields: ApprovalFacts,
 });
-export const heldApprovals = createHeldAsks({ api, chats, asks, language, Fields: later(HeldFacts) });
+export const heldApprovals = createHeldAsks({ api, chats, asks, language, Fields: HeldFacts });
 export const sandbox = createSandboxAsks({ api, chats, asks });
 
 for (const store of [chats, approvals, heldApprovals, sandbox]) store.start();
