@@ -10,7 +10,8 @@ const UNESCAPED = /[\u007f-\u009f\u061c\u200b-\u200f\u2028-\u202e\u2066-\u2069\u
 const LONG_BLANK = /[\s\u00ad\u061c\u115f\u1160\u180e\u200b-\u200f\u202a-\u202e\u2060-\u206f\u2800\u3164\uffa0]{24,}/g;
 
 /** A long run of blanks would push what comes after it out of sight: it is shown as what it is. */
-export const namedBlanks = (text: string): string => text.replace(LONG_BLANK, blanks => ` ␣×${blanks.length} `);
+export const namedBlanks = (text: string): string =>
+  text.replace(LONG_BLANK, ({ length }) => (length === text.length ? ' ' : ` ␣×${length} `));
 
 /** The text on one line: it cannot pass for several. */
 export const onOneLine = (text: string): string => namedBlanks(text).replace(HIDDEN, '').replace(CONTROL, ' ');

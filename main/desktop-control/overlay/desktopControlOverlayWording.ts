@@ -33,7 +33,7 @@ export function desktopOverlayActionWords(locale: OverlayLocale, capability: str
 /** Others' text made one line; empty for nothing that can be shown. */
 export function desktopOverlayLine(text: unknown, maxChars: number): string {
   if (typeof text !== 'string') return '';
-  const characters = [...onOneLine(text).replace(/\s+/g, ' ').trim()];
+  const characters = [...onOneLine(text.replace(/\s+/g, ' ')).replace(/\s+/g, ' ').trim()];
   return characters.length > maxChars ? `${characters.slice(0, maxChars - 1).join('')}…` : characters.join('');
 }
 

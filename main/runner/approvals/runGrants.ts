@@ -48,7 +48,7 @@ export function createRunGrants({ link, approvals, runFolders, timings, emit, lo
     if (!rpc || titles.has(runId)) return;
     const answer = object(await rpc.request('agent.get', { runId }, { timeoutMs }).catch(() => null)) ?? {};
     const goal = own(object(own(answer, 'run')) ?? {}, 'goal') ?? own(answer, 'goal');
-    const title = typeof goal === 'string' ? onOneLine(goal).replace(/\s+/g, ' ').trim() : '';
+    const title = typeof goal === 'string' ? onOneLine(goal.replace(/\s+/g, ' ')).replace(/\s+/g, ' ').trim() : '';
     const short = cutCharacters(title, TITLE_CHARS - 1);
     if (title !== '') titles.set(runId, [...title].length > TITLE_CHARS ? `${short}…` : title);
   }
