@@ -3,7 +3,7 @@ import { drafts } from '../chat/state/stores.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
-import { api, ask, type Refusal } from '../state/bridge.ts';
+import { api, ask, isUnclear, type Refusal } from '../state/bridge.ts';
 import type { Conversation } from '../state/conversations.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
@@ -68,7 +68,8 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
         ?.focus(),
     );
 
-  const tell = (refusal: Refusal | null, words: string) => setProblem(refusal ? words : null);
+  const tell = (refusal: Refusal | null, words: string) =>
+    setProblem(refusal && (isUnclear(refusal) ? common.unclear : words));
 
   async function remove(one: Conversation) {
     const title = titleOf(one);

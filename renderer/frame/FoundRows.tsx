@@ -9,11 +9,18 @@ export interface FoundRow {
   open?(): unknown;
 }
 
+export interface FoundRowsProps {
+  title: string;
+  rows: readonly FoundRow[];
+  /** They were found for other words, and stand until there is news. */
+  isOld?: boolean;
+}
+
 /** What a search found beside the chats themselves; nothing when it found nothing. */
-export function FoundRows({ title, rows }: { title: string; rows: readonly FoundRow[] }) {
+export function FoundRows({ title, rows, isOld = false }: FoundRowsProps) {
   if (rows.length === 0) return null;
   return (
-    <section className="FoundRows" aria-label={title}>
+    <section className="FoundRows" aria-label={title} aria-busy={isOld}>
       <h2 className="ConversationList-day">{title}</h2>
       <ul>
         {rows.map(({ key, title, about, open }) => {

@@ -72,5 +72,5 @@ export function MessagesFound({ query }: { query: string }) {
     about: snippet,
     open: () => open(place),
   }));
-  return <FoundRows title={t.inMessages} rows={rows} />;
+  return <FoundRows title={t.inMessages} rows={rows} isOld={isAsking || asked !== query} />;
 }

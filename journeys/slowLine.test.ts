@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { modelRoutes } from '../core-contracts/account/routes.ts';
+import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
+import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import { message, send } from '../stand-ins/core/runs/testing/turns.ts';
+import { createTestDesktop } from '../stand-ins/core/testDesktop.ts';
+import { setUpDesk } from './testing/desk.ts';
+import { dash, notePresses } from './testing/hurry.ts';
+import type { Page } from './testing/page.ts';
+import { openConversation, signIn, wholeAnswer } from './testing/person.ts';
+
+type Desk = Awaited<ReturnType<typeof setUpDesk>>;
+const button = (name: string) => ({ role: 'button', name });
+const draft = (page: Page) =>
+  page.evaluate(() => document.querySelector<HTMLTextAreaElement>('.Composer-field')?.value);
+
+/** What Core has of the person's own words, by the first of each chat. */
+function saidIn({ core }: Desk, first: string): string[] {
+  const all = core.conversations.of(core.people.user.userId).map(({ conversationId }) =>
+    core.conversations
+      .history(conversationId)
+      .messages.filter(({ role }) => role === 'user')
+      .map(({ content }) => content),
+  );
+  return all.find(texts => texts.includes(first)) ?? [];
+}
+async function comesTo<T>(look: () => T, wanted: T) {
+  for (let tries = 0; tries < 600 && JSON.stringify(look()) !== JSON.stringify(wanted); tries++) await pause(100);
+  assert.deepEqual(look(), wanted);
+}
+
+test('who is in a hurry on a slow line finds every word where it belongs, once, and sees that each press was taken', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { core } = desk;
+  const { page } = application;
+  await signIn(page, core.people.user);
+  const presses = await notePresses(page);
+  core.slowDown({ fromMs: 300, toMs: 2_500 });
+
+  // Both chats are still being made when the person is in a third one, which is there already.
+  await dash(page, 'A day at the sea');
+  await dash(page, 'And one in the hills');
+  await page.click(button('New chat'));
+  await dash(page, 'Names for a boat');
+  await openConversation(page, 'Comparing two flats');
+  await page.type('Which is', { role: 'textbox', name: 'Message' });
+  await comesTo(() => saidIn(desk, 'A day at the sea'), ['A day at the sea', 'And one in the hills']);
+  await comesTo(() => saidIn(desk, 'Names for a boat'), ['Names for a boat']);
+  assert.equal(await draft(page), 'Which is');
+
+  // The message is for the model that was chosen last.
+  for (const name of ['GPT-6 Luna', 'MiMo V2.6 Flash']) {
+    await page.click('.ModelMenu-trigger');
+    await page.click({ role: 'menuitemradio', name });
+  }
+  await dash(page, ' nearer?');
+  await comesTo(() => saidIn(desk, 'Which is nearer?').at(-1), 'Which is nearer?');
+  const asked = core.requests();
+  const choices = core.requests(modelRoutes.conversationPreference).filter(({ method }) => method === 'PUT');
+  assert.match(choices.at(-1)!.text, /mimo/);
+  assert.ok(asked.indexOf(choices.at(-1)!) < asked.indexOf(core.requests(runRoutes.create).at(-1)!));
+
+  // Each chat that was begun in a hurry has its name.
+  for (const title of ['A day at the sea', 'Names for a boat']) {
+    await page.waitFor(of => document.querySelector(`[data-conversation][title^="${of}"]`) !== null, title);
+  }
+  const seen = (await presses()).map(one => one.seenAfter ?? Number.POSITIVE_INFINITY).sort((a, b) => a - b);
+  // On a busy machine a picture may come late, but never as late as an answer.
+  assert.ok(seen[seen.length >> 1]! < 100 && seen.at(-1)! < 300, JSON.stringify(await presses()));
+});
+
+test('what the same person does on another device is seen here, and nothing that is written here gets lost by it', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { core } = desk;
+  const { page } = application;
+  await signIn(page, core.people.user);
+  const phone = createTestDesktop(core);
+  await phone.login();
+  const comeBack = () => page.evaluate(() => void dispatchEvent(new Event('focus')));
+
+  await dash(page, 'A day at the sea');
+  await wholeAnswer(page);
+  const [{ conversationId } = { conversationId: '' }] = core.conversations.of(core.people.user.userId);
+  await page.type('Half a sent', { role: 'textbox', name: 'Message' });
+  await send(phone, message('Written on the phone', { conversationId }));
+  await comeBack();
+  await page.waitForText('Written on the phone');
+  await wholeAnswer(page);
+  assert.equal(await draft(page), 'Half a sent');
+
+  const { delete: gone } = conversationRoutes;
+  await phone.ask(gone, gone.path({ conversationId }), { method: 'DELETE' });
+  await pause(5_000);
+  await comeBack();
+  await page.waitForText('This chat was deleted');
+  const before = core.requests(runRoutes.create).length;
+  await dash(page, 'ence');
+  await page.waitFor(() => document.querySelector('[data-conversation][aria-current]') === null);
+  assert.deepEqual([await draft(page), core.requests(runRoutes.create).length], ['Half a sentence', before]);
+});
