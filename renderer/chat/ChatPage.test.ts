@@ -181,6 +181,9 @@ test('who cannot see the chat hears how an answer stands, and how it ended', asy
   await hears('Stopped');
   await say(page, '/question');
   await hears('Waiting for you');
+  await page.waitFor(() =>
+    [...document.querySelectorAll('[role="status"]')].some(one => one.textContent?.includes('For how many people?')),
+  );
   await page.press('Escape');
   await say(page, '/search');
   await hears('The answer is complete');

@@ -37,7 +37,14 @@ export function TextField(props: TextFieldProps) {
         {end}
       </div>
       {about && (
-        <p id={`${id}-about`} className="TextField-about" data-error={error ? '' : undefined}>
+        <p
+          // What was there before and changes is said by no screen reader.
+          key={error ? 'error' : 'hint'}
+          id={`${id}-about`}
+          className="TextField-about"
+          data-error={error ? '' : undefined}
+          role={error ? 'alert' : undefined}
+        >
           {about}
         </p>
       )}

@@ -58,6 +58,21 @@ test('the list of conversations is used by keyboard alone', async () => {
   await page.close();
 });
 
+test('who presses what then goes with all that was beside it goes on in the next place outwards', async () => {
+  const page = await pages.open({ scene: 'frame' });
+  await appears(page, 'textarea');
+  await page.evaluate(() => {
+    const page = document.querySelector('.Frame-page')!;
+    page.insertAdjacentHTML('beforeend', '<p><button id="outside">Outside</button></p><ul><li><button id="only">');
+    const only = document.querySelector<HTMLElement>('#only')!;
+    only.onclick = () => only.remove();
+    only.focus();
+  });
+  await page.press('Enter');
+  await hasFocus(page, '#outside');
+  await page.close();
+});
+
 test('nothing is deleted without a yes, and a refusal is told', async () => {
   const page = await pages.open({ scene: 'frame' });
   await page.answer('conversation:delete', { success: false, error: 'fetch failed' });

@@ -52,6 +52,17 @@ test('no device is signed out without a yes, and a refusal everywhere is told', 
   await page.close();
 });
 
+test('whoever decides about the tools of a connector has the button in sight, however many there are', async () => {
+  const page = await pages.open({ scene: 'connectors-allow', height: 420 });
+  await page.click('.CatalogList-open');
+  await page.waitFor(() => {
+    const endOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect().bottom ?? 0;
+    const button = endOf('.ConnectorBody-buttons > [data-kind="primary"]');
+    return button > 0 && button <= innerHeight && endOf('.ConnectorTools') > innerHeight;
+  });
+  await page.close();
+});
+
 test('what one person was told is gone before the next one looks', async () => {
   const page = await pages.open({ scene: 'settings-account' });
   await page.waitForText('iPhone 17');

@@ -27,7 +27,9 @@ async function handOn(target: HTMLElement, region: Element) {
     await pause(systemClock, after);
     // Somebody has it by now, such as a native view.
     if (target.isConnected || document.activeElement !== document.body || !document.hasFocus()) return;
-    const place = path.find(one => one.isConnected);
+    // At last the next place outwards takes it.
+    const isLastLook = after === LOOKS_AFTER_MS.at(-1);
+    const place = path.find(one => one.isConnected && (!isLastLook || focusableIn(one).length > 0));
     if (!place) return;
     const isLeft = (one: HTMLElement) => one.isConnected && place.contains(one) && canFocus(one);
     const within = focusableIn(place);

@@ -1,6 +1,8 @@
 /** A message's Markdown as elements of the page. Nothing in it can load, run or look like a part of the application. */
 import { Fragment, type ReactNode, useRef } from 'react';
 import { ImageIcon } from '../design/icons.tsx';
+import { commonWords } from '../words/common.ts';
+import { useWords } from '../words/useWords.ts';
 import { type MarkdownBlocks, readMarkdown } from './blocks.ts';
 import { CodeBlock } from './CodeBlock.tsx';
 import { withoutReferences } from './entities.ts';
@@ -155,7 +157,7 @@ function inline(token: Token, at: number): ReactNode {
     case 'image':
       return <Picture key={at} {...(token as Tokens.Image)} />;
     case 'checkbox':
-      return <input key={at} type="checkbox" checked={(token as Tokens.Checkbox).checked} disabled />;
+      return <TaskMark key={at} checked={(token as Tokens.Checkbox).checked} />;
     case 'html':
       return /^<br\s*\/?>$/i.test(token.raw) ? <br key={at} /> : token.raw.startsWith('<!--') ? null : token.raw;
     case 'escape':
@@ -167,6 +169,11 @@ function inline(token: Token, at: number): ReactNode {
         withoutReferences((token as Tokens.Text).text ?? token.raw)
       );
   }
+}
+
+function TaskMark({ checked }: Pick<Tokens.Checkbox, 'checked'>) {
+  const { task } = useWords(commonWords);
+  return <input type="checkbox" checked={checked} disabled aria-label={task} />;
 }
 
 /** Pictures from the network are never loaded: the address would learn who reads the message, and when. */

@@ -35,6 +35,11 @@ test('a mistake is told beside its field, which has the focus, and the right pas
   await page.press('Enter');
   await page.waitForText('password is wrong');
   await hasFocus(page, 'current-password');
+  // A field that had the focus before says nothing of itself.
+  assert.match(
+    await page.evaluate(() => document.querySelector('[role="alert"]')?.textContent ?? ''),
+    /password is wrong/,
+  );
 
   const sso = { code: 'sso_required', status: 401, error: 'Your organisation signs in with its own page.' };
   await page.answer('auth:login', { success: false, ...sso });

@@ -16,5 +16,6 @@ export const commonWords = {
     zh: '不清楚是否已完成。请先看看现在的状态，再决定是否重试。',
     en: 'It isn’t clear whether this was done. Look how things stand before you try again.',
   },
+  task: { zh: '任务', en: 'Task' },
   dismiss: { zh: '关闭提示', en: 'Dismiss' },
 } as const;

@@ -44,6 +44,21 @@ test('what waits is decided by a click that was meant for it, and by nothing els
   await page.close();
 });
 
+test('who cannot see a question hears what it is about', async () => {
+  const page = await pages.open({ scene: 'dock' });
+  const hears = (words: string) =>
+    page.waitFor(
+      wanted => [...document.querySelectorAll('[role="status"]')].some(one => one.textContent?.includes(wanted)),
+      words,
+    );
+  await hears('Your turn: Delete 214 double photos?');
+  await page.click(button('Next'));
+  await asks(page, 'Delete 214 double photos?');
+  await page.click(button('Delete these files'));
+  await hears('Your turn: Change build.json? It decides which programs run');
+  await page.close();
+});
+
 test('a decision that did not get through is told, and can be made again', async () => {
   const page = await pages.open({ scene: 'dock' });
   await page.waitForText('1 of 2');

@@ -36,11 +36,12 @@ export function Asks({ conversationId, field }: AsksProps) {
     // A newer one never takes the place of the one that is being read.
     if (shown) setShownId(shown.id);
   }, [shown]);
-  const newest = own.at(-1);
+  // What the answer itself asks has no card, and nobody reads a growing answer aloud.
+  const newest = own.at(-1) ?? list.findLast(({ chat }) => chat === conversationId && chat !== null);
   return (
     <>
       <p className="Unseen" role="status">
-        {newest && `${t.yourTurn}: ${say(newest.question)}`}
+        {newest && `${t.yourTurn}: ${say(newest.question)} ${newest.about ? say(newest.about) : ''}`}
       </p>
       {shown && (
         <AskCard key={questionKey(shown)} ask={shown} onDecided={() => field.current?.focus({ preventScroll: true })}>
