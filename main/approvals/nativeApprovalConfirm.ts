@@ -72,6 +72,8 @@ export function createNativeApprovalConfirmer({
     prompt: NativeConfirmPrompt,
     subject: NativeConfirmationSubject,
     key: string | null,
+    /** Aborts when what it asks is over. */
+    closes: AbortSignal = NEVER,
   ): Promise<NativeConfirmResult> {
     if (refusesAutomation(person, 'High-risk approval refused')) return refuse('automation_context');
     if (!isRunnerDigest(key)) return refuse('native_confirmation_unavailable');
@@ -82,7 +84,7 @@ export function createNativeApprovalConfirmer({
     const label = `${prompt.kind} ${subject.subjectId}`;
     const slot = `${subject.purpose}:${subject.subjectId}`;
     if (questions.isOpen(slot)) log.info(`Native confirmation superseded by a newer request (${label}).`);
-    const question = questions.begin(slot, sessionSignal());
+    const question = questions.begin(slot, AbortSignal.any([sessionSignal(), closes]));
     try {
       log.info(`Native confirmation showing (${label}).`);
       const box = nativeConfirmDialogOptions(prompt, locale());

@@ -4,6 +4,7 @@ import { type ApprovalDeniedReason, approvalNeedsAcknowledgement } from './appro
 import type { LocalApprovalRequest } from './approvalRequest.ts';
 import type { NativeDialogConfirmation } from './nativeConfirmation.ts';
 import type { PermissionRule } from './permissionPolicy.ts';
+import type { TaskScopeOfferV1 } from './taskScope.ts';
 
 export interface ApprovalDecisionExtras {
   /** The page that asked, for the Runner's own record. */
@@ -45,6 +46,13 @@ export function buildApprovalDecision(
     ...proof,
   };
 }
+
+/**
+ * The places that may be allowed for the whole task together with the question. Never with one that leaves the sandbox: its
+ * yes counts once, and a box that names places would not say so.
+ */
+export const offeredTaskScope = ({ kind, scopeOffer }: LocalApprovalRequest): TaskScopeOfferV1 | undefined =>
+  approvalNeedsAcknowledgement(kind) || kind === 'run_unsandboxed_grant' ? undefined : scopeOffer;
 
 /** What the native confirmation of an approval is bound to. */
 export const approvalConfirmationBinding = ({ entryDigest }: LocalApprovalRequest): string | null => entryDigest;

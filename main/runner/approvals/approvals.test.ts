@@ -53,6 +53,30 @@ test('an answer that is remembered stands at once among what the folder allows',
   await command;
 });
 
+test('what the Runner has decided is told so and never asked again, though its answer got lost', async t => {
+  const { desk, path, request } = await askingDesk(t, { requestTimeoutMs: 2_000 });
+  desk.runner.set({ lose: { 'approval.decide': 'late' } });
+  const decide = (approve: boolean) =>
+    desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve });
+  const answer = await decide(true);
+  assert.deepEqual(answer.ok && answer.value.decision, 'approved');
+  assert.deepEqual(desk.handlers['localRunner:listApprovals'](null), []);
+  assert.equal(readFileSync(join(path, 'a.txt'), 'utf8'), 'two\n');
+  assert.deepEqual(await decide(false), { ok: false, code: 'approval_already_approved' });
+});
+
+test('a yes in a box counts no more once somebody else has said no', async t => {
+  const { desk, command, rootId, request } = await askingDesk(t);
+  const { approvalId, suggestedRule: remember } = request;
+  desk.person.meanwhile = async () => {
+    await desk.ask('approval.decide', { approvalId, rootId, approve: false });
+  };
+  const answer = await desk.handlers['localRunner:decideApproval'](null, approvalId, { approve: true, remember });
+  assert.deepEqual(answer, { ok: false, code: 'approval_already_denied' });
+  assert.equal(desk.boxes[0]?.signal?.aborted, true, 'it is closed for the person');
+  assert.equal(await command, 'approval_denied');
+});
+
 test('only a literal yes approves, and what is refused does not run', async t => {
   const { desk, command, request } = await askingDesk(t);
   const answer = await desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve: 'yes' });

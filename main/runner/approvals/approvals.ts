@@ -1,6 +1,7 @@
 /** The Runner's questions: they wait here for the person, and none is approved without them. */
 import {
   buildApprovalDecision,
+  offeredTaskScope,
   outsideRootRememberRule,
 } from '../../../core-contracts/runner/approvals/approvalDecision.ts';
 import {
@@ -21,7 +22,7 @@ import {
   ruleText,
   sanitizePermissionRule,
 } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
-import { permissionRuleKey } from '../../../core-contracts/runner/approvals/taskScope.ts';
+import { permissionRuleKey, type TaskScopeGrant } from '../../../core-contracts/runner/approvals/taskScope.ts';
 import type { RunnerApprovalReview } from '../../../core-contracts/runner/files/fileBatch.ts';
 import {
   type NativeFileBatchFacts,
@@ -30,13 +31,16 @@ import {
 import { isRunnerDigest } from '../../../core-contracts/runner/forms.ts';
 import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../../core-contracts/runner/runs/eventChannels.ts';
 import type { Log } from '../../../shared/log.ts';
-import { isRecord, own } from '../../../shared/reading/read.ts';
+import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import type { NativeConfirmPrompt } from '../../approvals/nativeConfirmText.ts';
+import { SETTLED } from '../../shared/native/openQuestions.ts';
+import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import type { RowHandlers } from '../connection/eventIntake.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import { type RunnerConnection, type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
 import type { FolderRecords } from '../folders/folderRecords.ts';
+import { type ApprovalEnd, approvalEndOf, createApprovalEnds } from './approvalEnds.ts';
 import type { RunnerBatchReviewService } from './batchReview.ts';
 import { type Confirmer, personConfirmation } from './confirmThen.ts';
 import type { FolderPolicies } from './folderPolicy.ts';
@@ -73,6 +77,7 @@ const CODES = {
   unavailable: 'approval_native_confirmation_unavailable',
   tooLong: 'approval_native_confirmation_text_too_long',
 };
+const ANSWERED_HERE: ReadonlySet<string> = new Set([CODES.cancelled, CODES.automated]);
 const DENIED: Readonly<Partial<Record<string, ApprovalDeniedReason>>> = {
   native_dialog_cancelled: 'native_dialog_cancelled',
   automation_context: 'automation_context',
@@ -91,6 +96,11 @@ export function createLocalApprovals(options: ApprovalsOptions) {
   const pending = new Map<string, LocalApprovalRequest>();
   /** One-shot references to typed secrets. They never leave this process by another way than the hand-over. */
   const secretTokens = new Map<string, string>();
+  /** Their decision is on its way to the Runner. They stay in the list until it tells that they are over. */
+  const going = new Set<string>();
+  /** Of questions whose box stands open. */
+  const boxes = new Map<string, AbortController>();
+  const ends = createApprovalEnds();
   const tell = (request: LocalApprovalRequest | null) => emit(LOCAL_RUNNER_EVENT_CHANNELS.approvalRequest, request);
 
   /** Work of an earlier account may outlive its session: what it asks is for nobody else to see or allow. */
@@ -106,14 +116,19 @@ export function createLocalApprovals(options: ApprovalsOptions) {
   // The Runner tells again what still waits; what an earlier one asked nobody waits for any more.
   link.onConnected(() => {
     if (pending.size === 0) return;
-    pending.clear();
-    secretTokens.clear();
+    for (const approvalId of [...pending.keys()]) drop(approvalId);
     tell(null);
   });
 
-  function settle(approvalId: string): boolean {
+  /** A box for it closes: nobody is to confirm what is over. */
+  function drop(approvalId: string): boolean {
     secretTokens.delete(approvalId);
-    if (!pending.delete(approvalId)) return false;
+    const isGone = pending.delete(approvalId);
+    boxes.get(approvalId)?.abort(SETTLED);
+    return isGone;
+  }
+  function settle(approvalId: string): boolean {
+    if (!drop(approvalId)) return false;
     tell(null);
     return true;
   }
@@ -178,63 +193,117 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     const base = nativePrompt(request, rule, review, fileBatch);
     const binding = choice.grantScope === true ? taskScopeOfferBinding(request) : entryDigest;
     if (binding === null) throw hostError('approval_binding_missing');
-    const confirmation = await personConfirmation({
-      confirmer,
-      connection,
-      codes: CODES,
-      prompt: isScope ? scopes.scopePrompt(request, base) : base,
-      subject: { purpose: 'approval', subjectId: approvalId, binding },
-      refused: code => {
-        const reason = DENIED[code];
-        return reason && deny(reason);
-      },
-    });
-    return { confirmation, reviewDigest: review?.binding.bindingDigest };
+    const box = new AbortController();
+    boxes.set(approvalId, box);
+    try {
+      const confirmation = await personConfirmation({
+        confirmer,
+        connection,
+        codes: CODES,
+        prompt: isScope ? scopes.scopePrompt(request, base) : base,
+        subject: { purpose: 'approval', subjectId: approvalId, binding },
+        closes: box.signal,
+        refused: code => {
+          const reason = DENIED[code];
+          return reason && deny(reason);
+        },
+      });
+      return { confirmation, reviewDigest: review?.binding.bindingDigest };
+    } finally {
+      if (boxes.get(approvalId) === box) boxes.delete(approvalId);
+    }
+  }
+
+  interface Decided {
+    approvalId: string;
+    decision: ApprovalEnd;
+    taskScope: TaskScopeGrant | null;
+  }
+
+  /** For who wants what is over: whether it ended so, whoever decided it. What was to hold for longer is not part of that. */
+  function asItEnded(approvalId: string, { approve, remember, grantScope, grantSite }: ApprovalChoice): Decided {
+    const decision = ends.of(approvalId);
+    if (decision === null) throw hostError('approval_not_found');
+    const isMore = approve === true && Boolean(remember || grantScope || grantSite);
+    if (isMore || (decision === 'approved') !== (approve === true)) throw hostError(`approval_already_${decision}`);
+    return { approvalId, decision, taskScope: null };
   }
 
   async function decide(approvalId: unknown, choice: ApprovalChoice, senderFrame: string | undefined) {
     const request = find(approvalId);
-    if (!request) throw hostError('approval_not_found');
+    if (!request) return asItEnded(String(approvalId), choice);
     const connection = requireConnection(link);
     const isWaiting = () => pending.get(request.approvalId) === request && link.current() === connection;
-
-    /** Taken from the list first, so that a second click can't decide it again; back in it when the Runner didn't answer. */
-    async function send(params: Record<string, unknown>): Promise<unknown> {
-      if (!isWaiting()) throw hostError('approval_not_found');
-      pending.delete(request!.approvalId);
-      try {
-        const answer = await connection.rpc.request('approval.decide', params);
-        secretTokens.delete(request!.approvalId);
-        tell(null);
-        return answer;
-      } catch (error) {
-        // The Runner settled it meanwhile: a card for it could never be answered.
-        if (codeOfFailure(error, '') === 'approval_not_found') tell(null);
-        else if (link.current() === connection) pending.set(request!.approvalId, request!);
-        throw error;
-      }
+    try {
+      return await decideWaiting(request, choice, { connection, isWaiting, senderFrame });
+    } catch (error) {
+      // The person's own no counted, and that is told.
+      if (isWaiting() || ANSWERED_HERE.has(codeOfFailure(error, ''))) throw error;
+      if (ends.of(request.approvalId) === null) throw error;
+      return asItEnded(request.approvalId, choice);
     }
+  }
+
+  interface Asking {
+    connection: RunnerConnection;
+    isWaiting(): boolean;
+    senderFrame: string | undefined;
+  }
+
+  /** Once: a second click decides nothing. Where the answer is lost, the Runner still tells what it did. */
+  async function send({ approvalId }: LocalApprovalRequest, approve: boolean, params: JsonRecord, asking: Asking) {
+    if (!asking.isWaiting() || going.has(approvalId)) throw hostError('approval_not_found');
+    going.add(approvalId);
+    try {
+      const answer = await asking.connection.rpc.request('approval.decide', params);
+      ends.tell(approvalId, approve ? 'approved' : 'denied');
+      settle(approvalId);
+      return answer;
+    } catch (error) {
+      const code = codeOfFailure(error, '');
+      // A card for it could never be answered.
+      if (code === 'approval_not_found') settle(approvalId);
+      const word = code === 'runner_disconnected' ? await ends.afterReconnect(approvalId) : ends.of(approvalId);
+      if (word !== null) noteFound();
+      if (word === (approve ? 'approved' : 'denied') && code !== 'approval_not_found') return {};
+      throw error;
+    } finally {
+      going.delete(approvalId);
+    }
+  }
+
+  async function decideWaiting(
+    request: LocalApprovalRequest,
+    choice: ApprovalChoice,
+    asking: Asking,
+  ): Promise<Decided> {
+    const { approvalId, kind } = request;
+    const { connection, senderFrame } = asking;
     const deny = async (deniedReason?: ApprovalDeniedReason) => {
-      await send(buildApprovalDecision(request, false, null, false, { deniedReason, senderFrame }));
+      const denial = buildApprovalDecision(request, false, null, false, { deniedReason, senderFrame });
+      await send(request, false, denial, asking);
     };
 
     if (choice.approve !== true) {
       await deny();
-      return { approvalId: request.approvalId, decision: 'denied' as const, taskScope: null };
+      return { approvalId, decision: 'denied', taskScope: null };
     }
     const rule = chosenRule(request, choice.remember);
-    const needsBox = isHighRiskApproval(request.kind) || rule !== null || choice.grantScope === true;
+    const { grantScope, grantSite, acknowledged } = choice;
+    // The box would name the places alone, and not that the sandbox is left.
+    if (grantScope === true && !offeredTaskScope(request)) throw hostError('task_scope_not_offered');
+    const needsBox = isHighRiskApproval(kind) || rule !== null || grantScope === true;
     const proof = needsBox
       ? await askNatively(connection, request, rule, choice, reason => deny(reason).catch(() => {}))
       : { confirmation: undefined, reviewDigest: choice.reviewDigest };
-    const { grantScope, grantSite, acknowledged } = choice;
     const extra = { ...proof, senderFrame, grantScope, grantSite };
-    const answer = await send(buildApprovalDecision(request, true, rule, acknowledged === true, extra));
+    const decision = buildApprovalDecision(request, true, rule, acknowledged === true, extra);
+    const answer = await send(request, true, decision, asking);
     // The Runner has added the rule to the folder's policy. Unread, the next change of that would take it away again.
     if (rule) void policies.getPolicy(request.rootId);
     const taskScope = grantOf(answer);
     if (taskScope) log.info(`Task scope ${taskScope.grantId} granted to run ${taskScope.runId}.`);
-    return { approvalId: request.approvalId, decision: 'approved' as const, taskScope };
+    return { approvalId, decision: 'approved', taskScope };
   }
 
   const rows: RowHandlers = {
@@ -248,11 +317,16 @@ export function createLocalApprovals(options: ApprovalsOptions) {
       if (token) secretTokens.set(request.approvalId, token);
       pending.set(request.approvalId, request);
       afterHistory(() => {
-        if (pending.get(request.approvalId) === request && isForPerson(request)) tell(request);
+        if (pending.get(request.approvalId) !== request) return;
+        ends.tell(request.approvalId, 'waits');
+        if (isForPerson(request)) tell(request);
       });
     },
     'approval.decided'({ local: payload }) {
-      settle(String(own(payload, 'approvalId')));
+      const approvalId = String(own(payload, 'approvalId'));
+      // Of one that was taken from the person nobody asks any more.
+      if (pending.has(approvalId) || going.has(approvalId)) ends.tell(approvalId, approvalEndOf(payload));
+      settle(approvalId);
     },
   };
 
@@ -276,10 +350,7 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     voidPendingApprovals(reason: string, rootId?: string): number {
       const voided = [...pending.values()].filter(request => rootId === undefined || request.rootId === rootId);
       if (voided.length === 0) return 0;
-      for (const { approvalId } of voided) {
-        pending.delete(approvalId);
-        secretTokens.delete(approvalId);
-      }
+      for (const { approvalId } of voided) drop(approvalId);
       tell(null);
       const rpc = link.current()?.rpc;
       for (const request of voided) {

@@ -26,15 +26,17 @@ export interface NativeQuestion {
   prompt: NativeConfirmPrompt;
   subject: NativeConfirmationSubject;
   codes: RefusalCodes;
+  /** Closes the box: what it asks is over. */
+  closes?: AbortSignal;
   /** Hears of a refusal before it is thrown. */
   refused?(code: NativeConfirmRefusal): unknown;
 }
 
 /** Throws a `HostError`. After it, look again: the box may have stood open for minutes. */
 export async function personConfirmation(question: NativeQuestion): Promise<NativeDialogConfirmation> {
-  const { confirmer, connection, prompt, subject, codes, refused } = question;
+  const { confirmer, connection, prompt, subject, codes, closes, refused } = question;
   if (!confirmer) throw hostError(codes.unavailable);
-  const answer = await confirmer.confirm(prompt, subject, connection.hello.nativeConfirmationKey);
+  const answer = await confirmer.confirm(prompt, subject, connection.hello.nativeConfirmationKey, closes);
   if (answer.ok) return answer.confirmation;
   await refused?.(answer.code);
   const { cancelled, automated, unavailable, tooLong = unavailable } = codes;

@@ -2,7 +2,9 @@
 import type { Clock } from '../../../shared/clock.ts';
 import { deadlineIn, timeLeft } from '../../../shared/deadline.ts';
 
-export type QuestionEnd = 'superseded' | 'timeout' | 'session ended';
+export type QuestionEnd = 'superseded' | 'timeout' | 'session ended' | 'settled elsewhere';
+
+export const SETTLED = 'settled elsewhere' satisfies QuestionEnd;
 
 export interface OpenQuestion {
   /** Closes what is shown for it. */
@@ -16,7 +18,7 @@ export function createOpenQuestions({ clock, limitMs }: { clock: Clock; limitMs:
   const open = new Map<string, AbortController>();
   return {
     isOpen: (subject: string): boolean => open.has(subject),
-    /** Ends an older question about the same subject. `session` aborts when its session ends. */
+    /** Ends an older question about the same subject. `session` aborts when its session ends, or with a reason of its own. */
     begin(subject: string, session: AbortSignal): OpenQuestion {
       const question = new AbortController();
       const end = (reason: QuestionEnd) => question.abort(reason);
@@ -24,7 +26,7 @@ export function createOpenQuestions({ clock, limitMs }: { clock: Clock; limitMs:
       open.set(subject, question);
       const deadline = deadlineIn(clock, limitMs);
       const stopTimer = clock.after(limitMs, () => end('timeout'));
-      const sessionEnded = () => end('session ended');
+      const sessionEnded = () => end(session.reason === SETTLED ? SETTLED : 'session ended');
       if (session.aborted) sessionEnded();
       session.addEventListener('abort', sessionEnded, { once: true });
       return {

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect } from 'react';
 import { browserCategoryText } from '../../../core-adapter/run-step-facts/browser/browserTexts.ts';
+import { offeredTaskScope } from '../../../core-contracts/runner/approvals/approvalDecision.ts';
 import {
   approvalNeedsAcknowledgement,
   isHighRiskApproval,
@@ -94,7 +95,7 @@ function rowsOf(
 ): Row[] {
   const { target, impact, contentSummary, sandboxEvidence, openPaths, ssh, vpn } = request;
   const { siteGrantOffer, suggestedFolderSetting, reconcile } = request;
-  const scope = request.taskScope ?? request.scopeOffer;
+  const scope = request.taskScope ?? offeredTaskScope(request);
   const rule = rememberedRule(request);
   const rows: readonly (readonly [string, string | false | null | undefined])[] = [
     [t.target, target],

@@ -12,6 +12,7 @@ import { createRunChats } from './runChats.ts';
 
 const id = (digit: string) => `runner_approval_${digit.repeat(32)}`;
 const rule = { effect: 'allow', match: { kind: 'command', pattern: 'npm *' } } as const;
+const scopeOffer = { scopes: [{ area: 'folder', pattern: '**' }], operations: ['write'] } as const as never;
 const question = (more: Partial<LocalApprovalRequest> = {}): LocalApprovalRequest => ({
   approvalId: id('1'),
   kind: 'command',
@@ -79,6 +80,11 @@ test('only what the Runner offers can be allowed for longer', async () => {
     [{}, ['Allow once']],
     [{ suggestedRule: rule }, ['Allow once', 'Always allow']],
     [{ kind: 'escalation', suggestedRule: rule }, ['Allow once']],
+    [{ scopeOffer }, ['Allow once', 'For this task']],
+    // Its yes counts once, whatever the Runner offers beside it.
+    [{ kind: 'escalation', scopeOffer }, ['Allow once']],
+    [{ kind: 'sandbox_denied', scopeOffer }, ['Allow once']],
+    [{ kind: 'user_terminal', scopeOffer }, ['Allow once']],
     [{ kind: 'write_outside_root', suggestedRule: rule }, ['Allow once']],
     [
       { kind: 'browser_action', siteGrantOffer: { site: 'a.example', category: 'form' } },

@@ -1,5 +1,8 @@
 /** The Runner's questions, as cards on the message field of the chat whose work asks. */
-import { outsideRootRememberRule } from '../../../core-contracts/runner/approvals/approvalDecision.ts';
+import {
+  offeredTaskScope,
+  outsideRootRememberRule,
+} from '../../../core-contracts/runner/approvals/approvalDecision.ts';
 import {
   approvalNeedsAcknowledgement,
   vpnTakeoverTyped,
@@ -83,7 +86,7 @@ export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: App
   }
 
   function choicesOf(request: LocalApprovalRequest): AskChoice[] {
-    const { approvalId: id, kind, vpn, scopeOffer, siteGrantOffer, suggestedFolderSetting } = request;
+    const { approvalId: id, kind, vpn, siteGrantOffer, suggestedFolderSetting } = request;
     const decide = (verb: Text, decision: Partial<ApprovalDecisionAsked>): AskChoice => ({
       verb,
       async run() {
@@ -112,7 +115,7 @@ export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: App
     return [
       { ...decide(isForLong ? choiceWords.allow : choiceWords.allowOnce, {}), kind: 'primary' },
       ...(rule ? [decide(choiceWords.always, { remember: rule })] : []),
-      ...(scopeOffer ? [decide(choiceWords.forTask, { grantScope: true })] : []),
+      ...(offeredTaskScope(request) ? [decide(choiceWords.forTask, { grantScope: true })] : []),
       ...(siteGrantOffer ? [decide(choiceWords.site, { grantSite: true })] : []),
       ...(suggestedFolderSetting
         ? [{ verb: choiceWords.registries, run: () => told(id, localRunner.rememberPackageRegistries(id)) }]

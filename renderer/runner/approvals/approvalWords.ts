@@ -136,6 +136,8 @@ const noChannel: Text = {
 export const refusalWords: Readonly<Partial<Record<string, Text>>> = {
   acknowledgement_missing: { zh: '请先勾选上面的说明。', en: 'Please tick the box above first.' },
   approval_not_found: { zh: '它已不再等待决定。', en: 'This no longer needs your answer.' },
+  approval_already_approved: { zh: '它之前已被允许。', en: 'It had already been allowed.' },
+  approval_already_denied: { zh: '它之前已被拒绝。', en: 'It had already been refused.' },
   approval_review_stale: {
     zh: '要做的事刚刚有变化。请重新查看。',
     en: 'What would happen has just changed. Please look at it again.',
