@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import { type BrowserWindow, connectReadiness as connectWindows } from './browserWindow.ts';
 import { runningChromium } from './chromium/running.ts';
 import { earlyLock } from './earlyStart.ts';
+import { pages } from './page/pages.ts';
+import { features } from './page/sight.ts';
 import { processMetrics } from './processMetrics.ts';
 import { Emitter, type PlatformEvent, platformEvent } from './session/emitter.ts';
 import { connectReadiness as connectProtocol } from './session/protocol.ts';
@@ -32,7 +34,13 @@ export interface AppEvents {
 
 class App extends Emitter<AppEvents> {
   readonly isPackaged = false;
-  readonly commandLine = { hasSwitch };
+  readonly commandLine = {
+    hasSwitch,
+    /** Of the browser's own: what matters here is what is drawn with them. */
+    appendSwitch: (name: string, value = '') => {
+      if (name === 'enable-features' && !this.#isReady) for (const feature of value.split(',')) features.add(feature);
+    },
+  };
   readonly dock =
     start.playsMac || process.platform === 'darwin'
       ? { setBadge: (text: string) => void record('app.dock.setBadge', text) }
@@ -53,6 +61,7 @@ class App extends Emitter<AppEvents> {
       userDataFolder: () => this.getPath('userData'),
       quit: () => this.quit(),
       focusedWindow: () => windows.focused(),
+      focusedPage: () => pages.all().find(page => page.isFocused()) ?? null,
       surfaceOf: window => (window as BrowserWindow).surface,
     });
     windows.observe({ allClosed: () => this.#allClosed(), closePrevented: () => (this.#isQuitting = false) });

@@ -102,7 +102,10 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     const unseen = behind ? new Layer(behind, session, false) : null;
     unseen?.put({ bounds: { ...this.#bounds, x: 0, y: 0 }, order: -1, isClickThrough: true });
     this.webContents = new WebContents(preferences, session, unseen ?? layer ?? inOwnWindow(session, this.#bounds));
-    this.contentView = new ContentView(this.#page);
+    this.webContents.drawing.sight = () => (this.isVisible() ? 'seen' : 'hidden');
+    // With a screen the browser sees to it.
+    if (start.headless) this.webContents.bringForward = () => this.focus();
+    this.contentView = new ContentView(this.#page, this);
     this.webContents.on('destroyed', () => this.#end());
     this.webContents.on('will-prevent-unload', event =>
       queueMicrotask(() => event.defaultPrevented || windows.closePrevented()),
@@ -152,12 +155,25 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#setBrowserWindow({ windowState: 'minimized' });
     windows.unfocus(this);
     this.emit('hide');
+    if (start.headless) windows.focusNext();
   }
 
   focus() {
     if (!this.#isVisible || this.#isMinimized || this.#options.focusable === false) return;
-    if (!start.headless) this.webContents.focus();
+    // In an active window whoever has the keys keeps them.
+    if (!start.headless && windows.focused() !== this) this.webContents.focus();
     windows.focus(this);
+  }
+
+  /** For the stand-in itself: the person comes to this window, or leaves it. */
+  activated(isActive: boolean) {
+    const keys = (this.#layer ? this.surface : this.#page)?.keys;
+    // The window's own page has them now, whoever had them before. With a screen the browser sees to that by itself.
+    const isGiven = keys && isActive && start.headless;
+    if (isGiven) keys.give(null);
+    keys?.activate(isActive);
+    if (isGiven) this.webContents.focus();
+    this.emit(isActive ? 'focus' : 'blur', platformEvent());
   }
 
   blur() {
@@ -313,6 +329,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     windows.unfocus(this);
     this.emit('closed');
     windows.remove(this);
+    if (start.headless) windows.focusNext();
   }
 
   #limited(wanted: Rectangle): Rectangle {
@@ -347,8 +364,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
 
   /** With a screen the person moves, sizes and chooses the browser's own window. */
   #followPerson() {
-    this.webContents.on('focus', () => windows.focus(this));
-    this.webContents.on('blur', () => this.surface?.isCovered || windows.unfocus(this));
+    const moved = (isActive: boolean) => (isActive ? windows.focus(this) : windows.unfocus(this));
+    if (this.#page) this.#page.followPerson = moved;
+    else for (const name of ['focus', 'blur'] as const) this.webContents.on(name, () => moved(name === 'focus'));
     const follow = () =>
       this.webContents.tell(async () => {
         const { bounds } = await browser().send('Browser.getWindowForTarget', { targetId: await this.#targetId() });

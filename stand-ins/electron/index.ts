@@ -39,7 +39,8 @@ export type SaveDialogOptions = Electron.SaveDialogOptions;
 export type SaveDialogReturnValue = Electron.SaveDialogReturnValue;
 export type WebPreferences = Electron.WebPreferences;
 
-// These three exist in preload scripts only.
+// These exist in preload scripts only.
 export declare const contextBridge: PreloadModule['contextBridge'];
 export declare const ipcRenderer: PreloadModule['ipcRenderer'];
+export declare const webFrame: PreloadModule['webFrame'];
 export declare const webUtils: PreloadModule['webUtils'];

@@ -33,7 +33,7 @@ type UnknownEvents<Names, Whole> = Names extends string
 export type OfferedMembers = [
   None<Unknown<typeof app, Electron.App, 'begin'>>,
   None<UnknownEvents<keyof AppEvents, Electron.App>>,
-  None<Unknown<BrowserWindow, Electron.BrowserWindow, 'family' | 'seen' | 'surface' | 'takesClicks'>>,
+  None<Unknown<BrowserWindow, Electron.BrowserWindow, 'activated' | 'family' | 'seen' | 'surface' | 'takesClicks'>>,
   None<Unknown<typeof BrowserWindow, typeof Electron.BrowserWindow>>,
   None<UnknownEvents<keyof WindowEvents, Electron.BrowserWindow>>,
   None<Unknown<WebContents, Electron.WebContents, OfPage>>,
@@ -53,6 +53,7 @@ export type OfferedMembers = [
   None<Unknown<typeof ipcMain, Electron.IpcMain, 'receive'>>,
   None<Unknown<IpcRenderer, Electron.IpcRenderer>>,
   None<Unknown<PreloadModule['contextBridge'], Electron.ContextBridge>>,
+  None<Unknown<PreloadModule['webFrame'], Electron.WebFrame>>,
   None<Unknown<PreloadModule['webUtils'], Electron.WebUtils>>,
   None<Unknown<typeof surfaces, typeof Electron>>,
   None<Unknown<typeof surfaces.clipboard, Electron.Clipboard>>,
@@ -80,7 +81,9 @@ type OfPage =
   | 'opened'
   | 'ended'
   | 'place'
-  | 'takeKeys'
+  | 'drawing'
+  | 'bringForward'
+  | 'zoom'
   | 'tell'
   | 'followTheme'
   | 'crashed'
@@ -89,5 +92,5 @@ type OfPage =
   | 'takeRequest'
   | 'certificateRefused'
   | 'loginAsked';
-type OfView = 'parent' | 'holds' | 'root' | 'draw' | 'layOut';
+type OfView = 'parent' | 'holds' | 'root' | 'draw' | 'layOut' | 'isShownInside';
 type OfRequests = 'beforeRequest' | 'beforeSendHeaders' | 'headersReceived' | 'completed' | 'errorOccurred';

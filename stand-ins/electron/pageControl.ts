@@ -6,6 +6,7 @@ import { type Click, clickAt, clickBy, patience, pressKeys, typeText } from './p
 import { pages } from './page/pages.ts';
 import { WindowPage } from './views/windowPage.ts';
 import type { WebContents } from './webContents.ts';
+import { windows } from './windows.ts';
 
 const isLoaded = (page: WebContents) => !page.isLoading() && page.getURL() !== '';
 
@@ -66,6 +67,10 @@ export const pageControl = {
     });
     await pageOf(id).mainFrame.line?.announceFiles(files);
   },
+
+  /** The person goes to another program, and comes back. */
+  leaveWindow: () => windows.focused()?.blur(),
+  comeBack: () => windows.focusNext(),
 
   setHangPatience: (ms: number) => void (patience.hangAfterMs = ms),
   crash: (id: number) => pageOf(id).forcefullyCrashRenderer(),

@@ -17,7 +17,7 @@ const colour = (name: string) =>
 const application = (code: string) =>
   smallApplication({
     'main.mjs': `
-      import { app, BrowserWindow, desktopCapturer, WebContentsView } from 'electron';
+      import { app, BrowserWindow, desktopCapturer, nativeImage, WebContentsView } from 'electron';
       const say = (...words) => console.log(words.join(' '));
       const until = (page, title) => new Promise(resolve => {
         const look = () => page.getTitle() === title && resolve();
@@ -52,8 +52,13 @@ test('views lie over the window in their order, and get the clicks, keys and pic
     await until(red.webContents, 'clicked red');
     red.setVisible(false);
     blue.setBounds({ x: 0, y: 0, width: 50, height: 50 });
-    const picture = await red.webContents.capturePage();
-    say('hidden', ...Object.values(picture.getSize()), ...picture.toBitmap().subarray(0, 4), red.webContents.isFocused());
+    say(await red.webContents.capturePage().catch(error => error.message), red.webContents.isFocused());
+    const protocol = red.webContents.debugger;
+    protocol.attach('1.3');
+    await protocol.sendCommand('Emulation.setFocusEmulationEnabled', { enabled: true });
+    const { data } = await protocol.sendCommand('Page.captureScreenshot');
+    const picture = nativeImage.createFromBuffer(Buffer.from(data, 'base64'));
+    say('hidden', ...Object.values(picture.getSize()), ...picture.toBitmap().subarray(0, 4));
     await until(window.webContents, 'clicked white');
     say(await blue.webContents.executeJavaScript('innerWidth + document.title'));
     window.contentView.removeChildView(blue);
@@ -78,11 +83,56 @@ test('views lie over the window in their order, and get the clicks, keys and pic
   await running.waitForOutput('turned');
   assert.equal(await pixel(shared), '255,0,0');
   await electron.clickWindow(shared);
-  await running.waitForOutput('hidden 200 200 0 0 255 255 true');
+  await running.waitForOutput('not available for capture false');
+  await running.waitForOutput('hidden 200 200 0 0 255 255');
   assert.equal(await pixel(shared), '255,255,255');
   await electron.clickWindow(shared);
   await running.waitForOutput('destroyed true');
   assert.match(running.output(), /^50clicked blue$/m);
+});
+
+test('one page of a window has the keys, and a page in no window has neither keys nor a size', async () => {
+  const main = application(`
+    const gets = page => page.isFocused() || new Promise(resolve => page.once('focus', () => resolve(true)));
+    const size = page => page.executeJavaScript('innerWidth + "x" + innerHeight');
+    await gets(window.webContents);
+    say('out of it', await size(red.webContents), red.webContents.isFocused());
+    window.contentView.addChildView(red);
+    while (await size(red.webContents) !== '200x200');
+    await red.webContents.loadURL(${JSON.stringify(colour('green'))});
+    await gets(red.webContents);
+    const quiet = new WebContentsView({ webPreferences: { partition: 'quiet', focusOnNavigation: false } });
+    quiet.setBounds({ x: 0, y: 0, width: 50, height: 50 });
+    window.contentView.addChildView(quiet);
+    await quiet.webContents.loadURL(${JSON.stringify(colour('white'))});
+    window.focus();
+    quiet.webContents.debugger.attach('1.3');
+    const send = (method, params) => quiet.webContents.debugger.sendCommand(method, params);
+    await send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    await quiet.webContents.executeJavaScript('document.querySelector("input").focus()');
+    await send('Input.insertText', { text: 'by protocol' });
+    say('typed', await quiet.webContents.executeJavaScript('document.querySelector("input").value'));
+    say('kept', red.webContents.isFocused(), window.webContents.isFocused());
+    const other = new BrowserWindow({ width: 100, height: 100 });
+    say('away', red.webContents.isFocused());
+    window.focus();
+    say('back', await gets(window.webContents), red.webContents.isFocused());
+    other.focus();
+    red.webContents.focus();
+    say('forward', await gets(red.webContents), window.isFocused());
+    app.exit();`);
+  await using running = await launch({ main, opensPage: false });
+  const late = setTimeout(running.kill, 30_000);
+  await running.ended;
+  clearTimeout(late);
+  assert.deepEqual(running.output().trim().split('\n'), [
+    'out of it 0x0 false',
+    'typed by protocol',
+    'kept true false',
+    'away false',
+    'back true false',
+    'forward true true',
+  ]);
 });
 
 test('the application speaks the protocol of a page, hears its input and loads what it wants to save', async t => {
@@ -101,6 +151,8 @@ test('the application speaks the protocol of a page, hears its input and loads w
   const main = application(`
     const view = new WebContentsView({ webPreferences: { partition: 'persist:kept' } });
     const page = view.webContents;
+    view.setBounds({ x: 0, y: 0, width: 300, height: 300 });
+    window.contentView.addChildView(view);
     const heard = [];
     page.on('input-event', (_event, { type, x }) => type !== 'mouseMove' && heard.push(type + (x ?? '')));
     page.on('before-input-event', (event, { key }) => key === 'x' && event.preventDefault());

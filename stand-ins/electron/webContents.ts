@@ -21,6 +21,7 @@ import type { FromWatcher } from './page/pageWatcher.ts';
 import type { PagePlace } from './page/place.ts';
 import type { PreloadLine } from './page/preloadLine.ts';
 import type { FromPage } from './page/preloadWorld.ts';
+import { Drawing } from './page/sight.ts';
 import { readPreload } from './page/source.ts';
 import { platformEvent } from './session/emitter.ts';
 import { requestPermission } from './session/permissions.ts';
@@ -54,22 +55,32 @@ export class WebContents extends PageCommands {
   readonly #load = new PageLoad(this);
   readonly #scripts = new PageScripts();
   readonly navigationHistory = new NavigationHistory(act => this.tell(act));
+  /** For the stand-in itself: whether there is a picture of the page. */
+  readonly drawing = new Drawing();
   readonly debugger = new Debugger({
     opened: () => this.opened,
     targetId: () => this.mainFrame.id,
     reload: ignoreCache => this.#loadAgain(ignoreCache),
     // A person's own browser reports its keys itself.
-    typeInto: type =>
-      this.place.typeInto(type, async lend => {
+    typeInto: ({ type: kind, button }, type) => {
+      // With the right button a page tells of the menu as well.
+      if (kind === 'mousePressed') {
+        this.#ownPresses = { left: button === 'right' ? 2 : 1, until: Date.now() + PRESS_TOLD_WITHIN_MS };
+      }
+      return this.place.typeInto(type, async lend => {
         const session = await this.opened;
         await session.send('Runtime.evaluate', KEEP_FOCUS);
         await lend();
         await session.send('Runtime.evaluate', FOCUS_AGAIN);
-      }),
+      });
+    },
+    drawing: this.drawing,
     passesKey: event => hasPerson() || passesKey(this, event),
   });
   #peerCalls = 'default';
   #isFocused = false;
+  /** Of the application itself, over the protocol. The page tells of them like of any other. */
+  #ownPresses = { left: 0, until: 0 };
   #isCrashed = false;
   #isLeaving = false;
   #isDestroyed = false;
@@ -165,7 +176,9 @@ export class WebContents extends PageCommands {
         () => {},
       );
     } else if (message.type === 'press') {
-      this.place.pressed(message);
+      const { left, until } = this.#ownPresses;
+      if (left > 0 && Date.now() < until) this.#ownPresses.left--;
+      else this.place.pressed(message);
     } else if (message.type === 'input') {
       this.emit('input-event', platformEvent(), message.input);
     } else if (message.type === 'icons') {
@@ -173,15 +186,19 @@ export class WebContents extends PageCommands {
     } else if (message.type === 'title') {
       this.#title = message.title;
       this.emit('page-title-updated', platformEvent(), message.title, true);
-    } else {
-      if (message.type !== 'resize') this.#isFocused = message.type === 'focus';
-      if (message.type === 'focus') this.place.hasKeys();
-      this.emit(message.type);
+    } else if (message.type === 'resize') {
+      this.emit('resize');
+    } else if (!this.drawing.emulatesFocus) {
+      this.place.felt(message.type === 'focus');
     }
   }
 
   #reported(report: LayerReport) {
     if (report.type === 'full-screen') return void this.emit('enter-html-full-screen');
+    if (report.type === 'keys') {
+      this.#isFocused = report.hasKeys;
+      return void this.emit(report.hasKeys ? 'focus' : 'blur');
+    }
     const { url, name, disposition } = report;
     this.#windowOpenHandler?.({
       url: toApplicationAddress(url),
@@ -286,6 +303,7 @@ export class WebContents extends PageCommands {
 
   /** What the page looks like, also while it lies under others. */
   async capturePage(area?: Electron.Rectangle, _options?: Electron.Opts): Promise<NativeImage> {
+    if (!this.drawing.isOn) throw new Error('Current display surface not available for capture');
     const session = await this.opened;
     const { data } = await session.send('Page.captureScreenshot', {
       format: 'png',
@@ -346,11 +364,18 @@ export class WebContents extends PageCommands {
   }
 
   override focus() {
+    if (this.drawing.sight() !== 'seen') return;
+    this.bringForward();
     this.tell(session => this.place.focus(session));
   }
 
-  /** For the stand-in itself: whoever types goes on once the page has the keys. */
-  takeKeys = async () => void (await this.place.focus(await this.opened));
+  /** For the stand-in itself: the window of a page that gets the keys comes to the front. */
+  bringForward = () => {};
+
+  /** For the stand-in itself: `steps` makes the site larger or smaller for good, and 0 shows it as it was made. */
+  zoom(steps: number) {
+    this.tell(() => this.place.zoom(steps));
+  }
 
   protected targetId = () => this.mainFrame.id;
 
@@ -428,6 +453,7 @@ const FOCUS_AGAIN = {
   })(globalThis[${FOCUS}]), 0`,
 };
 
+const PRESS_TOLD_WITHIN_MS = 1000;
 /** So long may a page take to answer, and to store what it keeps when it is left. */
 const LEAVES_WITHIN_MS = 1000;
 

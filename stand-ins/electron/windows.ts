@@ -1,5 +1,4 @@
 import type { BrowserWindow } from './browserWindow.ts';
-import { platformEvent } from './session/emitter.ts';
 
 /** All windows, in the order in which they last had the focus. */
 const open: BrowserWindow[] = [];
@@ -37,9 +36,13 @@ export const windows = {
     focused = window;
     open.splice(open.indexOf(window), 1);
     open.push(window);
-    before?.emit('blur', platformEvent());
-    window.emit('focus', platformEvent());
+    before?.activated(false);
+    window.activated(true);
     tellFocus();
+  },
+  /** The system gives it to the one that had it before. */
+  focusNext() {
+    for (const window of open.toReversed()) if (!focused) window.focus();
   },
   /** Hears when a window of the application comes to the front. */
   onFocus: (listener: () => void) => void (tellFocus = listener),
@@ -47,6 +50,6 @@ export const windows = {
   unfocus(window: BrowserWindow) {
     if (focused !== window) return;
     focused = null;
-    window.emit('blur', platformEvent());
+    window.activated(false);
   },
 };

@@ -1,6 +1,7 @@
 import type { Command, Session as ProtocolSession } from '../chromium/connection.ts';
 import { browser, connection } from '../chromium/running.ts';
 import { Emitter, type PlatformEvent, platformEvent } from '../session/emitter.ts';
+import type { Drawing } from './sight.ts';
 
 export interface DebuggerEvents {
   message: [event: PlatformEvent, method: string, params: unknown, sessionId: string];
@@ -15,7 +16,8 @@ export interface DebuggedPage {
   /** Before the page gets a key: false when the application keeps it. */
   passesKey(event: Record<string, unknown>): boolean;
   /** What is typed goes to the page that has the keys, so they are lent to this one. */
-  typeInto<T>(type: () => Promise<T>): Promise<T>;
+  typeInto<T>(event: Record<string, unknown>, type: () => Promise<T>): Promise<T>;
+  drawing: Drawing;
 }
 
 /** The browser's own protocol, in a conversation of the application's, beside that of the stand-in. */
@@ -52,6 +54,10 @@ export class Debugger extends Emitter<DebuggerEvents> {
         const inner = (params as { sessionId: string }).sessionId;
         this.#forward(connection().session(inner), inner);
       }
+      if (method === 'Page.screencastFrame' && !this.#page.drawing.isOn) {
+        const { sessionId: frame } = params as { sessionId: number };
+        return session.tell('Page.screencastFrameAck', { sessionId: frame });
+      }
       this.emit('message', platformEvent(), method, params, sessionId);
     });
   }
@@ -59,12 +65,14 @@ export class Debugger extends Emitter<DebuggerEvents> {
   #ended(session: Promise<ProtocolSession> | null) {
     if (!session || this.#session !== session) return;
     this.#session = null;
+    this.#page.drawing.emulatesFocus = false;
     this.emit('detach', platformEvent(), 'target closed');
   }
 
   detach() {
     const session = this.#session;
     this.#session = null;
+    this.#page.drawing.emulatesFocus = false;
     session?.then(({ id }) => id && browser().tell('Target.detachFromTarget', { sessionId: id })).catch(() => {});
   }
 
@@ -80,8 +88,11 @@ export class Debugger extends Emitter<DebuggerEvents> {
     }
     if (method === 'Input.dispatchKeyEvent' && !this.#page.passesKey(params)) return {};
     const to = sessionId ? connection().session(sessionId) : session;
+    const { drawing } = this.#page;
+    if (method === 'Emulation.setFocusEmulationEnabled') drawing.emulatesFocus = params.enabled === true;
+    await drawing.admit(session, method, params);
     const send = () => to.send(method as Command, params as never);
     // A press gives a page the keys as well.
-    return method.startsWith('Input.') ? this.#page.typeInto(send) : send();
+    return method.startsWith('Input.') ? this.#page.typeInto(params, send) : send();
   }
 }

@@ -39,7 +39,7 @@ export function passesKey(contents: WebContents, event: Partial<Protocol.Input.D
 
 /** Keys such as `Enter`, `a` or `Control+Shift+K`. */
 export async function pressKeys(contents: WebContents, keys: string) {
-  await contents.takeKeys();
+  await contents.place.typedInto(await contents.opened);
   const [, modifiers = '', key = ''] = /^((?:(?:Alt|Control|Meta|Shift)\+)*)(.+)$/s.exec(keys) ?? [];
   const wanted = modifiers.split('+').filter((name): name is Modifier => name in MODIFIERS);
   const held = new Set<Modifier>();
@@ -57,7 +57,7 @@ export async function pressKeys(contents: WebContents, keys: string) {
 
 /** Characters that no key has come from an input method, which writes them at once. */
 export async function typeText(contents: WebContents, text: string) {
-  await contents.takeKeys();
+  await contents.place.typedInto(await contents.opened);
   for (const part of text.match(/[\n -~]|[^\n -~]+/g) ?? []) {
     if (part === '\n' || findKey(part)) await pressKeys(contents, part === '\n' ? 'Enter' : part);
     else await answered(contents, session => session.send('Input.insertText', { text: part }));

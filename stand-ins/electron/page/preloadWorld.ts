@@ -8,6 +8,8 @@ export interface PreloadFacts {
   /** Names of the two functions that the world shares with the main process. */
   send: string;
   receive: string;
+  /** Pixels of the screen for each point of a window. */
+  scale: number;
 }
 
 /** What a page tells the main process. */
@@ -49,6 +51,7 @@ export interface PreloadModule {
   ipcRenderer: IpcRenderer;
   contextBridge: { exposeInMainWorld(key: string, api: unknown): void };
   webUtils: { getPathForFile(file: File): string };
+  webFrame: { getZoomFactor(): number };
 }
 
 /** The `electron` and `process` of a sandboxed preload script. Runs in the page, as source text. */
@@ -151,6 +154,7 @@ export function preloadWorld(
         return given.get(keyOf(file)) ?? '';
       },
     },
+    webFrame: { getZoomFactor: () => devicePixelRatio / facts.scale },
   };
   const process = {
     argv: facts.argv,

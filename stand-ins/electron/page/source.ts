@@ -6,6 +6,8 @@ import { structuredText } from './structuredText.ts';
 import { worldLink } from './worldLink.ts';
 
 export const WORLD = 'preload';
+/** Known once there is a window. */
+export const screenFacts = { scale: 1 };
 const SHOWS_SOMETHING = 'exposeInMainWorld';
 
 export interface PreloadScript {
@@ -31,6 +33,7 @@ export function readPreload(preferences: Electron.WebPreferences): PreloadScript
       arch: process.arch,
       send: `send${secret}`,
       receive: `receive${secret}`,
+      scale: 1,
     },
   };
 }
@@ -49,7 +52,7 @@ export function preloadHalf(preload: PreloadScript): string {
   const link = hasPageHalf(preload) ? `(${worldLink})(${JSON.stringify(secret)}, 'preload')` : 'null';
   return onlyIn(
     inSubFrames,
-    `(${preloadWorld})(${JSON.stringify(facts)}, (${structuredText})(), ${link}, window === window.top)(
+    `(${preloadWorld})(${JSON.stringify({ ...facts, ...screenFacts })}, (${structuredText})(), ${link}, window === window.top)(
       function (require, process, exports, module) {${script}
       });`,
   );

@@ -5,6 +5,8 @@ export interface SurfaceHost {
   quit(): void;
   /** The `BrowserWindow` that has the focus. */
   focusedWindow(): object | null;
+  /** The `WebContents` that a person types into. */
+  focusedPage(): object | null;
   /** What can be covered in a `BrowserWindow`; null where nothing can lie over its page. */
   surfaceOf?(window: object): Surface | null;
   /** The text clipboard that the pages share. */
@@ -43,6 +45,7 @@ export const host: SurfaceHost = {
   userDataFolder: () => null,
   quit: () => {},
   focusedWindow: () => null,
+  focusedPage: () => null,
 };
 
 export function connectSurfaces(connected: Partial<SurfaceHost>) {

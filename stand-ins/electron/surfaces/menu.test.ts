@@ -65,10 +65,12 @@ test('a template with a misspelt role or accelerator, or an empty entry, is refu
   }
 });
 
-test('roles act on the focused window and its page; the browser keeps its own editing keys', () => {
+test('roles act on the focused window or page; the browser keeps its own editing keys', () => {
   const done: string[] = [];
-  const webContents = { paste: () => done.push('paste') };
-  connectSurfaces({ focusedWindow: () => ({ minimize: () => done.push('minimize'), webContents }) });
+  connectSurfaces({
+    focusedWindow: () => ({ minimize: () => done.push('minimize') }),
+    focusedPage: () => ({ paste: () => done.push('paste') }),
+  });
   const menu = Menu.buildFromTemplate([{ role: 'editMenu' }, { role: 'windowMenu' }]);
   let opened = 0;
   menu.items[0]?.submenu?.on('menu-will-show', () => opened++);

@@ -9,9 +9,10 @@ interface RoleFacts {
   /** The browser has these keys already: the menu only shows them. */
   shownOnly?: boolean;
   submenu?: () => Template;
-  /** A method of the focused window, or of its page. */
+  /** A method of the focused window, or of the page that has the keys. */
   window?: string;
   page?: string;
+  given?: unknown[];
   act?: () => void;
 }
 
@@ -41,9 +42,9 @@ const facts: Partial<Record<Role, RoleFacts>> = {
     accelerator: mac ? 'Alt+Command+I' : 'Ctrl+Shift+I',
     page: 'openDevTools',
   },
-  resetZoom: { ...editing('Actual Size', '0') },
-  zoomIn: { ...editing('Zoom In', 'Plus') },
-  zoomOut: { ...editing('Zoom Out', '-') },
+  resetZoom: { ...editing('Actual Size', '0'), page: 'zoom', given: [0] },
+  zoomIn: { ...editing('Zoom In', 'Plus'), page: 'zoom', given: [1] },
+  zoomOut: { ...editing('Zoom Out', '-'), page: 'zoom', given: [-1] },
   togglefullscreen: { label: 'Toggle Full Screen', shownOnly: true, accelerator: mac ? 'Control+Command+F' : 'F11' },
   minimize: { label: 'Minimize', accelerator: 'CmdOrCtrl+M', window: 'minimize' },
   zoom: { label: 'Zoom', window: 'maximize' },
@@ -87,14 +88,13 @@ export function factsOfRole(role: string): RoleFacts {
   return known;
 }
 
-export function actOnRole({ act, window, page }: RoleFacts) {
+export function actOnRole({ act, window, page, given = [] }: RoleFacts) {
   act?.();
-  const focused = host.focusedWindow();
-  if (window) callMember(focused, window);
-  if (page && focused && 'webContents' in focused) callMember(focused.webContents, page);
+  if (window) callMember(host.focusedWindow(), window, []);
+  if (page) callMember(host.focusedPage(), page, given);
 }
 
-function callMember(target: unknown, name: string) {
+function callMember(target: unknown, name: string, given: unknown[]) {
   const method = (target as Record<string, unknown> | null)?.[name];
-  if (typeof method === 'function') method.call(target);
+  if (typeof method === 'function') method.apply(target, given);
 }

@@ -15,12 +15,15 @@ export type Layers = {
   place(name: string, place: GuestPlace): void;
   remove(name: string): void;
   reload(name: string): void;
-  focus(name: string): void;
-  /** This guest has the keys, such as after a click into it. */
-  hasKeys(name: string): void;
-  /** The keys go to this guest, until they are given back to whoever had them. */
+  /** From now on a person types into this guest, or to nobody. */
+  focus(name: string | null): void;
+  /** They clicked into it, so the browser has given it the keys already. */
+  clicked(name: string): void;
+  /** The keys go to this guest, until they are given back to whom the person types to. */
   borrowKeys(name: string): void;
   giveKeysBack(): void;
+  /** The browser keeps it for all pages of the site. */
+  zoom(name: string, steps: number): Promise<void>;
   allow(name: string, permissions: string[]): void;
   wipe(partition: string): Promise<void>;
   /** What the window is called. */
@@ -32,6 +35,8 @@ interface WebviewElement extends HTMLElement {
   partition: string;
   src: string;
   reload(): void;
+  setZoom(factor: number, done: () => void): void;
+  getZoom(done: (factor: number) => void): void;
   clearData(since: object, what: object, done: () => void): void;
 }
 type RequestEvent = Event & { permission: string; request: { allow(): void; deny(): void } };
@@ -52,13 +57,14 @@ export function layersOfWindow(binding: string): boolean {
   document.body.style.cssText = 'margin:0;overflow:hidden;background:#fff';
   const guests = new Map<string, { element: WebviewElement; allowed: Set<string> }>();
 
-  let lender: Element | null = null;
-  /** After a click into another guest, the element that had the focus before still counts as the active one. */
-  let holder: Element | null = null;
-  const keysAt = () => (holder?.isConnected ? holder : document.activeElement);
+  /** Whom the person types to. */
+  let owner: HTMLElement | null = null;
+  /** Who has the keys of the browser. After a click into another guest, the one before still counts as the active one. */
+  let holder: HTMLElement | null = null;
+  let isLent = false;
   function giveKeys(element: HTMLElement) {
     // On the active element `focus` does nothing.
-    if (document.activeElement === element && keysAt() !== element) element.blur();
+    if (document.activeElement === element && holder !== element) element.blur();
     element.focus();
     holder = element;
   }
@@ -110,19 +116,28 @@ export function layersOfWindow(binding: string): boolean {
     },
     reload: name => guests.get(name)?.element.reload(),
     focus(name) {
-      const { element } = guests.get(name) ?? {};
-      if (element) giveKeys(element);
+      owner = guests.get(name ?? '')?.element ?? null;
+      if (isLent) return;
+      if (owner) return giveKeys(owner);
+      holder?.blur();
+      holder = null;
     },
-    hasKeys: name => void (holder = guests.get(name)?.element ?? null),
+    clicked: name => void (owner = holder = guests.get(name)?.element ?? null),
     borrowKeys(name) {
       const { element } = guests.get(name) ?? {};
-      if (!element || keysAt() === element) return;
-      lender = keysAt();
-      giveKeys(element);
+      if (!element) return;
+      isLent = true;
+      if (holder !== element) giveKeys(element);
     },
     giveKeysBack() {
-      if (lender instanceof HTMLElement && lender.isConnected) giveKeys(lender);
-      lender = null;
+      isLent = false;
+      if (owner?.isConnected && holder !== owner) giveKeys(owner);
+    },
+    async zoom(name, steps) {
+      const { element } = guests.get(name) ?? {};
+      if (!element) return;
+      const before = steps === 0 ? 1 : await new Promise<number>(resolve => element.getZoom(resolve));
+      await new Promise<void>(done => element.setZoom(before * 1.2 ** (steps / 2), done));
     },
     allow(name, permissions) {
       for (const permission of permissions) guests.get(name)?.allowed.add(permission);

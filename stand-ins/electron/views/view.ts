@@ -1,5 +1,6 @@
 import { colorOf } from '../color.ts';
 import { Layer } from '../page/place.ts';
+import type { Sight } from '../page/sight.ts';
 import { sessionOf } from '../session/session.ts';
 import { WebContents } from '../webContents.ts';
 import { WindowPage } from './windowPage.ts';
@@ -59,6 +60,11 @@ export class View {
     return this.parent?.root() ?? this;
   }
 
+  /** For the stand-in itself: neither this view nor one around it is hidden. */
+  isShownInside(): boolean {
+    return this.#isVisible && (this.parent?.isShownInside() ?? true);
+  }
+
   /** For the stand-in itself: puts every page in this view where it belongs. */
   draw() {
     this.layOut({ x: 0, y: 0 }, false, 0);
@@ -82,10 +88,13 @@ export class View {
 /** The whole of a window: its own page lies below all views. */
 export class ContentView extends View {
   readonly #page: WindowPage | null;
+  /** For the stand-in itself. */
+  readonly window: { readonly webContents: WebContents; isVisible(): boolean };
 
-  constructor(page: WindowPage | null) {
+  constructor(page: WindowPage | null, window: ContentView['window']) {
     super();
     this.#page = page;
+    this.window = window;
   }
 
   override addChildView(view: View, index?: number) {
@@ -103,12 +112,20 @@ export class WebContentsView extends View {
   readonly webContents: WebContents;
   readonly #layer: Layer;
   #background = '';
+  /** Out of every window a page keeps the size that it had, and at first it has none. */
+  #size = { width: 0, height: 0 };
 
   constructor({ webPreferences = {} }: Pick<Electron.WebContentsViewConstructorOptions, 'webPreferences'> = {}) {
     super();
     const session = sessionOf(webPreferences);
     this.#layer = new Layer(WindowPage.forViews(), session, false);
     this.webContents = new WebContents(webPreferences, session, this.#layer);
+    this.webContents.drawing.sight = () => this.#sight();
+    this.webContents.bringForward = () => {
+      const window = this.root();
+      if (window instanceof ContentView) window.window.webContents.bringForward();
+    };
+    if (webPreferences.focusOnNavigation !== false) this.webContents.on('did-navigate', () => this.webContents.focus());
     this.setBackgroundColor('#FFFFFF');
   }
 
@@ -122,15 +139,23 @@ export class WebContentsView extends View {
     );
   }
 
+  #sight(): Sight {
+    const window = this.root();
+    const { width, height } = this.#size;
+    if (!(window instanceof ContentView) || width * height === 0) return 'nowhere';
+    return window.window.isVisible() && this.isShownInside() ? 'seen' : 'hidden';
+  }
+
   /**
    * A page that is not seen lies below the others, where it goes on and can be photographed. So does one that was moved
    * out of the window: the browser would never draw it there.
    */
   protected override layOutPage(bounds: Rectangle, isShown: boolean, order: number): number {
     const { width, height } = bounds;
+    if (this.root() instanceof ContentView) this.#size = { width, height };
     const isSeen = isShown && width > 0 && height > 0 && bounds.x + width > 0 && bounds.y + height > 0;
-    const size = width > 0 && height > 0 ? { width, height } : { width: 800, height: 600 };
-    const place = isSeen ? bounds : { x: 0, y: 0, ...size };
+    const place = isSeen ? bounds : { x: 0, y: 0, ...this.#size };
+    if (this.#sight() !== 'seen') this.#layer.loseKeys();
     this.#layer.put({
       bounds: place,
       order: isSeen ? order + 1 : -1,

@@ -1,10 +1,12 @@
 import type { Session as ProtocolSession } from '../chromium/connection.ts';
 import { browser, connection } from '../chromium/running.ts';
 import { firstAddress } from '../page/history.ts';
+import { screenFacts } from '../page/source.ts';
 import { start } from '../session/settings.ts';
 import { takeFirstWindow } from '../startBrowser.ts';
 import { type NativeImage, nativeImage } from '../surfaces/nativeImage.ts';
 import { type GuestPlace, type Layers, layersOfWindow } from './layers.ts';
+import { type KeyTaker, WindowKeys } from './windowKeys.ts';
 
 /**
  * An empty file of the one page that Chromium lets lay other pages into itself, as `<webview>` elements. Nothing of the
@@ -17,8 +19,9 @@ const COVERS = 'stand-in covers';
 const ABOVE_ALL = 1_000_000;
 const LOOK_EVERY_MS = 5;
 const READY_WITHIN_MS = 20_000;
+const FOCUS_MOVES_WITHIN_MS = 100;
 
-/** What the elements report. */
+/** What a page hears of its place in a window. */
 export type LayerReport =
   | {
       guest: string;
@@ -27,7 +30,8 @@ export type LayerReport =
       name: string;
       disposition: Electron.HandlerDetails['disposition'];
     }
-  | { guest: string; type: 'full-screen' };
+  | { guest: string; type: 'full-screen' }
+  | { type: 'keys'; hasKeys: boolean };
 
 let lastWindow = 0;
 let lastGuest = 0;
@@ -43,6 +47,10 @@ export class WindowPage {
   pressedAt: Electron.Point = { x: 0, y: 0 };
   /** A menu lies over the window, which keeps the focus meanwhile. */
   isCovered = false;
+  readonly keys = new WindowKeys();
+  /** With a screen: hears whether the person is in this window. */
+  followPerson = (_isActive: boolean) => {};
+  readonly #felt = new Set<KeyTaker>();
 
   constructor(size: { width: number; height: number }) {
     this.opened = this.#open(size);
@@ -79,7 +87,7 @@ export class WindowPage {
     session.onEnd(() => this.#end());
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
-      const report = JSON.parse(payload) as LayerReport;
+      const report = JSON.parse(payload) as LayerReport & { guest: string };
       this.#reports.get(report.guest)?.(report);
     });
     await Promise.all([session.send('Runtime.enable'), session.send('Runtime.addBinding', { name: BINDING })]);
@@ -91,6 +99,8 @@ export class WindowPage {
       if (session.ended || Date.now() > late) throw new Error('This Chromium lays no pages into its windows.');
       await new Promise(resolve => setTimeout(resolve, LOOK_EVERY_MS));
     }
+    const { result } = await session.send('Runtime.evaluate', { expression: 'devicePixelRatio' });
+    screenFacts.scale = Number(result.value);
     return { targetId, session };
   }
 
@@ -123,6 +133,18 @@ export class WindowPage {
         this.remove(name);
       },
     };
+  }
+
+  /** With a screen the browser itself moves the focus, and only its pages tell. */
+  felt(page: KeyTaker, hasFocus: boolean) {
+    if (hasFocus) {
+      this.#felt.add(page);
+      this.keys.give(page);
+      this.followPerson(true);
+    } else if (this.#felt.delete(page)) {
+      // It may have gone to another page of this window.
+      setTimeout(() => this.#felt.size > 0 || this.isCovered || this.followPerson(false), FOCUS_MOVES_WITHIN_MS);
+    }
   }
 
   place = (guest: string, place: GuestPlace) => this.tell('place', guest, place);
