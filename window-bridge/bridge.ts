@@ -20,6 +20,7 @@ export interface BridgeFacts {
   sandboxed: boolean;
   /** Where a file lies that a person gave to the page; empty for one that the page has made. */
   pathOf?(file: File): string;
+  zoomFactor?(): number;
 }
 
 const VERSION = /^[0-9A-Za-z.+-]{1,64}$/;
@@ -35,7 +36,7 @@ export function appVersionFromArgv(argv: readonly unknown[]): string | null {
 
 export function createWindowApi(
   ipc: Ipc,
-  { argv, platform, arch, sandboxed, pathOf = () => '' }: BridgeFacts,
+  { argv, platform, arch, sandboxed, pathOf = () => '', zoomFactor = () => 1 }: BridgeFacts,
 ): WindowApi {
   const groups = makeGroups({
     ask: (channel, ...args) => ipc.invoke(channel, ...args),
@@ -74,6 +75,7 @@ export function createWindowApi(
     removeAllListeners: channel => ipcFanoutFor(ipc).reset(channel),
     onStepUpChanged: groups.admin.onStepUpChanged,
     reportRendererError: report => ipc.send(RENDERER_ERROR_CHANNEL, report),
+    zoomFactor,
     platform,
     arch,
     version: appVersionFromArgv(argv) ?? '1.1.1',

@@ -1,5 +1,5 @@
 /** Runs in the main window before any script of the page, sandboxed and isolated from it. */
-import { contextBridge, ipcRenderer, webUtils } from 'electron';
+import { contextBridge, ipcRenderer, webFrame, webUtils } from 'electron';
 import { API_NAMES } from '../window-contract/api.ts';
 import { SANDBOX_ATTESTATION_CHANNEL } from '../window-contract/events.ts';
 import { createWindowApi } from './bridge.ts';
@@ -28,5 +28,6 @@ const api = createWindowApi(ipcRenderer, {
   arch,
   sandboxed,
   pathOf,
+  zoomFactor: () => webFrame.getZoomFactor(),
 });
 for (const name of API_NAMES) contextBridge.exposeInMainWorld(name, api);

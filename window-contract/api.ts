@@ -30,6 +30,8 @@ export interface WindowApi extends WindowGroups {
   removeAllListeners(channel: string): void;
   onStepUpChanged(listener: (change: StepUpChange) => void): Unsubscribe;
   reportRendererError(report: RendererErrorReport): void;
+  /** How much larger than it was made the page is drawn now, by View › Zoom. */
+  zoomFactor(): number;
   readonly platform: string;
   readonly arch: string;
   readonly version: string;

@@ -2,6 +2,7 @@
 import { sameJson } from '../../shared/json.ts';
 import type { ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { isAnythingOpen, isCovered, onCovers } from '../design/covers.ts';
+import { api } from '../state/bridge.ts';
 
 /** Wherever the element goes, something that lies beside it or around it changes its size. */
 function surroundings(element: Element): Element[] {
@@ -20,9 +21,12 @@ export function followPlace(element: Element, tell: (placement: ViewPlacement) =
   };
   function look() {
     const place = element.getBoundingClientRect();
-    const [x, y] = [Math.round(place.left), Math.round(place.top)];
-    // Both edges are rounded, so that no line of the page is left between them and the view.
-    const bounds = { x, y, width: Math.round(place.right) - x, height: Math.round(place.bottom) - y };
+    const zoom = api.zoomFactor();
+    const [left, top, right, bottom] = [place.left, place.top, place.right, place.bottom].map(edge =>
+      // Each edge is rounded, so that no line of the page is left between them and the view.
+      Math.round(edge * zoom),
+    ) as [number, number, number, number];
+    const bounds = { x: left, y: top, width: right - left, height: bottom - top };
     const isShown = bounds.width > 0 && bounds.height > 0;
     say({ bounds, isShown, isObscured: isAnythingOpen() && isCovered(place) });
   }

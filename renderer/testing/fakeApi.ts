@@ -53,6 +53,7 @@ export function createFakeApi(answers: FakeAnswers = {}, facts: Partial<WindowAp
     removeAllListeners: channel => void events.delete(channel),
     onStepUpChanged: groups.admin.onStepUpChanged,
     reportRendererError: report => console.error('Reported:', report),
+    zoomFactor: () => 1,
     platform: 'linux',
     arch: 'x64',
     version: '1.1.1',

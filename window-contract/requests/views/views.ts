@@ -3,7 +3,7 @@ import { record } from '../../../shared/reading/read.ts';
 import { bool, int, text } from '../../../shared/reading/values.ts';
 import { request } from '../request.ts';
 
-/** Whole pixels in the coordinates of the page. */
+/** Whole points of the window, which are not those of a page that is drawn larger or smaller. */
 export interface ViewBounds {
   x: number;
   y: number;
