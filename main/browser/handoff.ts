@@ -9,6 +9,7 @@ import {
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { fillScreenshotRects, type ScreenshotBitmap, screenshotPixelRects } from '../shared/pictures/bitmap.ts';
 import { HOST_SCREENSHOT_SENSITIVE_SCRIPT, readHostScreenshotSensitive } from '../shared/pictures/secureFields.ts';
+import { pictureOf } from '../shared/views/keepDrawn.ts';
 import { askPage } from '../shared/views/pageCalls.ts';
 import type { BrowserCore } from './browserCore.ts';
 import { type BrowserPage, type InAppBrowserTabRecord, isWebAddress, pageOf } from './browserTab.ts';
@@ -21,13 +22,17 @@ export const HANDOFF_TEXT_SCRIPT = `({
 })`;
 
 const MAX_TITLE = 200;
+const PICTURE_WITHIN_MS = 10_000;
 
-export type EncodePng = (bitmap: ScreenshotBitmap) => Uint8Array | null;
+export interface PngCodec {
+  decodePng(png: Uint8Array): ScreenshotBitmap | null;
+  encodePng(bitmap: ScreenshotBitmap): Uint8Array | null;
+}
 type Picture = { screenshot: InAppBrowserHandoffScreenshot | null; skipped: InAppBrowserScreenshotSkipped | null };
 
 const skip = (skipped: InAppBrowserScreenshotSkipped): Picture => ({ screenshot: null, skipped });
 
-export function createHandoff(core: BrowserCore, encodePng: EncodePng) {
+export function createHandoff(core: BrowserCore, { decodePng, encodePng }: PngCodec) {
   const { state, clock } = core;
   const now = () => new Date(clock.now()).toISOString();
   const ask = (page: BrowserPage, code: string): Promise<unknown> =>
@@ -61,16 +66,14 @@ export function createHandoff(core: BrowserCore, encodePng: EncodePng) {
     const before = await secureFieldsOf(page);
     if (!before) return skip('sensitive_fields_unknown');
     try {
-      const image = await askPage(page, it => it.capturePage(undefined, { stayHidden: true }));
-      const { width, height } = image.getSize();
-      const data = new Uint8Array(image.isEmpty() ? [] : image.toBitmap());
-      if (!(width > 0 && height > 0) || data.length !== width * height * 4) return skip('capture_failed');
+      const bitmap = decodePng(await askPage(page, pictureOf, { withinMs: PICTURE_WITHIN_MS }));
+      if (!bitmap) return skip('capture_failed');
+      const { width, height } = bitmap;
       // The page may have moved while its picture was taken.
       const after = await secureFieldsOf(page);
       if (!after) return skip('sensitive_fields_unknown');
       const pixels = ({ rects, frames, viewport }: typeof before) =>
         screenshotPixelRects([...rects, ...frames], viewport, { width, height }, { x: 0, y: 0 }, null);
-      const bitmap = { width, height, data };
       const maskedFields = fillScreenshotRects(bitmap, pixels(before));
       fillScreenshotRects(bitmap, pixels(after));
       const png = encodePng(bitmap);

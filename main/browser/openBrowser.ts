@@ -10,7 +10,7 @@ import { type BrowserCoreOptions, createBrowserCore } from './browserCore.ts';
 import { createBrowserSettings, readSettings, SETTINGS_KEY } from './browserSettings.ts';
 import type { BrowserView } from './browserTab.ts';
 import { readFavicon } from './favicon.ts';
-import { createHandoff, type EncodePng } from './handoff.ts';
+import { createHandoff, type PngCodec } from './handoff.ts';
 import { createOperatorPolicy, type FetchUrlPolicy } from './operatorPolicy.ts';
 import { createPageEvents, type PageEventsOptions } from './pageEvents.ts';
 import { createPages, type Pages } from './pages.ts';
@@ -24,7 +24,8 @@ export interface BrowserHostOptions<P extends Partition>
   extends Pick<PageEventsOptions, 'popupContextMenu' | 'prefersChinese' | 'isPackaged'>,
     Pick<BrowserAccountOptions, 'accountKey' | 'store'>,
     Pick<ShortcutsOptions, 'platform' | 'focusWindowPage'>,
-    Pick<BrowserCoreOptions, 'clock'> {
+    Pick<BrowserCoreOptions, 'clock'>,
+    PngCodec {
   /** Null while there is no window. */
   hostWindow(): ViewHost | null;
   openPartition: OpenPartition<P>;
@@ -32,7 +33,6 @@ export interface BrowserHostOptions<P extends Partition>
   createView(partition: P): BrowserView;
   emit(event: InAppBrowserEvent): void;
   fetchUrlPolicy: FetchUrlPolicy;
-  encodePng: EncodePng;
   log: Pick<Log, 'info' | 'warn'>;
 }
 
@@ -93,7 +93,7 @@ export function openBrowserHost<P extends Partition>(options: BrowserHostOptions
     wipeMemory: left => void partitions.opened(left, false)?.wipe(),
   });
   const settings = createBrowserSettings({ core, pages, tabs, account, partitions, store });
-  const handoff = createHandoff(core, options.encodePng);
+  const handoff = createHandoff(core, options);
 
   /** Tabs belong to an account, so whoever asks for them first makes sure whose they are. */
   const asked =

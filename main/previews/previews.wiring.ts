@@ -1,4 +1,6 @@
+import { nativeImage } from 'electron';
 import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../core-contracts/runner/runs/eventChannels.ts';
+import { pictureDecoder } from '../shared/pictures/pictureCodec.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { mainWindow } from '../shared/processWide.wiring.ts';
 import { placementOf } from '../shared/views/placedViews.ts';
@@ -21,6 +23,7 @@ export function openDesktopPreviews({ sendToRenderer }: { sendToRenderer(channel
       };
     },
     leave: () => mainWindow()?.webContents.focus(),
+    decodePng: pictureDecoder(nativeImage),
     emit: state => sendToRenderer(LOCAL_RUNNER_EVENT_CHANNELS.previewState, state),
   });
   return {

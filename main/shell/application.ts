@@ -70,6 +70,8 @@ const PAGE_END_MAX_MS = 500;
 export function runApplication({ loadHub, builtFolder }: ApplicationOptions): void {
   setDataFolder(instanceUserDataFolder(process.env, app.getPath('userData'), log));
   registerPrivateSchemes(protocol);
+  // Without it every second picture of a page that nobody sees never comes.
+  app.commandLine.appendSwitch('enable-features', 'CDPScreenshotNewSurface');
 
   const ownArguments = process.argv.slice(1);
   const links = createDeepLinks(log);

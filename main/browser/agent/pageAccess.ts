@@ -135,10 +135,7 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     if (!page.debugger) throw new Failure('cdp_unavailable');
     let connection: ReturnType<TabDebuggers['hold']>;
     try {
-      const isNew = !debuggers.isHeld(tabId, 'executor');
       connection = debuggers.hold(tabId, 'executor', page);
-      // The person may write in the chat meanwhile: the page takes what is typed all the same.
-      if (isNew) connection.sendCommand('Emulation.setFocusEmulationEnabled', { enabled: true }).catch(() => {});
     } catch (error) {
       throw new Failure('cdp_unavailable', (error as Error)?.message || 'The page could not be controlled.');
     }

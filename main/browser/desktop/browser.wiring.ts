@@ -95,6 +95,7 @@ export function openDesktopBrowser({ userToken, sendToRenderer, ...hub }: Deskto
     createView: ({ name }) => createView({ partition: name }, IN_APP_BROWSER_VIEW_LABEL),
     emit: event => sendToRenderer('inAppBrowser:event', event),
     fetchUrlPolicy,
+    decodePng: bytes => pictures.decode(bytes),
     encodePng: bitmap => pictures.encode(bitmap, 'image/png')?.bytes ?? null,
     popupContextMenu,
     prefersChinese,

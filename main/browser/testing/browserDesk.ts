@@ -116,6 +116,7 @@ export function openTestBrowser(stored: Record<string, unknown> = {}) {
     },
     emit: event => void events.push(event),
     fetchUrlPolicy: async () => desk.policy,
+    decodePng: () => null,
     encodePng: () => new Uint8Array([1]),
     popupContextMenu: async () => desk.choice,
     focusWindowPage() {},

@@ -5,8 +5,10 @@ import {
 } from '../../../core-contracts/runner/hostCapture.ts';
 import { sanitizeHostRequest } from '../../../core-contracts/runner/hostRequest.ts';
 import type { OpenLocalRunner } from '../../runner/openLocalRunner.ts';
+import { pictureDecoder } from '../../shared/pictures/pictureCodec.ts';
 import { logger } from '../../shared/platform/logger.ts';
 import { enforceSandboxedWebPreferences } from '../../shared/platform/sandboxPolicy.ts';
+import { keepDrawn } from '../../shared/views/keepDrawn.ts';
 import { openPartition, UNTRUSTED_PREFERENCES } from '../../shared/views/views.wiring.ts';
 import { type PageRules, watchPage } from '../../shared/views/watchedPage.ts';
 import { createCaptureWindow, HOST_SCREENSHOT_PARTITION } from './captureWindow.ts';
@@ -42,6 +44,8 @@ function openHiddenPage(partition: string, label: string, size: Size, rules: Pag
     ),
   });
   const page = watchPage(window.webContents, rules, { isPackaged: app.isPackaged });
+  // The platform itself only draws what was shown once.
+  keepDrawn(window.webContents.debugger);
   const resize = ({ width, height }: Size) => window.setContentSize(width, height);
   return {
     page,
@@ -71,6 +75,7 @@ export function serveHostCaptures(
   const window = createCaptureWindow({
     openPartition,
     openPage: (size, rules) => openHiddenPage(HOST_SCREENSHOT_PARTITION, 'host preview capture window', size, rules),
+    decodePng: pictureDecoder(nativeImage),
   });
   const capture = createHostCapture({
     resolvePreview(previewId) {

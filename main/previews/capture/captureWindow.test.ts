@@ -9,6 +9,7 @@ test('pages are looked at one after the other, each with its own port alone, unt
   let openNow = 0;
   const heard = Promise.withResolvers<void>();
   const window = createCaptureWindow({
+    decodePng: () => null,
     openPartition(given) {
       row = given;
       return { ready: async () => {}, wipe: async closed => void (await closed), watchOutcomes: () => () => {} };

@@ -13,7 +13,7 @@ import type { UntrustedPartition } from '../../shared/views/hardenedPartition.ts
 import type { PageRules } from '../../shared/views/watchedPage.ts';
 import type { HiddenPage } from './hiddenPage.ts';
 import { hostLayoutProbeScript, readHostLayoutProbe } from './layoutProbe.ts';
-import { capturePreviewContents, HOST_PROBE_WORLD_ID, type PagePicture } from './pagePicture.ts';
+import { capturePreviewContents, type DecodePng, HOST_PROBE_WORLD_ID, type PagePicture } from './pagePicture.ts';
 import { fullPageHeight } from './pictureRules.ts';
 import { isAllowedLocalPreviewRequest } from './runnerPreviewView.ts';
 
@@ -33,6 +33,7 @@ export interface CapturePartition {
 export interface CaptureWindowOptions {
   openPartition(row: UntrustedPartition): CapturePartition;
   openPage(size: typeof SIZE, rules: PageRules): HiddenPage;
+  decodePng: DecodePng;
   clock?: Clock;
 }
 
@@ -50,7 +51,8 @@ export interface LaidOutPicture extends PagePicture {
 
 export type CaptureWindow = ReturnType<typeof createCaptureWindow>;
 
-export function createCaptureWindow({ openPartition, openPage, clock = systemClock }: CaptureWindowOptions) {
+export function createCaptureWindow(options: CaptureWindowOptions) {
+  const { openPartition, openPage, decodePng, clock = systemClock } = options;
   let port: number | null = null;
   let partition: CapturePartition | null = null;
   let queue: Promise<unknown> = Promise.resolve();
@@ -112,7 +114,7 @@ export function createCaptureWindow({ openPartition, openPage, clock = systemClo
         await pause(clock, FULL_PAGE_PAINT_MS);
       }
       if (stop.aborted) return null;
-      const picture = await capturePreviewContents(page);
+      const picture = await capturePreviewContents(page, decodePng);
       if (!picture || stop.aborted) return null;
       const measured = probe && (await run(hostLayoutProbeScript(probe.selectors, probe.properties)).catch(() => null));
       return {

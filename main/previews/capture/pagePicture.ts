@@ -2,6 +2,7 @@
 import type { Rectangle, ScreenshotBitmap } from '../../shared/pictures/bitmap.ts';
 import { fillScreenshotRects, screenshotPixelRects } from '../../shared/pictures/bitmap.ts';
 import { HOST_SCREENSHOT_SENSITIVE_SCRIPT, readHostScreenshotSensitive } from '../../shared/pictures/secureFields.ts';
+import { pictureOf } from '../../shared/views/keepDrawn.ts';
 import type { WatchedPage } from '../../shared/views/watchedPage.ts';
 
 export interface PagePicture {
@@ -17,9 +18,12 @@ export interface PagePicture {
 /** Scripts of ours run apart from the page's own, which could mislead them. */
 export const HOST_PROBE_WORLD_ID = 1_017;
 const FIELDS_WITHIN_MS = 3_000;
+const PICTURE_WITHIN_MS = 15_000;
+
+export type DecodePng = (png: Uint8Array) => ScreenshotBitmap | null;
 
 /** Null when the page gives no picture. */
-export async function capturePreviewContents(page: WatchedPage): Promise<PagePicture | null> {
+export async function capturePreviewContents(page: WatchedPage, decodePng: DecodePng): Promise<PagePicture | null> {
   const fields = () =>
     page
       .ask(
@@ -29,14 +33,13 @@ export async function capturePreviewContents(page: WatchedPage): Promise<PagePic
       .then(readHostScreenshotSensitive, () => null);
   try {
     const before = await fields();
-    const image = await page.ask(it => it.capturePage(undefined, { stayHidden: true }), { holdsPage: true });
-    const { width, height } = image.getSize();
-    const data = image.isEmpty() ? new Uint8Array() : image.toBitmap();
-    if (!(width > 0 && height > 0) || data.byteLength !== width * height * 4) return null;
+    const bitmap = decodePng(await page.ask(pictureOf, { holdsPage: true, withinMs: PICTURE_WITHIN_MS }));
+    if (!bitmap) return null;
+    const { width, height } = bitmap;
     // The page may have moved while its picture was taken.
     const after = await fields();
     return {
-      bitmap: { width, height, data },
+      bitmap,
       viewport: after?.viewport ?? { width, height },
       sensitive: before && after && [before, after].flatMap(({ rects, frames }) => [...rects, ...frames]),
       title: after?.title ?? null,

@@ -56,6 +56,7 @@ function setUp() {
     offer: () => () => {},
     emit: state => void told.push(state),
     leave() {},
+    decodePng: () => null,
     log: recordingLog(),
   });
   const open = (previewId: string, port: number) =>

@@ -11,7 +11,7 @@ import type { LocalRunnerPreviewState } from '../../../window-contract/requests/
 import type { PreviewView } from '../../runner/runs/openPreview.ts';
 import type { UntrustedPartition } from '../../shared/views/hardenedPartition.ts';
 import type { PageRules, WatchedPage } from '../../shared/views/watchedPage.ts';
-import { capturePreviewContents, type PagePicture } from './pagePicture.ts';
+import { capturePreviewContents, type DecodePng, type PagePicture } from './pagePicture.ts';
 
 export const LOCAL_PREVIEW_PARTITION = 'vesk-local-runner-preview-v1';
 /** Under it the window's page keeps a place for the view. */
@@ -24,6 +24,7 @@ export interface RunnerPreviewViewOptions {
   emit(state: LocalRunnerPreviewState): void;
   /** Gives the keyboard back to the window's own page. */
   leave(): void;
+  decodePng: DecodePng;
   log: Pick<Log, 'info'>;
 }
 
@@ -65,7 +66,8 @@ const DIRECTIONS: Readonly<Record<string, Direction>> = { '[': 'back', ']': 'for
 
 export type RunnerPreviewView = ReturnType<typeof createRunnerPreviewView>;
 
-export function createRunnerPreviewView({ openPartition, offer, emit, leave, log }: RunnerPreviewViewOptions) {
+export function createRunnerPreviewView(options: RunnerPreviewViewOptions) {
+  const { openPartition, offer, emit, leave, decodePng, log } = options;
   let partition: ReturnType<typeof openPartition> | null = null;
   let scope: Scope | null = null;
   let shown: { page: WatchedPage; leaveWindow(): void } | null = null;
@@ -183,7 +185,7 @@ export function createRunnerPreviewView({ openPartition, offer, emit, leave, log
       if (!at) return null;
       const isThere = at.origin === url.origin;
       if (exactPath ? !isThere || at.pathname !== url.pathname : !isThere && previewId !== state.previewId) return null;
-      return capturePreviewContents(shown.page);
+      return capturePreviewContents(shown.page, decodePng);
     },
   };
 }

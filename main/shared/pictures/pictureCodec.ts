@@ -27,15 +27,20 @@ export interface PlatformPictures {
 
 const bufferOf = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
+/** For who only reads pictures. */
+export const pictureDecoder =
+  (pictures: Pick<PlatformPictures, 'createFromBuffer'>): PictureCodec['decode'] =>
+  bytes => {
+    const picture = pictures.createFromBuffer(bufferOf(bytes));
+    if (picture.isEmpty()) return null;
+    const { width, height } = picture.getSize();
+    const data = picture.toBitmap();
+    return data.byteLength === width * height * 4 ? { width, height, data } : null;
+  };
+
 export function createPictureCodec(pictures: PlatformPictures, jpegQuality: number): PictureCodec {
   return {
-    decode(bytes) {
-      const picture = pictures.createFromBuffer(bufferOf(bytes));
-      if (picture.isEmpty()) return null;
-      const { width, height } = picture.getSize();
-      const data = picture.toBitmap();
-      return data.byteLength === width * height * 4 ? { width, height, data } : null;
-    },
+    decode: pictureDecoder(pictures),
     encode({ width, height, data }, mimeType) {
       const picture = pictures.createFromBitmap(bufferOf(data), { width, height });
       if (picture.isEmpty()) return null;
