@@ -5,6 +5,8 @@ import { nativeImage } from '../stand-ins/electron/surfaces/nativeImage.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import { assistant, refIn } from './testing/browserActions.ts';
 import { setUpDesk } from './testing/desk.ts';
+import type { LaunchedApplication } from './testing/launch.ts';
+import type { Page } from './testing/page.ts';
 import { answerText, decide, isIn, openBrowser, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const CARD = '4111111111111111';
@@ -12,7 +14,7 @@ const PAGES: Readonly<Record<string, string>> = {
   'shop.example.com/': `<title>Shop</title><style>body{margin:0}</style><a href="/next" target="_blank">Next</a> <a href="/file">File</a>
     <iframe title="Card" src="http://pay.example.org/" width="400" height="100" style="display:block;border:0"></iframe>
     <label>Day <input type="date"></label> <label for="f3">Card number</label> <input id="f3" value="5555444433332222" style="width:300px;height:30px">
-    <div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML =
+    <label>Notes <textarea></textarea></label><div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML =
       '<label>Password <input type="password" value="hunter2"></label><label>Code <input autocomplete="one-time-code" value="987654"></label>'</script>
     <button onclick="document.title = 'counted ' + (window.n = (window.n || 0) + 1)">Count</button><p style="height:3000px">`,
   'shop.example.com/next': '<title>Next page</title>',
@@ -40,6 +42,25 @@ after(() => {
   server.closeAllConnections();
 });
 
+/** The page around a site is drawn so much larger, and the site still fills the place that is kept for it. */
+async function liesInItsPlace({ page, electron }: LaunchedApplication, site: Page, zoom: number) {
+  const place = await page.waitFor(wanted => {
+    const found = document.querySelector('.ViewPlace')?.getBoundingClientRect();
+    if (!found || Math.abs(devicePixelRatio - wanted) > 0.01) return null;
+    const [left, top, right, bottom] = [found.left, found.top, found.right, found.bottom].map(edge =>
+      Math.round(edge * devicePixelRatio),
+    ) as [number, number, number, number];
+    return { left, top, width: right - left, height: bottom - top };
+  }, zoom);
+  await site.waitFor((width, height) => innerWidth === width && innerHeight === height, place.width, place.height);
+  const before = await site.evaluate(() => document.title);
+  const { x, y } = await site.evaluate(
+    () => document.querySelector('button')!.getBoundingClientRect().toJSON() as DOMRect,
+  );
+  await electron.clickWindow({ x: place.left + x + 5, y: place.top + y + 5 });
+  await site.waitFor(title => document.title !== title, before);
+}
+
 test('a person browses beside the chat, and is still signed in to a site after a restart', async () => {
   await using desk = await setUpDesk();
   {
@@ -49,17 +70,23 @@ test('a person browses beside the chat, and is still signed in to a site after a
     await openBrowser(running, 'http://shop.example.com/');
     const shop = await running.pageAt('shop.example.com');
     await shop.waitFor(() => document.hasFocus());
+    await shop.press('Tab');
+    await running.electron.clickApplicationMenu('New Chat');
+    await page.type('Which ferry?');
+    await running.electron.clickApplicationMenu('Zoom In');
+    await liesInItsPlace(running, shop, 1.1);
     await shop.click('a[href="/file"]');
     await page.waitForText('The page wants to download a.zip');
     await shop.click('a[target]');
     await page.waitForText('Next page');
-    await page.click({ role: 'tab', name: 'Shop' });
+    await page.click({ role: 'tab', name: 'counted 1' });
     await page.waitFor(() => document.querySelectorAll('.TabStrip [role=tab]').length === 2);
   }
   await using running = await desk.start({ sites });
   await isIn(running.page);
   const shop = await running.pageAt('shop.example.com');
   assert.equal(await shop.evaluate(() => document.cookie), 'signed=in');
+  await liesInItsPlace(running, shop, 1.1);
   // What this computer itself serves belongs in the preview.
   await running.page.type(`localhost:${port}/here`, { role: 'textbox', name: 'Address or search' });
   await running.page.press('Enter');
@@ -119,6 +146,8 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   await using desk = await setUpDesk();
   await using running = await desk.start({ sites });
   await signIn(running.page, desk.core.people.user);
+  // The person writes all the while.
+  await running.page.type('Half a', { role: 'textbox', name: 'Message' });
   const act = assistant(desk.core);
   const [, seen, picture, whole] = await act(
     ['navigate', { url: 'http://shop.example.com/' }],
@@ -152,12 +181,17 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
     ['press_key', { key: '4' }],
   );
   assert.deepEqual([paid!['category'], pressed!['outcome'], typed!['field']], ['payment', 'done', 'credit_card']);
-  const [counted, , away] = await assistant(desk.core)(
+  const [counted, , , , away] = await assistant(desk.core)(
     ['click', { element: 'Count', ref: refIn(seen!, 'Count') }],
     ['type', { element: 'Day', ref: refIn(seen!, 'Day'), text: '2027-01-31' }],
+    ['type', { element: 'Notes', ref: refIn(seen!, 'Notes'), text: 'Two bikes' }],
+    ['press_key', { key: 'Enter' }],
     ['navigate', { url: 'http://192.168.0.1/' }],
   );
   assert.equal(await shop.evaluate(() => document.querySelector<HTMLInputElement>('[type=date]')!.value), '2027-01-31');
+  assert.equal(await shop.evaluate(() => document.querySelector('textarea')!.value), 'Two bikes\n');
+  await running.page.type(' sentence');
+  assert.equal(await running.page.evaluate(() => document.querySelector('textarea')!.value), 'Half a sentence');
   assert.deepEqual([counted!['title'], away!['reason']], ['counted 1', 'url_policy']);
   // By itself it goes to a page of another process, where the same numbers stand for other elements.
   await shop.evaluate(() => void setTimeout(() => location.assign('http://pay.example.org/')));

@@ -33,7 +33,10 @@ test('a person works in a terminal, and lets the assistant type there but for pa
 
     // Whoever had the page in their hands could still not write.
     await view.evaluate(() => veskTerminalView.input('touch forged\r'));
-    await view.type('echo typed $((50-8)); mkdir made');
+    await view.type('echo typed');
+    await application.electron.leaveWindow();
+    await application.electron.comeBack();
+    await view.type(' $((50-8)); mkdir made');
     await view.press('Enter');
     await waitForLine(view, '^typed 42$');
     assert.deepEqual(readdirSync(folder), ['made'], 'and nothing forged');
@@ -41,6 +44,7 @@ test('a person works in a terminal, and lets the assistant type there but for pa
     await say(page, '/terminal `printf "Password: "; read a; echo "got $a"`');
     await waitForLine(view, '^Password:$');
     await page.waitForText('Type it yourself');
+    await view.click('.xterm');
     await view.type('hunter2');
     await view.press('Enter');
     const answer = await wholeAnswer(page);

@@ -2,7 +2,7 @@ import { cpus } from 'node:os';
 import { app, net, shell } from 'electron';
 import { logger } from '../shared/platform/logger.ts';
 import { mainWindow, nativeBoxes, notifications, onWake, prefersChinese } from '../shared/processWide.wiring.ts';
-import { focusWindow } from '../shared/window/focusWindow.ts';
+import { focusPage } from '../shared/window/focusWindow.ts';
 import { accountPageHandlers } from './accountPageHandlers.ts';
 import { adminHandlers } from './adminHandlers.ts';
 import { type AccountHub, openAccount } from './openAccount.ts';
@@ -18,7 +18,7 @@ export function openDesktopAccount(hub: AccountHub & { heartbeatDesktopDevice: H
           const window = mainWindow();
           return window?.isVisible() === true && !window.isMinimized();
         },
-        bringToFront: () => focusWindow(mainWindow()),
+        bringToFront: () => focusPage(mainWindow()),
         ask: async box => (await nativeBoxes.showMessageBox(mainWindow(), box)).response,
         notify: box => nativeBoxes.showMessageBox(mainWindow(), box, true),
       },

@@ -184,7 +184,10 @@ test('a page that hangs makes way for the next one', () => {
   assert.deepEqual([tab(tabId).errorCode, tab(tabId).security], [null, 'https']);
   page.emit('unresponsive');
   ask('inAppBrowser:navigate', tabId, B);
-  assert.deepEqual([page.calls, page.loads.at(-1)!.url], [['end', 'focus'], B]);
+  assert.deepEqual([page.calls, page.loads.at(-1)!.url], [['end'], B]);
+  // Whoever typed the address goes on in the page, as soon as there is one.
+  ask('inAppBrowser:setBounds', { x: 10, y: 20, width: 300, height: 200 });
+  assert.deepEqual(page.calls, ['end', 'focus']);
 });
 
 test('a page that crashes, goes or is closed while it is handed over keeps nobody waiting', async () => {

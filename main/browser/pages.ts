@@ -1,4 +1,4 @@
-/** The pages of tabs: made when they are needed, and in the window one at a time. */
+/** The pages of tabs: made when they are needed, and seen one at a time. */
 import { sameJson } from '../../shared/json.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import { isRecord } from '../../shared/reading/read.ts';
@@ -24,6 +24,9 @@ export interface PagesOptions {
 }
 
 const PAGE_BACKGROUND = '#ffffff';
+/** Of pages that nobody has made room for yet. */
+const UNSEEN_SIZE = { x: 0, y: 0, width: 1024, height: 768 };
+const AWAITED_FOR_MS = 2000;
 const ABORTED = 'ERR_ABORTED';
 
 export type Pages = ReturnType<typeof createPages>;
@@ -33,7 +36,10 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
   const observers = createListeners<[InAppBrowserPlacement]>();
   let bounds: InAppBrowserPlacement['bounds'] = null;
   let obscured = false;
+  /** The page that is seen. All others lie hidden in the window, where the assistant can still look at them. */
   let attached: { view: BrowserView; window: ViewHost } | null = null;
+  /** Gets the keys if there is room for it soon: a page out of sight cannot have them. */
+  let awaited: { view: BrowserView; until: number } | null = null;
   let told: InAppBrowserPlacement | null = null;
   const closings = new Set<Promise<void>>();
 
@@ -43,22 +49,32 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
     hidden: attached === null,
   });
 
-  function detach() {
-    if (attached && !attached.window.isDestroyed()) attached.window.removeBrowserView(attached.view);
+  /** Answers whether the person was writing there. */
+  function detach(isCovered = false): boolean {
+    const { view, window } = attached ?? {};
     attached = null;
+    if (!view || !window || window.isDestroyed() || !view.webContents || view.webContents.isDestroyed()) return false;
+    const hadKeys = view.webContents.isFocused();
+    window.hideBrowserView(view, isCovered);
+    return hadKeys;
   }
 
-  /** The one place where a page enters or leaves the window. */
+  /** The one place where a page comes into sight or leaves it. */
   function syncAttachment() {
     const window = hostWindow();
     const active = core.tabOf(state.activeTabId);
     const isRoom = bounds !== null && !obscured && window !== null && !window.isDestroyed();
     const wanted = isRoom && active && pageOf(active) ? active.view : null;
-    if (attached && (attached.view !== wanted || attached.window !== window)) detach();
+    const isOther = attached !== null && (attached.view !== wanted || attached.window !== window);
+    const hadKeys = isOther && detach(obscured);
     if (wanted && window && bounds) {
       wanted.setBounds(bounds);
       window.addBrowserView(wanted);
       attached = { view: wanted, window };
+      // From one page to the next, as in any browser.
+      const isAwaited = awaited?.view === wanted && core.clock.now() < awaited.until;
+      if (hadKeys || isAwaited) window.focusBrowserView(wanted);
+      awaited = null;
     }
     const next = placement();
     if (sameJson(next, told)) return;
@@ -70,25 +86,30 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
     if (tab.view && pageOf(tab)) return tab.view;
     const view = createView();
     view.setBackgroundColor(PAGE_BACKGROUND);
-    // Out of the window a page has a size all the same: what the assistant reads there is laid out as a person sees it.
-    if (bounds) view.setBounds(bounds);
+    // Without a size it would not even be laid out, and what the assistant reads there is to look as a person sees it.
+    view.setBounds(bounds ?? UNSEEN_SIZE);
+    const window = hostWindow();
+    if (window && !window.isDestroyed()) window.hideBrowserView(view);
     tab.view = view;
     tab.committed = null;
     wire(tab, view);
     return view;
   }
 
-  function destroyView(tab: InAppBrowserTabRecord) {
+  /** Answers whether the person was writing there. */
+  function destroyView(tab: InAppBrowserTabRecord): boolean {
     const { view } = tab;
     tab.view = null;
     tab.committed = null;
     tab.isHostLoading = false;
     tab.loading = false;
     tab.loads.end();
-    if (!view) return;
-    if (attached?.view === view) detach();
+    if (!view) return false;
+    const hadKeys = attached?.view === view && detach();
+    const window = hostWindow();
+    if (window && !window.isDestroyed()) window.removeBrowserView(view);
     const { webContents } = view;
-    if (webContents.isDestroyed()) return;
+    if (webContents.isDestroyed()) return hadKeys;
     const closing = new Promise<void>(resolve => {
       webContents.once('destroyed', () => {
         closings.delete(closing);
@@ -97,6 +118,7 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
     });
     closings.add(closing);
     webContents.close();
+    return hadKeys;
   }
 
   async function follow(tab: InAppBrowserTabRecord, view: BrowserView, url: string) {
@@ -124,6 +146,11 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
 
   return {
     syncAttachment,
+    /** The person goes on in this page. */
+    focus({ view }: InAppBrowserTabRecord) {
+      if (view && attached?.view === view) attached.window.focusBrowserView(view);
+      else awaited = view && { view, until: core.clock.now() + AWAITED_FOR_MS };
+    },
     ensureView,
     destroyView,
     /** Until its last moment a page can store something: what is to be forgotten waits for this. */

@@ -37,7 +37,7 @@ export function createTabs(core: BrowserCore, pages: Pages) {
     if (group?.collapsed) state.groups.set(group.groupId, { ...group, collapsed: false });
     pages.wake(tab);
     pages.syncAttachment();
-    if (isFocused) pageOf(tab)?.focus();
+    if (isFocused) pages.focus(tab);
   }
 
   function open({ url = '', background = false, openedBy, groupId, afterTabId }: OpenTab): InAppBrowserOpenResult {
@@ -62,10 +62,10 @@ export function createTabs(core: BrowserCore, pages: Pages) {
   }
 
   /** The one that now stands there, else the one before it. */
-  function activateAt(place: number) {
+  function activateAt(place: number, isFocused = false) {
     const next = state.tabs[place] ?? state.tabs[place - 1];
     state.activeTabId = null;
-    if (next) activate(next.tabId, false);
+    if (next) activate(next.tabId, isFocused);
     else pages.syncAttachment();
   }
 
@@ -95,10 +95,10 @@ export function createTabs(core: BrowserCore, pages: Pages) {
         state.closed = [{ url, title, groupId, openedBy }, ...state.closed].slice(0, closedTabMemory);
       }
       const place = state.tabs.indexOf(tab);
-      pages.destroyView(tab);
+      const hadKeys = pages.destroyView(tab);
       state.tabs = state.tabs.toSpliced(place, 1);
       core.dropEmptyGroups();
-      if (state.activeTabId === tabId) activateAt(place);
+      if (state.activeTabId === tabId) activateAt(place, hadKeys);
       changed();
       return true;
     },

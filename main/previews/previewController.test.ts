@@ -38,6 +38,9 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
   const answers: Record<string, () => Promise<unknown>> = {};
   const host = {
     addBrowserView: (view: unknown) => void inWindow.push(view),
+    hideBrowserView() {},
+    coverBrowserView() {},
+    focusBrowserView() {},
     removeBrowserView: (view: unknown) => void (inWindow.includes(view) && inWindow.splice(inWindow.indexOf(view), 1)),
     isDestroyed: () => false,
     getContentBounds: () => ({ x: 0, y: 0, width: 800, height: 600 }),

@@ -96,6 +96,8 @@ const NO_WINDOW: PreviewFailure = {
   code: 'desktop_preview_window_unavailable',
   message: 'The app window is unavailable.',
 };
+/** While something of the window's page lies over it. */
+const isOutOfTheWay = ({ width, height }: Electron.Rectangle) => width <= 1 && height <= 1;
 /** Two frames, in which the page scrolls to where the one before it was. */
 const SCROLL_MS = 34;
 /** A page that never closes must not hold up the wipes of all later ones. */
@@ -170,7 +172,9 @@ export class PreviewStage {
     this.#bounds = fitted;
     // One that still waits for its next version must not lie over what has come in its place meanwhile.
     for (const one of isSame ? [] : [this.#shown, this.#retiring?.shown]) {
-      if (one?.page.isLive()) one.view.setBounds(fitted);
+      if (!one?.page.isLive()) continue;
+      one.view.setBounds(fitted);
+      one.host.coverBrowserView(one.view, isOutOfTheWay(fitted));
     }
     return true;
   }

@@ -15,7 +15,7 @@ import { capturedMainProcessEnv } from './platform/processEnvironment.ts';
 import { createProcessMetrics } from './platform/processMetrics.ts';
 import { localUiTestNoKeychain } from './platform/retiredSettings.ts';
 import { enforceSandboxedWebPreferences } from './platform/sandboxPolicy.ts';
-import { focusWindow } from './window/focusWindow.ts';
+import { focusPage } from './window/focusWindow.ts';
 import { createKeyListeners } from './window/keyListeners.ts';
 import type { MainWindowSandboxMonitor } from './window/mainWindowSandboxMonitor.ts';
 import { createTrustedIpcRegistry } from './window/trustedIpc.ts';
@@ -112,7 +112,7 @@ export function onWake(listener: () => void): () => void {
 export const notifications = createNotifications({
   supported: () => Notification.isSupported(),
   create: words => new Notification({ ...words, silent: false }),
-  focusWindow: () => focusWindow(mainWindow()),
+  focusWindow: () => focusPage(mainWindow()),
   log,
 });
 

@@ -17,9 +17,10 @@ import {
   setMainWindow,
   trustedIpcMain,
 } from '../shared/processWide.wiring.ts';
-import { focusWindow } from '../shared/window/focusWindow.ts';
+import { focusPage, focusWindow } from '../shared/window/focusWindow.ts';
 import { registerRequests } from '../shared/window/requestRegistrar.ts';
 import { windowThemePreference } from '../shared/window/windowAppearance.ts';
+import { keysOf } from '../shared/window/windowKeys.ts';
 import { builtInPages } from '../updates/pageFiles.ts';
 import { openUpdates } from '../updates/updates.wiring.ts';
 import { sweepStaleMediaTemp } from '../viewers/privateMediaCopy.ts';
@@ -192,12 +193,13 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
       mediaGate: () => microphone.gate,
       log,
     });
-    const send = (channel: string, data?: unknown) => {
-      focusWindow(mainWindow());
+    const send = (channel: string, data?: unknown, bringForward = focusPage) => {
+      bringForward(mainWindow());
       to.sendToRenderer(channel, data);
     };
     applicationMenu.install(prefersChinese, {
-      command: command => send('app:menuCommand', { command }),
+      // Who only makes room goes on writing where they are.
+      command: command => send('app:menuCommand', { command }, command.startsWith('toggle') ? focusWindow : focusPage),
       openSupport: () => send('app:openSupport'),
     });
 
@@ -209,6 +211,7 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
         !quit.isQuitting() && !isReplaced && !page.hasFailed() && to.store.get('minimizeToTray') === true,
     });
     const { window } = created;
+    keysOf(window);
     savePlace = created.savePlace;
     const page = createMainPage({
       window,

@@ -21,6 +21,13 @@ const key = (name: string, more = {}) =>
     ...more,
   }) as Electron.Input;
 
+const host: Partial<ViewHost> = {
+  addBrowserView() {},
+  coverBrowserView() {},
+  removeBrowserView() {},
+  focusBrowserView: view => view.webContents.focus(),
+};
+
 function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
   const log = recordingLog();
   const sent: [channel: string, payload: unknown][] = [];
@@ -52,7 +59,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
       holdOutput: (_id, isHeld) => void held.push(isHeld),
       reportsMouse: () => false,
     },
-    hostWindow: () => ({ addBrowserView() {}, removeBrowserView() {} }) as unknown as ViewHost,
+    hostWindow: () => host as ViewHost,
     createView(given) {
       rules = given;
       isLive = true;

@@ -25,6 +25,7 @@ const TERMINAL_BACKGROUND = '#101010';
 export const PASTE_READ_WAIT_MS = 500;
 const MAX_INPUT = LOCAL_TERMINAL_LIMITS.writeBytes;
 const MAX_PLACE = 20_000;
+const COMES_BACK_WITHIN_MS = 500;
 /** While one is drawn, the next comes. What is typed would be seen only after all that is on its way. */
 const MESSAGES_AHEAD = 2;
 
@@ -210,7 +211,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   function focusIfWanted() {
     if (isObscured || !shown?.isReady || !sessionId || wantsFocus !== sessionId) return;
     wantsFocus = null;
-    shown.contents.focus();
+    hostWindow()?.focusBrowserView(shown.view);
   }
 
   async function show(asked: unknown): Promise<TerminalViewAnswer> {
@@ -323,6 +324,12 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     },
     hide(): boolean {
       forgetOutput();
+      // A place that gives way to the next one hides the view for a moment only: whoever writes there goes on.
+      if (sessionId && shown?.hasKeys) {
+        const left = sessionId;
+        wantsFocus = left;
+        setTimeout(() => wantsFocus === left && (wantsFocus = null), COMES_BACK_WITHIN_MS).unref();
+      }
       sessionId = null;
       if (shown) hostWindow()?.removeBrowserView(shown.view);
       return true;
@@ -330,6 +337,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     setObscured(next: unknown): boolean {
       isObscured = next === true;
       place();
+      if (shown) hostWindow()?.coverBrowserView(shown.view, isObscured);
       return true;
     },
     handleReady,

@@ -373,7 +373,7 @@ export class IsolatedView<Facts> {
       this.#isObscured = isObscured;
       const { host, view } = this.#served ?? {};
       if (view && host && !host.isDestroyed()) {
-        if (isObscured) host.removeBrowserView(view);
+        if (isObscured) host.hideBrowserView(view, true);
         else host.addBrowserView(view);
         if (this.#bounds) view.setBounds(this.#bounds);
       }

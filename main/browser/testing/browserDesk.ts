@@ -40,6 +40,7 @@ export class FakePage extends EventEmitter {
   forcefullyCrashRenderer = () => void this.calls.push('end');
   stop = () => void this.calls.push('stop');
   focus = () => void this.calls.push('focus');
+  isFocused = () => this.calls.at(-1) === 'focus';
   downloadURL = (url: string) => void this.calls.push(`download ${url}`);
   setBackgroundThrottling() {}
   isDestroyed = () => this.#isDestroyed;
@@ -72,9 +73,15 @@ export function openTestBrowser(stored: Record<string, unknown> = {}) {
     { admits(request: { url: string }): boolean; download(of: PageDownload): boolean }
   >();
   const pageOf = (view: unknown) => (view as { webContents: FakePage }).webContents;
+  const leave = (view: unknown) => {
+    if (inWindow.includes(pageOf(view))) inWindow.splice(inWindow.indexOf(pageOf(view)), 1);
+  };
   const window: ViewHost = {
     addBrowserView: view => void (inWindow.includes(pageOf(view)) || inWindow.push(pageOf(view))),
-    removeBrowserView: view => void inWindow.splice(inWindow.indexOf(pageOf(view)), 1),
+    hideBrowserView: leave,
+    coverBrowserView() {},
+    removeBrowserView: leave,
+    focusBrowserView: view => view.webContents.focus(),
     isDestroyed: () => false,
     getContentBounds: () => ({ x: 0, y: 0, width: 1000, height: 800 }),
   };

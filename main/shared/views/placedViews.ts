@@ -39,7 +39,7 @@ export interface PlacementOptions {
 const SNAPSHOT_WITHIN_MS = 400;
 const SNAPSHOT_QUALITY = 70;
 
-/** Keeps a view where the window's page has room for it. A view out of the window goes on. */
+/** Keeps a view where the window's page has room for it. Out of sight it goes on, and can be photographed. */
 export function placementOf(options: PlacementOptions): PlacedView {
   const { view, host, height, givesSnapshot = true, clock = systemClock } = options;
   // The platform takes it from the view when the page ends.
@@ -71,7 +71,7 @@ export function placementOf(options: PlacementOptions): PlacedView {
         return { success: true };
       }
       const picture = fitted && isShown && givesSnapshot ? await snapshot() : undefined;
-      if (turn.current) window.removeBrowserView(view);
+      if (turn.current) window.hideBrowserView(view, isShown && isObscured);
       return { success: fitted !== null, ...(picture && { snapshot: picture }) };
     },
   };

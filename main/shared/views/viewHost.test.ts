@@ -14,6 +14,8 @@ function fakeWindow() {
   };
   const window = Object.assign(new EventEmitter(), {
     children,
+    isFocused: () => true,
+    webContents: Object.assign(new EventEmitter(), { focus() {}, isDestroyed: () => false }),
     contentView: {
       removeChildView,
       addChildView(view: unknown) {
@@ -33,11 +35,19 @@ function fakeView(name: string) {
     isDestroyed: () => page.closed > 0,
     close: () => void page.closed++,
     isSlow: false,
+    focus() {},
     capturePage: () =>
       page.isSlow ? new Promise(() => {}) : Promise.resolve({ isEmpty: () => false, toJPEG: () => Buffer.from(name) }),
   });
   const bounds: unknown[] = [];
-  const view = { name, webContents: page, bounds, setBounds: (it: unknown) => void bounds.push(it) };
+  const view = {
+    name,
+    webContents: page,
+    bounds,
+    isVisible: true,
+    setBounds: (it: unknown) => void bounds.push(it),
+    setVisible: (isVisible: boolean) => void (view.isVisible = isVisible),
+  };
   return view as typeof view & WebContentsView;
 }
 
@@ -88,7 +98,7 @@ test('a place is cut to the window, and nothing is placed outside of it', () => 
   assert.equal(fittedBounds({ x: 0, y: 0, width: 99_999, height: 1 }, null)?.width, 16_384);
 });
 
-test('a view leaves the window while a dialog lies over it, and the page gets its picture', async () => {
+test('a view is out of sight while a dialog lies over it, and the page gets its picture', async () => {
   const window = fakeWindow();
   const view = fakeView('tab');
   const views = createPlacedViews();
@@ -103,7 +113,8 @@ test('a view leaves the window while a dialog lies over it, and the page gets it
     success: true,
     snapshot: `data:image/jpeg;base64,${Buffer.from('tab').toString('base64')}`,
   });
-  assert.deepEqual(window.children, []);
+  // In no window nobody could take its picture.
+  assert.deepEqual([window.children, view.isVisible], [[view], false]);
   await place();
   view.webContents.isSlow = true;
   const late = place({ isObscured: true });
@@ -111,9 +122,9 @@ test('a view leaves the window while a dialog lies over it, and the page gets it
   await place();
   await clock.advance(1000);
   await late;
-  assert.deepEqual([window.children, view.bounds], [[view], [bounds]]);
+  assert.deepEqual([view.isVisible, view.bounds], [true, [bounds]]);
   assert.deepEqual(await place({ isShown: false }), { success: true });
-  assert.deepEqual(window.children, []);
+  assert.deepEqual([window.children, view.isVisible], [[view], false]);
   assert.deepEqual(await place({ bounds: { ...bounds, x: 900 } }), { success: false });
   takeBack();
   assert.deepEqual(await place(), { success: false });

@@ -1,12 +1,14 @@
 import type { BrowserWindow, WebContentsView } from 'electron';
 import { isRecord } from '../../../shared/reading/read.ts';
+import { type KeysWindow, keysOf } from '../window/windowKeys.ts';
 
 type Rectangle = Electron.Rectangle;
 
 /** What is asked of a window that holds views. */
-export type HostWindow = Pick<BrowserWindow, 'isDestroyed' | 'getContentBounds' | 'once'> & {
-  readonly contentView: Pick<BrowserWindow['contentView'], 'addChildView' | 'removeChildView'>;
-};
+export type HostWindow = Pick<BrowserWindow, 'isDestroyed' | 'getContentBounds' | 'once'> &
+  KeysWindow & {
+    readonly contentView: Pick<BrowserWindow['contentView'], 'addChildView' | 'removeChildView'>;
+  };
 
 /** What lies above what. Pages of the same height lie in the order in which they came. */
 export const ViewHeight = { page: 0, overlay: 1 } as const;
@@ -14,9 +16,18 @@ export type ViewHeight = (typeof ViewHeight)[keyof typeof ViewHeight];
 
 /** The views of one window. Nobody else adds any to it, so that their order holds. */
 export interface ViewHost {
-  /** Takes the view out of another window first. Nothing happens when it is in this one. */
+  /** Takes the view out of another window first. Nothing happens when it can be seen in this one. */
   addBrowserView(view: WebContentsView, height?: ViewHeight): void;
+  /**
+   * Out of sight, but in the window: in none the platform never draws it, and whoever wants its picture waits for ever.
+   * Give it a size before. `isCovered`: a dialog lies over it, and the person goes on writing there afterwards.
+   */
+  hideBrowserView(view: WebContentsView, isCovered?: boolean): void;
+  /** For a view that is moved away under a dialog: the person goes on writing there afterwards. */
+  coverBrowserView(view: WebContentsView, isCovered: boolean): void;
   removeBrowserView(view: WebContentsView): void;
+  /** The person goes on writing in this view, or will once they are back in the window. */
+  focusBrowserView(view: WebContentsView): void;
   isDestroyed(): boolean;
   /** Its width and height count: views are placed within them. */
   getContentBounds(): Rectangle;
@@ -37,40 +48,72 @@ export function viewHostOf(window: HostWindow | null): ViewHost | null {
 }
 
 function createViewHost(window: HostWindow): ViewHost {
-  const heights = new Map<WebContentsView, ViewHeight>();
+  interface Held {
+    height: ViewHeight;
+    isHidden: boolean;
+    /** The platform takes it from the view when the page ends. */
+    page: WebContentsView['webContents'];
+  }
+  const views = new Map<WebContentsView, Held>();
+  const keys = keysOf(window);
   let isWatched = false;
-  const host: ViewHost = {
-    addBrowserView(view, height = ViewHeight.page) {
-      if (heights.has(view)) return;
-      if (!homes.has(view)) view.webContents.once('destroyed', () => homes.get(view)?.removeBrowserView(view));
+
+  function put(view: WebContentsView, height: ViewHeight, isHidden: boolean) {
+    const page = view.webContents;
+    if (!views.has(view)) {
+      if (!homes.has(view)) page.once('destroyed', () => homes.get(view)?.removeBrowserView(view));
       homes.get(view)?.removeBrowserView(view);
       homes.set(view, host);
-      if (!isWatched) window.once('closed', closeViews);
-      isWatched = true;
-      const above = [...heights].filter(([, its]) => its > height);
-      window.contentView.addChildView(view);
-      heights.set(view, height);
-      // Adding one that is there already only lifts it.
-      for (const [other] of above) window.contentView.addChildView(other);
+    }
+    if (!isWatched) window.once('closed', closeViews);
+    isWatched = true;
+    view.setVisible(!isHidden);
+    const above = [...views].filter(([, its]) => its.height > height);
+    window.contentView.addChildView(view);
+    views.set(view, { height, isHidden, page });
+    // Adding one that is there already only lifts it.
+    for (const [other] of above) window.contentView.addChildView(other);
+  }
+
+  const host: ViewHost = {
+    addBrowserView(view, height = ViewHeight.page) {
+      if (views.get(view)?.isHidden === false) return;
+      put(view, height, false);
+      keys.shows(view.webContents);
+    },
+    hideBrowserView(view, isCovered) {
+      const held = views.get(view);
+      if (held?.isHidden) return;
+      put(view, held?.height ?? ViewHeight.page, true);
+      keys.hides(view.webContents, isCovered);
+    },
+    coverBrowserView(view, isCovered) {
+      const held = views.get(view);
+      if (!held || held.isHidden) return;
+      if (isCovered) keys.hides(held.page, true);
+      else keys.shows(held.page);
     },
     removeBrowserView(view) {
-      if (!heights.delete(view)) return;
+      const held = views.get(view);
+      if (!held) return;
+      views.delete(view);
       homes.set(view, null);
+      keys.hides(held.page);
       try {
         window.contentView.removeChildView(view);
       } catch {
         // The window has gone, and its views with it.
       }
     },
+    focusBrowserView: view => keys.goOn(view.webContents),
     isDestroyed: () => window.isDestroyed(),
     getContentBounds: () => window.getContentBounds(),
   };
 
   /** Their leave handlers run, but nobody is left who could be asked whether to stay. */
   function closeViews() {
-    for (const view of [...heights.keys()]) {
+    for (const [view, { page }] of [...views]) {
       host.removeBrowserView(view);
-      const page = view.webContents;
       if (page.isDestroyed()) continue;
       page.on('will-prevent-unload', event => event.preventDefault());
       page.close({ waitForBeforeUnload: true });

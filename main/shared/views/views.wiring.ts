@@ -31,6 +31,8 @@ export const UNTRUSTED_PREFERENCES = {
   safeDialogs: true,
   experimentalFeatures: false,
   autoplayPolicy: 'document-user-activation-required',
+  // Each page that came would take the keys from wherever the person writes.
+  focusOnNavigation: false,
 } as const;
 
 /** An empty view. `label` names it where its preferences are refused. */

@@ -28,6 +28,7 @@ export function playedViews() {
   const of = (view: unknown) => view as { played: PlayedView };
   const host = {
     addBrowserView: (view: unknown) => void (of(view).played.isInWindow = true),
+    hideBrowserView: (view: unknown) => void (of(view).played.isInWindow = false),
     removeBrowserView: (view: unknown) => void (of(view).played.isInWindow = false),
     isDestroyed: () => false,
     getContentBounds: () => ({ x: 0, y: 0, width: 1_000, height: 800 }),

@@ -1,0 +1,125 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { test } from 'node:test';
+import { TestClock } from '../../../shared/testClock.ts';
+import { createWindowKeys } from './windowKeys.ts';
+
+/** A window whose platform gives the keys to its own page each time that it comes to the front. */
+function setUp() {
+  let holder = 'page';
+  const page = (name: string) => {
+    const one = Object.assign(new EventEmitter(), {
+      isDestroyed: () => false,
+      focus() {
+        holder = name;
+        one.emit('focus');
+      },
+    });
+    return one;
+  };
+  const own = page('page');
+  const [terminal, site] = [page('terminal'), page('site')];
+  let isActive = true;
+  const window = Object.assign(new EventEmitter(), { webContents: own, isFocused: () => isActive });
+  const clock = new TestClock();
+  const keys = createWindowKeys(window as never, clock);
+  for (const view of [terminal, site]) keys.shows(view as never);
+  return {
+    keys,
+    clock,
+    own,
+    terminal: terminal as typeof terminal & Electron.WebContents,
+    site: site as typeof site & Electron.WebContents,
+    holder: () => holder,
+    leave() {
+      isActive = false;
+      window.emit('blur');
+    },
+    comeBack() {
+      isActive = true;
+      own.focus();
+      window.emit('focus');
+    },
+    press: () => own.emit('input-event', {}, { type: 'mouseDown' }),
+    dismiss: () => own.emit('before-input-event', {}, { type: 'keyDown', key: 'Escape' }),
+  };
+}
+
+test('who comes back to the window goes on writing where they were', () => {
+  const { keys, terminal, site, own, holder, leave, comeBack, press } = setUp();
+  terminal.focus();
+  leave();
+  comeBack();
+  assert.equal(holder(), 'terminal');
+
+  leave();
+  // They come back by a click into the message field, of which the page hears first.
+  press();
+  comeBack();
+  assert.equal(holder(), 'page');
+
+  terminal.focus();
+  leave();
+  keys.toOwnPage();
+  comeBack();
+  assert.equal(holder(), 'page', 'a notice that they clicked leads to the chat');
+
+  terminal.focus();
+  leave();
+  keys.hides(terminal);
+  assert.equal(holder(), 'terminal', 'whoever gets the keys brings the window to the front');
+  comeBack();
+  assert.equal(holder(), 'page');
+  leave();
+  keys.goOn(site);
+  assert.equal(holder(), 'page');
+  comeBack();
+  assert.equal(holder(), 'site');
+  own.focus();
+  leave();
+  comeBack();
+  assert.equal(holder(), 'page');
+});
+
+test('a view that something has covered gets the keys again, unless the person went on elsewhere', async () => {
+  const { keys, clock, own, terminal, site, holder, press, dismiss } = setUp();
+  terminal.focus();
+  keys.hides(terminal, true);
+  assert.equal(holder(), 'terminal', 'nothing of it goes into the page');
+  // The platform takes them from what is hidden, and gives them to nobody.
+  own.focus();
+  keys.shows(terminal);
+  assert.equal(holder(), 'terminal');
+
+  keys.hides(terminal, true);
+  own.focus();
+  press();
+  keys.shows(terminal);
+  assert.equal(holder(), 'page');
+
+  for (const [leaves, expected] of [
+    [dismiss, 'terminal'],
+    [press, 'page'],
+  ] as const) {
+    terminal.focus();
+    // A key of the menu opens the dialog.
+    keys.toOwnPage();
+    keys.hides(terminal, true);
+    leaves();
+    keys.shows(terminal);
+    assert.equal(holder(), expected);
+  }
+
+  terminal.focus();
+  keys.toOwnPage();
+  await clock.advance(5000);
+  keys.hides(terminal, true);
+  dismiss();
+  keys.shows(terminal);
+  assert.equal(holder(), 'page', 'they have written in the page since');
+
+  site.focus();
+  keys.hides(terminal, true);
+  keys.shows(terminal);
+  assert.equal(holder(), 'site');
+});
