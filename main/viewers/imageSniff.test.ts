@@ -16,14 +16,18 @@ const told = (given: Uint8Array, declared?: string) => {
   return answer.ok ? `${answer.mimeType} ${answer.width}x${answer.height}` : answer.code;
 };
 
-/** A photo that says how it was held. */
-const held = (orientation: number, order: 'II' | 'MM') => {
+/** How a photo was held. */
+const facts = (orientation: number, order: 'II' | 'MM') => {
   const u16 = (value: number) => (order === 'II' ? [value, 0] : [0, value]);
   const long = (value: number) => (order === 'II' ? [value, 0, 0, 0] : [0, 0, 0, value]);
   const tag = order === 'II' ? [0x12, 1] : [1, 0x12];
   const entry = [...tag, ...u16(3), ...long(1), ...u16(orientation), 0, 0];
-  return bytes(START, [0xff, 0xe1, 0, 34], 'Exif\0\0', order, u16(42), long(8), u16(1), entry, [0, 0, 0, 0], frame);
+  return [...bytes(order, u16(42), long(8), u16(1), entry, [0, 0, 0, 0])];
 };
+const held = (orientation: number, order: 'II' | 'MM') =>
+  bytes(START, [0xff, 0xe1, 0, 34], 'Exif\0\0', facts(orientation, order), frame);
+const heldPng = (...chunks: (string | number[])[]) =>
+  bytes([...png(80, 60)], [8, 2, 0, 0, 0], u32(0), ...chunks, u32(26), 'eXIf', facts(6, 'MM'), u32(0));
 
 test('only bytes of the four kinds are pictures, whatever they are called', () => {
   const cases: [Uint8Array, string][] = [
@@ -49,6 +53,9 @@ test('only bytes of the four kinds are pictures, whatever they are called', () =
     [held(6, 'II'), 'image/jpeg 60x80'],
     [held(8, 'MM'), 'image/jpeg 60x80'],
     [held(3, 'MM'), 'image/jpeg 80x60'],
+    [heldPng(u32(4), 'gAMA', u32(1), u32(0)), 'image/png 60x80'],
+    [heldPng(u32(0), 'IDAT', u32(0)), 'image/png 80x60'],
+    [heldPng(u32(2 ** 31), 'gAMA'), 'image/png 80x60'],
     [bytes(START, [0xff, 0xe1, 0, 16], 'Exif\0\0II', [42, 0, 255, 255, 255, 255], frame), 'image/jpeg 80x60'],
     [bytes(START, [0xff, 0xc0, 0, 11, 8, 0, 2, 1, 0, 3, 0, 0, 0]), 'image/jpeg 256x2'],
     [bytes(START, [0xff, 0xda, 0, 2], frame), 'image_header_invalid'],

@@ -57,22 +57,41 @@ function jpegSize(view: DataView): Size | null {
   return null;
 }
 
+const PNG_CHUNKS = 4_096;
+const PNG_CONTENT = 0x4944_4154;
+const PNG_EXIF = 0x6558_4966;
 const EXIF = 0x4578_6966;
+
+/** What a camera has written about a photo, as far as browsers heed it: those of WebP they leave alone. */
+function cameraFacts(type: PictureType, view: DataView): DataView | null {
+  const part = (at: number, length: number) =>
+    length < 8 ? null : new DataView(view.buffer, view.byteOffset + at, length);
+  if (type === 'image/jpeg') {
+    for (const { marker, at, length } of jpegSegments(view)) {
+      if (marker === 0xe1 && length >= 8 && view.getUint32(at + 2) === EXIF) return part(at + 8, length - 8);
+    }
+  }
+  if (type === 'image/png') {
+    for (let chunks = 0, at = 8; chunks < PNG_CHUNKS && at + 8 <= view.byteLength; chunks++) {
+      const [length, name] = [view.getUint32(at), view.getUint32(at + 4)];
+      if (name === PNG_CONTENT || at + 8 + length > view.byteLength) return null;
+      if (name === PNG_EXIF) return part(at + 8, length);
+      at += length + 12;
+    }
+  }
+  return null;
+}
+
 const ORIENTATION = 0x0112;
 /** Whether a photo lies on its side, and is drawn upright. */
-function isTurned(view: DataView): boolean {
-  for (const { marker, at, length } of jpegSegments(view)) {
-    if (marker !== 0xe1 || length < 16 || view.getUint32(at + 2) !== EXIF) continue;
-    const facts = new DataView(view.buffer, view.byteOffset + at + 8, length - 8);
-    const isLittle = facts.getUint16(0) === 0x4949;
-    const first = facts.getUint32(4, isLittle);
-    const entries = first + 2 <= facts.byteLength ? facts.getUint16(first, isLittle) : 0;
-    for (let entry = first + 2; entry < first + 2 + entries * 12 && entry + 12 <= facts.byteLength; entry += 12) {
-      if (facts.getUint16(entry, isLittle) !== ORIENTATION) continue;
-      const orientation = facts.getUint16(entry + 8, isLittle);
-      return orientation >= 5 && orientation <= 8;
-    }
-    return false;
+function isTurned(facts: DataView): boolean {
+  const isLittle = facts.getUint16(0) === 0x4949;
+  const first = facts.getUint32(4, isLittle);
+  const entries = first + 2 <= facts.byteLength ? facts.getUint16(first, isLittle) : 0;
+  for (let entry = first + 2; entry < first + 2 + entries * 12 && entry + 12 <= facts.byteLength; entry += 12) {
+    if (facts.getUint16(entry, isLittle) !== ORIENTATION) continue;
+    const orientation = facts.getUint16(entry + 8, isLittle);
+    return orientation >= 5 && orientation <= 8;
   }
   return false;
 }
@@ -80,9 +99,9 @@ function isTurned(view: DataView): boolean {
 /** As it is drawn: cameras store a photo as they were held, and say how to turn it. */
 export function drawnPictureSize(bytes: Uint8Array): Size | null {
   const size = pictureSize(bytes);
-  if (!size || pictureTypeOf(bytes) !== 'image/jpeg') return size;
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  return isTurned(view) ? { width: size.height, height: size.width } : size;
+  const type = pictureTypeOf(bytes);
+  const facts = size && type && cameraFacts(type, new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength));
+  return facts && isTurned(facts) ? { width: size.height, height: size.width } : size;
 }
 
 function webpSize(bytes: Uint8Array, view: DataView): Size | null {
