@@ -139,6 +139,21 @@ test('a wider policy needs the box, and counts for what it said alone', async t 
   );
 });
 
+test('what a folder allows is told as it is, also when the answer to its change was lost', async t => {
+  const desk = await boundDesk(t, { requestTimeoutMs: 1_000 });
+  const { rootId } = await desk.bind();
+  const narrow = policyFromLocalPreset('read_only');
+  const set = (policy: object) => desk.handlers['localRunner:setPolicy'](null, rootId, policy);
+  const allows = () => desk.handlers['localRunner:listBindings'](null)[0]?.policy.presetId;
+  desk.runner.set({ stall: ['policy.set'] });
+  const stalled = await set(narrow);
+  assert.equal(!stalled.ok && stalled.code, 'runner_request_timeout');
+  assert.equal(allows(), 'project_work');
+  desk.runner.set({ lose: { 'policy.set': 'late' } });
+  assert.equal((await set(narrow)).ok, true);
+  assert.equal(allows(), 'read_only');
+});
+
 test('who allows what the Runner no longer honours hears so at once', async t => {
   const desk = await boundDesk(t);
   const { rootId } = await desk.bind();

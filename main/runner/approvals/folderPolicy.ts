@@ -22,10 +22,11 @@ import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts'
 import { count, object, text } from '../../../shared/reading/values.ts';
 import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
 import type { FolderPolicyAnswer, PolicyChangeAnswer } from '../../../window-contract/requests/runner/runner.ts';
+import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
-import { LocalRunnerRpcError } from '../connection/rpcClient.ts';
-import { type RunnerConnection, type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
+import { isUnanswered, LocalRunnerRpcError } from '../connection/rpcClient.ts';
+import { type RunnerConnection, type RunnerLink, requireConnection, soonConnected } from '../connection/runnerLink.ts';
 import type { LocalRunnerBindingRecord } from '../folders/bindingRecord.ts';
 import type { FolderRecords } from '../folders/folderRecords.ts';
 import type { IssueRuntimeSpec } from '../folders/runtimeSpec.ts';
@@ -51,6 +52,14 @@ const CODES = {
 };
 const isUnsupported = (error: unknown) =>
   ['runner_method_unsupported', 'rpc_method_not_found'].includes(codeOfFailure(error, ''));
+
+/** One that says nothing of the data leaves that as it is. */
+function isSamePolicy(now: PermissionPolicyV2, { dataPolicy = now.dataPolicy, ...wanted }: PermissionPolicyV2) {
+  return sameJson(
+    runnerNormalizedPolicy(now),
+    runnerNormalizedPolicy({ ...wanted, ...(dataPolicy && { dataPolicy }) }),
+  );
+}
 
 /** Why the Runner did not take a change without the person. */
 function missingConfirmation(error: unknown): boolean {
@@ -114,6 +123,22 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
     records.emitBindings();
   }
 
+  /** Where nobody answers, what the folder allows since tells whether the change counted; the window hears that in any case. */
+  async function change({ rpc }: RunnerConnection, method: string, params: JsonRecord, wanted: PermissionPolicyV2) {
+    const rootId = String(params['rootId']);
+    const readAgain = async () => (await soonConnected(link)) && readPolicy(folderOf(rootId));
+    try {
+      return await rpc.request(method, params, { onLate: () => void readAgain().catch(() => {}) });
+    } catch (error) {
+      if (!isUnanswered(error)) throw error;
+      const now = await readAgain().catch(() => null);
+      if (now?.source !== 'runner') throw error;
+      noteFound();
+      if (!isSamePolicy(now.policy, wanted)) throw error;
+      return { policy: now.policy };
+    }
+  }
+
   async function revisionOf({ rpc }: RunnerConnection, rootId: string): Promise<number> {
     const answer = await rpc.request('policy.get', { rootId }, { timeoutMs }).catch(() => null);
     return count(own(object(answer) ?? {}, 'revision')) ?? 0;
@@ -123,12 +148,12 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
   async function withPolicyChangeConfirmation(
     connection: RunnerConnection,
     folder: LocalRunnerBindingRecord,
-    change: { method: string; params: JsonRecord; bound: unknown; shown: PermissionPolicyV2 },
+    asked: { method: string; params: JsonRecord; bound: unknown; shown: PermissionPolicyV2 },
   ): Promise<unknown> {
-    const { method, params, bound, shown } = change;
+    const { method, params, bound, shown } = asked;
     const { rootId, label, displayPath } = folder;
     try {
-      return await connection.rpc.request(method, params);
+      return await change(connection, method, params, shown);
     } catch (error) {
       if (!missingConfirmation(error)) throw error;
     }
@@ -170,7 +195,7 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
     // The box may have stood open while the person signed out or unbound the folder.
     folderOf(rootId);
     log.info(`Policy change for ${rootId} confirmed in the system dialog (revision ${baseRevision}).`);
-    return connection.rpc.request(method, { ...params, confirmation });
+    return change(connection, method, { ...params, confirmation }, shown);
   }
 
   /** The folder's spec at Core follows what it allows now. */

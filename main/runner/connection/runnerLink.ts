@@ -1,5 +1,6 @@
 /** The connection of this moment, as the services use it that work through the Runner. */
 import type { RunnerConnectionCapability } from '../../../core-contracts/runner/protocol.ts';
+import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { hostError } from './hostError.ts';
 import type { LocalRunnerRpcClient } from './rpcClient.ts';
 
@@ -42,6 +43,27 @@ export function requireConnection(link: Pick<RunnerLink, 'current'>): RunnerConn
     throw hostError('runner_unavailable', { message: 'The Local Runner is not running.' });
   }
   return connection;
+}
+
+/** A Runner that went away is started again within this time. */
+const BACK_WITHIN_MS = 10_000;
+
+/** The connection, also when it was lost a moment ago; null when none comes back in time. */
+export function soonConnected(
+  link: Pick<RunnerLink, 'current' | 'onConnected'>,
+  clock: Clock = systemClock,
+): Promise<RunnerConnection | null> {
+  const now = link.current();
+  if (now && !now.rpc.closed) return Promise.resolve(now);
+  return new Promise(resolve => {
+    const end = (connection: RunnerConnection | null) => {
+      stopTimer();
+      stop();
+      resolve(connection);
+    };
+    const stopTimer = clock.after(BACK_WITHIN_MS, () => end(null));
+    const stop = link.onConnected(end);
+  });
 }
 
 /** It understands what a page is, beside what was done in it. */

@@ -4,10 +4,7 @@ import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import { isUnanswered, type RequestOptions } from '../connection/rpcClient.ts';
-import { type RunnerConnection, type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
-
-/** A Runner that went away is started again within this time. */
-const BACK_WITHIN_MS = 10_000;
+import { type RunnerLink, requireConnection, soonConnected } from '../connection/runnerLink.ts';
 
 export interface FolderChangeOptions {
   link: Pick<RunnerLink, 'current' | 'onConnected'>;
@@ -30,23 +27,9 @@ interface Change extends Pick<RequestOptions, 'timeoutMs'> {
 }
 
 export function createFolderChange({ link, timeoutMs, clock = systemClock }: FolderChangeOptions) {
-  function connected(): Promise<RunnerConnection | null> {
-    const now = link.current();
-    if (now && !now.rpc.closed) return Promise.resolve(now);
-    return new Promise(resolve => {
-      const end = (connection: RunnerConnection | null) => {
-        stopTimer();
-        stop();
-        resolve(connection);
-      };
-      const stopTimer = clock.after(BACK_WITHIN_MS, () => end(null));
-      const stop = link.onConnected(end);
-    });
-  }
-
   /** Its row in the Runner's list, null when there is none; undefined when the Runner doesn't tell. */
   async function rowOf(rootId: string): Promise<object | null | undefined> {
-    const connection = await connected();
+    const connection = await soonConnected(link, clock);
     const answer = await connection?.rpc.request('binding.list', {}, { timeoutMs }).catch(() => null);
     const listed = isRecord(answer) ? own(answer, 'bindings') : null;
     if (!Array.isArray(listed)) return undefined;
