@@ -26,11 +26,11 @@ import { displayPath } from '../shared/files/fileNames.ts';
 import { buildChildEnv, defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
 import { runTool } from '../shared/platform/toolRunner.ts';
 import { createProcessTrees, descendantsOf, directChildren } from './processTree.ts';
+import { endsInSecretPrompt, PROMPT_RAW_CHARS } from './secretPrompts.ts';
 import { createSession, isLive, type TerminalSession, viewOf } from './session.ts';
 import { refusal } from './terminalErrors.ts';
 import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
 import { resolveTerminalShell, terminalSpawnPlan } from './terminalSpawn.ts';
-import { endsInSecretPrompt, PROMPT_RAW_CHARS } from './terminalText.ts';
 
 export interface LocalTerminalHostOptions {
   /** The folder of a project on this computer. */

@@ -40,21 +40,6 @@ const encoder = new TextEncoder();
 export const utf8Tail = (text: string, maxBytes: number): { text: string; cut: boolean } =>
   byteLength(text) <= maxBytes ? { text, cut: false } : { text: tailText(encoder.encode(text), maxBytes), cut: true };
 
-const SECRET =
-  'password|passphrase|verification code|authentication code|one[- ]time (?:code|password)|密码|口令|验证码';
-/** Also as `sudo` and `ssh` ask: "password for anna:", "passphrase for key 'id':". */
-const PROMPT = new RegExp(String.raw`(?:${SECRET})(?:\s*[:：?？]?|\s+for\s[^\n:：]{1,300}[:：])\s*$`, 'i');
-/** Most output holds none of these words, and is looked at no further. */
-const WORD = new RegExp(SECRET, 'i');
-/** So much of the end is looked at. */
-const PROMPT_CHARS = 512;
-/** The same with what only colours it. */
-export const PROMPT_RAW_CHARS = 4 * PROMPT_CHARS;
-
-/** Whether a program asks there for what only the person may know. */
-export const endsInSecretPrompt = (end: string): boolean =>
-  WORD.test(end) && PROMPT.test(stripTerminalControl(end.slice(-PROMPT_RAW_CHARS)).slice(-PROMPT_CHARS));
-
 /** Clears what may stand on the prompt (Ctrl-U) and places the line there. Nothing in it can run it. */
 export function terminalPromptLinePayload(line: string): string {
   return line === '' || /[\0-\x1f\x7f-\x9f\u2028\u2029]/.test(line) ? '' : `\x15${line}`;

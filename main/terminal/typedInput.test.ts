@@ -7,7 +7,7 @@ import { KeystrokeLedger } from './keystrokeLedger.ts';
 import type { KeyPress } from './keystrokes.ts';
 import { createTerminalAccessGate } from './terminalAccessGate.ts';
 import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
-import { endsInSecretPrompt, stripTerminalControl, terminalPromptLinePayload, utf8Tail } from './terminalText.ts';
+import { stripTerminalControl, terminalPromptLinePayload, utf8Tail } from './terminalText.ts';
 
 const press = (key: string, more: Partial<KeyPress> = {}): KeyPress => ({
   type: 'keyDown',
@@ -143,14 +143,4 @@ test('output becomes plain text, of which the end can be taken', () => {
   for (const [raw, plain] of cases) assert.equal(stripTerminalControl(raw), plain);
   assert.deepEqual(utf8Tail('a你好', 5), { text: '好', cut: true });
   assert.equal(terminalPromptLinePayload('ls\r'), '');
-  const prompts = [
-    'Password: ',
-    '\x1b[1m[sudo] password for anna:\x1b[0m ',
-    "Enter passphrase for key '/a b': ",
-    '请输入验证码：',
-    'One-time code?',
-  ];
-  for (const prompt of prompts) assert.ok(endsInSecretPrompt(`x\r\n${prompt}`), prompt);
-  for (const other of ['Password: \r\n$ ', 'the password for it', 'passwords'])
-    assert.equal(endsInSecretPrompt(other), false, other);
 });
