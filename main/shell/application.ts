@@ -135,6 +135,11 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
     event.preventDefault();
     void quit.begin();
   });
+  // Left to itself the platform sends the first certificate of the computer, and any site learns who the person is.
+  app.on('select-client-certificate', (event, _page, _url, _certificates, answer) => {
+    event.preventDefault();
+    answer();
+  });
   // The end of the main window quits; that of another one, such as a box's, does not.
   app.on('window-all-closed', () => {});
 

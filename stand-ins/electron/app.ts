@@ -16,6 +16,7 @@ import { record } from './surfaces/calls.ts';
 import { connectSurfaces } from './surfaces/host.ts';
 import { settings } from './surfaces/settings.ts';
 import { loginItem } from './surfaces/system.ts';
+import type { WebContents } from './webContents.ts';
 import { windows } from './windows.ts';
 
 type PathName = Parameters<Electron.App['getPath']>[0];
@@ -29,6 +30,14 @@ export interface AppEvents {
   quit: [event: PlatformEvent, exitCode: number];
   activate: [event: PlatformEvent, hasVisibleWindows: boolean];
   'open-url': [event: PlatformEvent, url: string];
+  'select-client-certificate': [
+    event: PlatformEvent,
+    contents: WebContents | null,
+    url: string,
+    certificates: Electron.Certificate[],
+    answer: (certificate?: Electron.Certificate) => void,
+  ];
+  'web-contents-created': [event: PlatformEvent, contents: WebContents];
   'second-instance': [event: PlatformEvent, argv: string[], workingDirectory: string, additionalData: unknown];
 }
 
@@ -56,6 +65,7 @@ class App extends Emitter<AppEvents> {
     super();
     connectWindows(() => this.#isReady);
     connectProtocol(() => this.#isReady);
+    pages.created = contents => void this.emit('web-contents-created', platformEvent(), contents);
     connectSurfaces({
       isReady: () => this.#isReady,
       userDataFolder: () => this.getPath('userData'),

@@ -4,6 +4,7 @@ import { app } from './app.ts';
 import type { Command } from './chromium/connection.ts';
 import { type Click, clickAt, clickBy, patience, pressKeys, typeText } from './page/input.ts';
 import { pages } from './page/pages.ts';
+import { platformEvent } from './session/emitter.ts';
 import { WindowPage } from './views/windowPage.ts';
 import type { WebContents } from './webContents.ts';
 import { windows } from './windows.ts';
@@ -71,6 +72,17 @@ export const pageControl = {
   /** The person goes to another program, and comes back. */
   leaveWindow: () => windows.focused()?.blur(),
   comeBack: () => windows.focusNext(),
+  /** The page's site asks who the person is, and the computer holds this certificate. Gives what the site learns. */
+  askForCertificate(id: number, subjectName: string): Promise<string | null> {
+    const page = pageOf(id);
+    const held = { subjectName } as Electron.Certificate;
+    return new Promise(resolve => {
+      const event = platformEvent();
+      const answer = (chosen?: Electron.Certificate) => resolve(chosen?.subjectName ?? null);
+      app.emit('select-client-certificate', event, page, page.getURL(), [held], answer);
+      if (!event.defaultPrevented) answer(held);
+    });
+  },
 
   setHangPatience: (ms: number) => void (patience.hangAfterMs = ms),
   crash: (id: number) => pageOf(id).forcefullyCrashRenderer(),

@@ -4,7 +4,11 @@ import type { WebFrameMain } from './frames.ts';
 const all = new Map<number, WebContents>();
 
 export const pages = {
-  add: (contents: WebContents) => void all.set(contents.id, contents),
+  add(contents: WebContents) {
+    all.set(contents.id, contents);
+    pages.created(contents);
+  },
+  created: (_contents: WebContents) => {},
   remove: (contents: WebContents) => void all.delete(contents.id),
   get: (id: number) => all.get(id),
   all: () => [...all.values()],
