@@ -17,7 +17,9 @@ const PAGES: Readonly<Record<string, string>> = {
     <label>Notes <textarea></textarea></label><div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML =
       '<label>Password <input type="password" value="hunter2"></label><label>Code <input autocomplete="one-time-code" value="987654"></label>'</script>
     <button onclick="document.title = 'counted ' + (window.n = (window.n || 0) + 1)">Count</button><p style="height:3000px">`,
-  'shop.example.com/next': '<title>Next page</title>',
+  'shop.example.com/next': '<title>Next page</title><iframe src="http://pay.example.org/sign-in"></iframe>',
+  'pay.example.org/sign-in': `<body style="height:90vh" onclick="window.open('http://pay.example.org/window')">Sign in with Pay`,
+  'pay.example.org/window': '<title>Sign in to Pay</title>',
   'pay.example.org/': `<title>Pay</title><style>*{margin:0}</style><label>Card <input autocomplete="cc-number" value="${CARD}"
     style="position:absolute;left:100px;top:10px;width:200px;height:30px"></label>
     <button style="position:absolute;left:100px;top:60px;width:100px;height:30px">Pay now</button>`,
@@ -75,12 +77,16 @@ test('a person browses beside the chat, and is still signed in to a site after a
     await page.type('Which ferry?');
     await running.electron.clickApplicationMenu('Zoom In');
     await liesInItsPlace(running, shop, 1.1);
+    assert.equal(await running.electron.askForCertificate(shop.id, 'Mia'), null);
     await shop.click('a[href="/file"]');
     await page.waitForText('The page wants to download a.zip');
     await shop.click('a[target]');
     await page.waitForText('Next page');
+    // Somebody else's button in a page opens a window of theirs.
+    await (await running.pageAt('/next')).click('iframe');
+    await running.pageAt('pay.example.org/window');
     await page.click({ role: 'tab', name: 'counted 1' });
-    await page.waitFor(() => document.querySelectorAll('.TabStrip [role=tab]').length === 2);
+    await page.waitFor(() => document.querySelectorAll('.TabStrip [role=tab]').length === 3);
   }
   await using running = await desk.start({ sites });
   await isIn(running.page);

@@ -1,6 +1,7 @@
 /** Answers what the page of a tab does. It never gets a window, a file or a permission without the person. */
 import { isAllowedBrowserSubresource } from '../../core-contracts/browser/browserUrlPolicy.ts';
 import type { BrowserKeys } from '../../window-contract/browser/browserShortcuts.ts';
+import type { InAppBrowserTabInput } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import {
   IN_APP_BROWSER_QUOTE_CHARS,
   type InAppBrowserNotice,
@@ -223,18 +224,21 @@ export function createPageEvents(options: PageEventsOptions) {
     );
     page.on('destroyed', () => pages().pageGone(tab, view));
 
-    const tellInput = (source: 'input-event' | 'before-input-event', type: string, x?: unknown, y?: unknown) => {
+    const tellInput = (source: InAppBrowserTabInput['source'], type: string, x?: unknown, y?: unknown) => {
       if (!isLive() || !core.hearsInput()) return;
       core.tellInput({ tabId: tab.tabId, source, type, x: finiteOrNull(x), y: finiteOrNull(y) });
     };
-    page.on('input-event', (_event, input) => {
+    const heard = (source: 'input-event' | 'before-mouse-event') => (_event: unknown, input: Electron.InputEvent) => {
       if (INPUT_TYPES.has(input.type)) {
         tab.lastUserInputAt = core.clock.now();
         tab.hasUsedPreview = false;
       }
       const { x, y } = input as { x?: unknown; y?: unknown };
-      tellInput('input-event', input.type, x, y);
-    });
+      tellInput(source, input.type, x, y);
+    };
+    page.on('input-event', heard('input-event'));
+    // The first is silent about frames of other sites, the second about keys, touch and the wheel.
+    page.on('before-mouse-event', heard('before-mouse-event'));
     page.on('before-input-event', (event, input) => {
       tellInput('before-input-event', input.type);
       if (isLive() && options.onKey(tab, input)) event.preventDefault();

@@ -93,7 +93,7 @@ export class WebContents extends PageCommands {
     this.session = session;
     this.place = place;
     this.#frames = new FrameTree(this, readPreload(preferences), {
-      hearsInput: () => this.listenerCount('input-event') > 0,
+      hearsInput: () => this.listenerCount('input-event') + this.listenerCount('before-mouse-event') > 0,
       hasPeerCalls: () => this.#peerCalls !== 'disable_non_proxied_udp',
       watched: (message, frameId, answer) => this.#watched(message, frameId, answer),
       heard: (frame, from, message) => this.#hear(frame, from, message),
@@ -180,7 +180,10 @@ export class WebContents extends PageCommands {
       if (left > 0 && Date.now() < until) this.#ownPresses.left--;
       else this.place.pressed(message);
     } else if (message.type === 'input') {
-      this.emit('input-event', platformEvent(), message.input);
+      const { input, isApart } = message;
+      // The wheel takes another way.
+      if (/^mouse(?!Wheel)/.test(input.type)) this.emit('before-mouse-event', platformEvent(), input);
+      if (!isApart) this.emit('input-event', platformEvent(), input);
     } else if (message.type === 'icons') {
       this.emit('page-favicon-updated', platformEvent(), message.addresses.map(toApplicationAddress));
     } else if (message.type === 'title') {

@@ -206,7 +206,8 @@ export interface InAppBrowserPlacement {
 }
 export interface InAppBrowserTabInput {
   tabId: string;
-  source: 'input-event' | 'before-input-event';
+  /** The second hears the mouse in frames of other sites too. */
+  source: 'input-event' | 'before-mouse-event' | 'before-input-event';
   /** The engine's name of it. */
   type: string;
   x: number | null;

@@ -4,6 +4,7 @@ import { isRecord } from '../../../shared/reading/read.ts';
 import type { InAppBrowserTabInput } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 
 interface Echo {
+  /** Who reports it, and as what: each of them does so once. */
   type: string;
   x: number | null;
   y: number | null;
@@ -42,7 +43,9 @@ export function createEchoes(clock: Clock, graceMs: number) {
       const add = (name: string, lives: number, x: number | null = null, y: number | null = null) =>
         echoes.push({ type: name, x, y, until: clock.now() + lives });
       if (method === 'Input.dispatchMouseEvent' && Object.hasOwn(MOUSE_TYPES, type)) {
-        add(MOUSE_TYPES[type]!, MOUSE_LIVES_MS, numberOf(given['x']), numberOf(given['y']));
+        add(`input-event:${MOUSE_TYPES[type]}`, MOUSE_LIVES_MS, numberOf(given['x']), numberOf(given['y']));
+        // Within a frame of another site its place is told from that frame's corner.
+        add(`before-mouse-event:${MOUSE_TYPES[type]}`, MOUSE_LIVES_MS);
       }
       if (method === 'Input.dispatchKeyEvent') {
         for (const source of ['input-event', 'before-input-event']) add(`${source}:${keyType(type)}`, KEY_LIVES_MS);
@@ -55,8 +58,7 @@ export function createEchoes(clock: Clock, graceMs: number) {
     consumeEcho({ tabId, source, type, x, y }: InAppBrowserTabInput): boolean {
       const echoes = live(tabId);
       const at = echoes.findIndex(
-        echo =>
-          (echo.type === type || echo.type === `${source}:${keyType(type)}`) && isNear(echo.x, x) && isNear(echo.y, y),
+        echo => echo.type === `${source}:${keyType(type)}` && isNear(echo.x, x) && isNear(echo.y, y),
       );
       expected.set(tabId, at < 0 ? echoes : echoes.toSpliced(at, 1));
       return at >= 0;

@@ -206,7 +206,7 @@ test('what an input would set off is asked for, unless as much was allowed', () 
 test('the page’s echo of an input is not taken for the person’s hand', async () => {
   const clock = new TestClock();
   const echoes = createEchoes(clock, 250);
-  const input = (source: 'input-event' | 'before-input-event', type: string, x: number | null = null) =>
+  const input = (source: Parameters<typeof echoes.consumeEcho>[0]['source'], type: string, x: number | null = null) =>
     echoes.consumeEcho({ tabId: 't', source, type, x, y: x });
   echoes.expectEcho('t', 'Input.dispatchMouseEvent', { type: 'mousePressed', x: 10, y: 10 });
   assert.deepEqual(
@@ -216,6 +216,11 @@ test('the page’s echo of an input is not taken for the person’s hand', async
       input('input-event', 'mouseDown', 10),
     ],
     [false, true, false],
+  );
+  // Each of the two that hear the mouse tells of it once, the second one by its place in a frame.
+  assert.deepEqual(
+    [input('before-mouse-event', 'mouseDown', 4), input('before-mouse-event', 'mouseDown', 4)],
+    [true, false],
   );
   echoes.expectEcho('t', 'Input.dispatchKeyEvent', { type: 'rawKeyDown' });
   assert.deepEqual([input('before-input-event', 'keyDown'), input('input-event', 'rawKeyDown')], [true, true]);

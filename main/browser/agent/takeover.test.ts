@@ -133,6 +133,14 @@ test('where the person goes on in a tab themselves, the next page is theirs', as
   assert.deepEqual([told(await call), state()], [TOOK, 'taken_over']);
 });
 
+test('a press in a frame of another site takes over too', async () => {
+  const { wait, pages, clock, state } = await started();
+  const call = wait();
+  await clock.advance(100);
+  pages.at(-1)!.emit('before-mouse-event', {}, { type: 'mouseDown', x: 5, y: 5 });
+  assert.deepEqual([told(await call), state()], [TOOK, 'taken_over']);
+});
+
 test('a run that rests lets go of its tabs', async () => {
   const { wait, state, clock } = await started();
   await clock.advance(119_000);

@@ -167,7 +167,10 @@ export function createTakeover({ runs, host, echoes, cursor, sendResume, clock, 
         if (!isOwn && /key|char/i.test(type) && type !== 'keyUp') takeOver(run, tabId, isDown ? 'key' : type);
         return;
       }
-      if (!isOwn && !echoes.isDispatching(tabId)) decide(run, tabId, browserInputIntent(type), type);
+      // Every press is heard before the page gets it, once. Those of the assistant are awaited there, so any other one is the
+      // person's, also in the midst of its work.
+      const isSure = source === 'before-mouse-event' && type === 'mouseDown';
+      if (!isOwn && (isSure || !echoes.isDispatching(tabId))) decide(run, tabId, browserInputIntent(type), type);
     },
 
     /** The next page is theirs then, not what a press of the assistant led to. */

@@ -56,12 +56,12 @@ export class FrameTree {
   }
 
   /** Resolves when the next document of this session starts with all that belongs to it. */
-  async attach(session: ProtocolSession): Promise<void> {
+  async attach(session: ProtocolSession, isApart = false): Promise<void> {
     this.#listenToFrames(session);
     this.#listenToContexts(session);
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const inner = connection().session(sessionId);
-      if (targetInfo.type === 'iframe') this.attach(inner).catch(() => {});
+      if (targetInfo.type === 'iframe') this.attach(inner, true).catch(() => {});
       else inner.tell('Runtime.evaluate', { expression: `(${askedLines})('${LINES_ARE_ASKED_AT}')` });
       inner.tell('Runtime.runIfWaitingForDebugger');
     });
@@ -69,7 +69,9 @@ export class FrameTree {
     const addScript = (source: string, worldName?: string) =>
       session.send('Page.addScriptToEvaluateOnNewDocument', { source, ...(worldName && { worldName }) });
     await Promise.all([
-      watchPage(session, this.#events.hearsInput(), this.#events.watched),
+      watchPage(session, this.#events.hearsInput(), (message, ...more) =>
+        this.#events.watched(message.type === 'input' ? { ...message, isApart } : message, ...more),
+      ),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Target.setAutoAttach', {

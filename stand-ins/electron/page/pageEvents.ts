@@ -34,6 +34,9 @@ export interface WebContentsEvents {
   /** Never raised: no page here can hold such a tag. */
   'will-attach-webview': [event: PlatformEvent];
   'before-input-event': [event: PlatformEvent, input: Electron.Input];
+  /** Of all frames. Nothing can be kept from the page here. */
+  'before-mouse-event': [event: PlatformEvent, input: Electron.InputEvent];
+  /** Not of frames of other sites. */
   'input-event': [event: PlatformEvent, input: Electron.InputEvent];
   'page-favicon-updated': [event: PlatformEvent, favicons: string[]];
   'certificate-error': [

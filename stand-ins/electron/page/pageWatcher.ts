@@ -6,7 +6,8 @@ export type FromWatcher =
   | { type: 'press'; x: number; y: number }
   | { type: 'title'; title: string }
   | { type: 'icons'; addresses: string[] }
-  | { type: 'input'; input: WatchedInput }
+  /** `isApart`: in a frame of another site, which has a process of its own. */
+  | { type: 'input'; input: WatchedInput; isApart?: boolean }
   | { type: 'permission'; id: number; permission: AskedPermission };
 
 export interface AskedPermission {
@@ -35,16 +36,16 @@ export function pageWatcher(binding: string, secret: string, reportsInput: boole
   const post = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
   const tell = (message: FromWatcher) => post(JSON.stringify(message));
 
-  const press = (event: MouseEvent) => {
-    if (!event.isTrusted) return;
-    let { clientX: x, clientY: y } = event;
+  /** In all that its process draws of the page. */
+  const placeOf = ({ clientX: x, clientY: y }: MouseEvent) => {
     for (let inner: Window = window; inner.frameElement; inner = inner.parent) {
       const frame = inner.frameElement.getBoundingClientRect();
       x += frame.x;
       y += frame.y;
     }
-    tell({ type: 'press', x, y });
+    return { x, y };
   };
+  const press = (event: MouseEvent) => event.isTrusted && tell({ type: 'press', ...placeOf(event) });
   for (const name of ['pointerdown', 'contextmenu'] as const) window.addEventListener(name, press, true);
   window.addEventListener('contextmenu', event => {
     // A page that offers a menu of its own has stopped the event by now.
@@ -65,7 +66,7 @@ export function pageWatcher(binding: string, secret: string, reportsInput: boole
   for (const [name, type] of Object.entries(reportsInput ? inputs : {})) {
     const report = (event: Event) => {
       if (!event.isTrusted) return;
-      const place = event instanceof MouseEvent ? { x: event.clientX, y: event.clientY } : {};
+      const place = event instanceof MouseEvent ? placeOf(event) : {};
       tell({ type: 'input', input: { type, ...place } });
     };
     window.addEventListener(name, report, { capture: true, passive: true });
