@@ -32,7 +32,9 @@ async function chooseProgram(): Promise<Program & { says: string }> {
   const electron = options.has('--stand-in') || isHeadless || isRoot ? null : await findElectron();
   const trouble = electron && sandboxTrouble(electron);
   if (trouble) console.log(trouble);
-  else if (electron) return { says: 'Running on Electron.', command: electron, options: [] };
+  // On Wayland no window may say where it lies, and some belong beside others.
+  const onX11 = platform === 'linux' && env.DISPLAY ? ['--ozone-platform=x11'] : [];
+  if (electron && !trouble) return { says: 'Running on Electron.', command: electron, options: onX11 };
 
   if (!findChromium()) {
     const setUp = [join(root, 'scripts/setup.mjs'), '--browser'];

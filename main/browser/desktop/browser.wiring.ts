@@ -9,7 +9,13 @@ import { fetchJson } from '../../shared/core-requests/fetchJson.ts';
 import { createPictureCodec } from '../../shared/pictures/pictureCodec.ts';
 import { logger } from '../../shared/platform/logger.ts';
 import { enforceSandboxedWebPreferences } from '../../shared/platform/sandboxPolicy.ts';
-import { mainWindow, mainWindowKeys, prefersChinese, trustedIpcMain } from '../../shared/processWide.wiring.ts';
+import {
+  desktopSystem,
+  mainWindow,
+  mainWindowKeys,
+  prefersChinese,
+  trustedIpcMain,
+} from '../../shared/processWide.wiring.ts';
 import { createView, mainViewHost, openPartition, type ViewPartition } from '../../shared/views/views.wiring.ts';
 import { withoutEvent } from '../../shared/window/requestRegistrar.ts';
 import type { IpcSenderEvent } from '../../shared/window/trustedSender.ts';
@@ -105,21 +111,26 @@ export function openDesktopBrowser({ userToken, sendToRenderer, ...hub }: Deskto
     log,
   });
 
-  const overlay = createCursorOverlay({
-    createWindow: (parent, { webPreferences, ...options }) =>
-      new BrowserWindow({
-        ...options,
-        parent,
-        webPreferences: enforceSandboxedWebPreferences(webPreferences, 'in-app browser overlay'),
-      }),
-    bridgeScript: join(dirname(import.meta.dirname), 'window-bridge', 'browserOverlay.js'),
-    isPackaged: app.isPackaged,
-    parentWindow: mainWindow,
-    placement: host.placement,
-    onPlacement: host.onPlacement,
-    typingText: () => (prefersChinese() ? '正在输入' : 'Typing'),
-    log,
-  });
+  // On Linux such a window would take the person's clicks, whatever it asks for. The bar over the page tells of the work,
+  // and their press in the page itself takes over.
+  const overlay =
+    desktopSystem() === 'linux'
+      ? null
+      : createCursorOverlay({
+          createWindow: (parent, { webPreferences, ...options }) =>
+            new BrowserWindow({
+              ...options,
+              parent,
+              webPreferences: enforceSandboxedWebPreferences(webPreferences, 'in-app browser overlay'),
+            }),
+          bridgeScript: join(dirname(import.meta.dirname), 'window-bridge', 'browserOverlay.js'),
+          isPackaged: app.isPackaged,
+          parentWindow: mainWindow,
+          placement: host.placement,
+          onPlacement: host.onPlacement,
+          typingText: () => (prefersChinese() ? '正在输入' : 'Typing'),
+          log,
+        });
   const debuggers = createTabDebuggers();
   const executor = createInAppBrowserExecutor({
     host: host.executor,
@@ -174,13 +185,13 @@ export function openDesktopBrowser({ userToken, sendToRenderer, ...hub }: Deskto
       hub.onAuthReady(() => void hub.readRemoteSettings());
       mainWindowKeys.listen('browserTabs', host.onWindowKey);
       trustedIpcMain.on(IN_APP_BROWSER_OVERLAY_POINTER_CHANNEL, ({ sender }: IpcSenderEvent, report) => {
-        overlay.handlePointer(sender, report);
+        overlay?.handlePointer(sender, report);
       });
     },
     stop() {
       framePush.dispose();
       executor.stop();
-      overlay.destroy();
+      overlay?.destroy();
       host.stop();
     },
   };

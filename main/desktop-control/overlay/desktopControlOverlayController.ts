@@ -132,13 +132,15 @@ export function createDesktopControlOverlayController(options: OverlayController
   }
 
   function showOn(display: OverlayDisplay) {
-    const { window } = windows.ensureWindow(display);
+    const shown = windows.ensureWindow(display);
     if (active && active.displayId !== display.id) {
       windows.hideAll({ but: display.id });
       // The arrow never glides across displays.
       lastPoint = null;
       active = { ...active, displayId: display.id };
     }
+    if (!shown) return;
+    const { window } = shown;
     sendBanner(display);
     if (capturing > 0) hiddenForCapture.add(display.id);
     else if (!window.isVisible()) window.showInactive();
@@ -298,7 +300,7 @@ export function createDesktopControlOverlayController(options: OverlayController
       const display = isDrawn() ? displayForPoint({ x, y }) : null;
       if (!display) return;
       showOn(display);
-      await Promise.race([windows.ensureWindow(display).loaded, pause(clock, timings.loadWaitMaxMs)]);
+      await Promise.race([windows.ensureWindow(display)?.loaded, pause(clock, timings.loadWaitMaxMs)]);
       const to = windows.of(display.id);
       if (!isDrawn() || !to) return;
       const glide = browserCursorMoveMs(lastPoint, { x, y }, options.reducedMotion());

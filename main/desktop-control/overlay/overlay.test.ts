@@ -37,7 +37,7 @@ class FakeWindow extends EventEmitter {
   setContentProtection() {}
 }
 
-async function open() {
+async function open(platform = 'darwin') {
   const clock = new TestClock();
   const windows: FakeWindow[] = [];
   const events: string[] = [];
@@ -50,7 +50,7 @@ async function open() {
   const overlay = createDesktopControlOverlayController({
     clock,
     log,
-    platform: 'darwin',
+    platform,
     bridgeScript: '',
     isPackaged: false,
     locale: () => 'en',
@@ -90,6 +90,16 @@ async function open() {
   await clock.advance(0);
   return { clock, windows, events, states, log, desk, overlay, presenter, start, inject, press, seen };
 }
+
+test('on Linux nothing lies over the desktop, where it would take the clicks, and the page tells of the work', async () => {
+  const { clock, windows, presenter, overlay, press } = await open('linux');
+  await presenter.beforeInput({ x: 100, y: 100, kind: 'click' });
+  const { app, action, takenOver } = overlay.state();
+  assert.deepEqual([windows.length, app, action, takenOver], [0, 'TextEdit', 'clicking', false]);
+  await clock.advance(100);
+  await press('mouse');
+  assert.equal(overlay.state().takenOver, true);
+});
 
 test('the person sees what is done on their desktop, and where', async () => {
   const { clock, windows, presenter, start, seen, overlay, desk } = await open();

@@ -45,7 +45,9 @@ export function createOverlayWindows(options: OverlayWindowsOptions) {
   const shown = new Map<number, Shown>();
   const live = () => [...shown.values()].filter(({ window }) => !window.isDestroyed());
 
-  function ensureWindow(display: OverlayDisplay): Shown {
+  /** Null where such a window would take the person's clicks, whatever it asks for: there the page alone tells of the work. */
+  function ensureWindow(display: OverlayDisplay): Shown | null {
+    if (platform === 'linux') return null;
     const held = shown.get(display.id);
     if (held && !held.window.isDestroyed()) {
       if (!isSame(held.display.bounds, display.bounds)) held.window.setBounds(display.bounds);
