@@ -5,7 +5,7 @@ import { pause, systemClock } from '../../shared/clock.ts';
 import { localSandboxFrameAncestors } from '../previews/local/localArtifactCsp.ts';
 import { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
 import { LOG_DRAIN_MAX_MS, logger } from '../shared/platform/logger.ts';
-import { partitionOf } from '../shared/platform/partition.ts';
+import { keepCookies, partitionOf } from '../shared/platform/partition.ts';
 import {
   applicationMenu,
   followLanguageOf,
@@ -66,6 +66,7 @@ const log = logger.of('shell');
 const HUB_END_MAX_MS = 2500;
 /** A page that answers takes some milliseconds. */
 const PAGE_END_MAX_MS = 500;
+const COOKIES_MAX_MS = 500;
 
 /** Runs the application from its first moment to its ordered end. */
 export function runApplication({ loadHub, builtFolder }: ApplicationOptions): void {
@@ -104,6 +105,7 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
       },
       { name: 'page', run: () => (isPageUp() ? hub?.letPageFinish() : undefined), maxMs: PAGE_END_MAX_MS },
       { name: 'hub', run: () => hub?.destroy({ signal: quitSignal() }), maxMs: HUB_END_MAX_MS },
+      { name: 'cookies', run: keepCookies, maxMs: COOKIES_MAX_MS },
       {
         name: 'session marker',
         run: () => sessionExit?.complete(hasFailed ? 'start_failed' : (quitSignal() ?? 'quit')),

@@ -35,7 +35,7 @@ export interface WindowEvents {
   move: [];
   resize: [];
   /** Never raised: only Windows tells a window that the session ends. */
-  'session-end': [event: PlatformEvent];
+  'query-session-end': [event: PlatformEvent];
 }
 
 /** No window holds so many. */

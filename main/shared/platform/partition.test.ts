@@ -135,6 +135,7 @@ test('the main window gets its policy and only the permissions of its own page',
       getURL: () => address,
       getFilename: () => 'a.csv',
       getTotalBytes: () => 0,
+      setSaveDialogOptions: ({ title }: { title: string }) => assert.equal(title, 'a.csv'),
     });
     emitter.emit('will-download', { preventDefault: () => (kept = false) }, item, { id: pageId });
     item.emit('done', {}, state);

@@ -96,13 +96,14 @@ export type OwnedSession = Pick<
   | 'setUserAgent'
   | 'getUserAgent'
   | 'setProxy'
+  | 'cookies'
   | 'clearStorageData'
   | 'clearCache'
   | 'clearAuthCache'
   | 'on'
 >;
 
-const owners = new WeakMap<OwnedSession, Partition>();
+const owners = new Map<OwnedSession, Partition>();
 
 export function partitionOf(session: OwnedSession): Partition {
   let owner = owners.get(session);
@@ -112,6 +113,9 @@ export function partitionOf(session: OwnedSession): Partition {
   }
   return owner;
 }
+
+/** Writes down who is signed in to which site. Left to itself the platform does so half a minute later. */
+export const keepCookies = () => Promise.allSettled([...owners.keys()].map(({ cookies }) => cookies.flushStore()));
 
 function createPartition(session: OwnedSession): Partition {
   const filters = new Set<RequestFilter>();
@@ -171,6 +175,8 @@ function createPartition(session: OwnedSession): Partition {
   session.on('will-download', (event, item, page) => {
     const address = item.getURL();
     const pageId = page?.id ?? null;
+    // Otherwise the dialog is headed by the address, which may be no more than a number.
+    item.setSaveDialogOptions({ title: item.getFilename() });
     const pass = [...passes].find(one => one.pageId === pageId && one.address === address);
     if (pass) {
       passes.delete(pass);

@@ -63,7 +63,11 @@ async function save(item: DownloadItem | null, load: () => Promise<Buffer>) {
   try {
     // Before the question: a page gives up its bytes after a while.
     const bytes = await load();
-    const { filePath } = await dialog.showSaveDialog({ defaultPath: item.getFilename() });
+    const { filePath } = await dialog.showSaveDialog({
+      title: item.getURL(),
+      defaultPath: item.getFilename(),
+      ...item.saveDialog,
+    });
     if (filePath) await writeFile(filePath, bytes);
     done(filePath ? 'completed' : 'cancelled');
   } catch (error) {

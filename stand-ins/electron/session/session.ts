@@ -29,12 +29,18 @@ export class DownloadItem extends Emitter<{
   readonly getURL: () => string;
   readonly getFilename: () => string;
   readonly getTotalBytes: () => number;
+  /** For the stand-in itself. */
+  saveDialog: Electron.SaveDialogOptions = {};
 
   constructor(url: string, name: string, size: number) {
     super();
     this.getURL = () => url;
     this.getFilename = () => name;
     this.getTotalBytes = () => size;
+  }
+
+  setSaveDialogOptions(options: Electron.SaveDialogOptions) {
+    this.saveDialog = options;
   }
 }
 
@@ -85,6 +91,9 @@ export class Session extends Emitter<SessionEvents> {
   async setProxy({ proxyRules = '', mode }: Electron.ProxyConfig): Promise<void> {
     this.proxy = mode === 'direct' || proxyRules === '' || proxyRules.startsWith('direct:') ? null : proxyRules;
   }
+
+  /** The browser writes them as it ends. */
+  readonly cookies = { flushStore: async () => {} };
 
   /** There is no dictionary here. */
   setSpellCheckerEnabled(_enabled: boolean) {}
