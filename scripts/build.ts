@@ -3,6 +3,7 @@ import { readdirSync, statSync } from 'node:fs';
 import { copyFile, rename, rm } from 'node:fs/promises';
 import { builtinModules } from 'node:module';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { build, type InlineConfig, type Rolldown } from 'vite';
 
 const ENTRY = '.entry.ts';
@@ -30,8 +31,10 @@ export async function buildDist(): Promise<void> {
       await rename(fresh, dist);
       break;
     } catch (error) {
-      // Another build has put its own there in the meantime.
-      if (triesLeft === 1) throw error;
+      // Another build has put its own there in the meantime, or Windows keeps the folder for whoever runs from it.
+      if (triesLeft === 1)
+        throw new Error('dist could not be replaced. Close the application that runs from it.', { cause: error });
+      await pause(200);
     } finally {
       await rm(old, { recursive: true, force: true });
     }

@@ -10,6 +10,8 @@ import { createPreferences, type PreferencesOptions, preferenceHandlers } from '
 const systemLoginItem = {
   get: (): boolean => app.getLoginItemSettings().openAtLogin,
   set(on: boolean): boolean {
+    // The system would start the platform's own program, without this application.
+    if (!app.isPackaged) return false;
     app.setLoginItemSettings({ openAtLogin: on });
     return systemLoginItem.get();
   },

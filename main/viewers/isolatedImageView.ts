@@ -25,6 +25,8 @@ import {
 } from './isolatedView.ts';
 import { MemoryMediaBody } from './mediaBodies.ts';
 
+/** One that never comes must not hold up all later ones. */
+const STYLE_MAX_MS = 3000;
 const ISOLATED_IMAGE_PARTITION = 'vesk-isolated-image-v1';
 
 export interface IsolatedImageViewOptions extends IsolatedViewPlatform {
@@ -149,10 +151,10 @@ export class IsolatedImageView {
     const before = this.#zoomStyle;
     try {
       // The new one comes first: in between the picture would jump.
-      const style = css === null ? null : await page.page.insertCSS(css);
+      const style = css === null ? null : await page.ask(it => it.insertCSS(css), { withinMs: STYLE_MAX_MS });
       if (this.#view.page !== page) return unavailable;
       this.#zoomStyle = style;
-      if (before !== null) await page.page.removeInsertedCSS(before);
+      if (before !== null) await page.ask(it => it.removeInsertedCSS(before), { withinMs: STYLE_MAX_MS });
     } catch {
       return unavailable;
     }

@@ -111,8 +111,7 @@ function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuIt
     label: say('窗口', 'Window'),
     submenu: [
       role('minimize', '最小化', 'Minimize'),
-      role('zoom', '缩放', 'Zoom'),
-      ...(isMac ? [separator, role('front', '全部置于顶层', 'Bring All to Front')] : []),
+      ...(isMac ? [role('zoom', '缩放', 'Zoom'), separator, role('front', '全部置于顶层', 'Bring All to Front')] : []),
     ],
   };
   const help: MenuItem = {

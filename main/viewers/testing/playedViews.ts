@@ -74,7 +74,8 @@ export function playedViews() {
           };
           const close = async () => void (played.isLive = false);
           const view = { played, setBounds() {} };
-          return { view: view as never, page: { page, isLive: () => played.isLive, close } as never };
+          const ask = (call: (it: typeof page) => unknown) => call(page);
+          return { view: view as never, page: { page, isLive: () => played.isLive, ask, close } as never };
         },
       };
     },
