@@ -6,7 +6,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CORE_RENDERER_ORIGIN } from '../core-contracts/previews/origins.ts';
-import { CONNECTOR_HOST, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
+import { CONNECTOR_HOST, ISSUER, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
 import { startLocalCore } from '../stand-ins/core/start.ts';
 import { findChromium } from '../stand-ins/electron/chromium/find.ts';
 import { openReleaseServer } from '../stand-ins/releases/releaseServer.ts';
@@ -86,9 +86,12 @@ const [program, core] = await Promise.all([chooseProgram(), findCore(), buildDis
 // A site to browse, which no name server knows.
 const ferry = core && (await openFerrySite());
 const connector = core?.connectorSite;
+// Where the service shows what others have made: on an origin of its own.
+const shownAt = new URL(CORE_RENDERER_ORIGIN).host;
+if (core) connector?.answerFor(shownAt, Number(new URL(core.gatewayUrl).port));
 const led = [
   ferry && `MAP ${FERRY_HOST} 127.0.0.1:${ferry.port}`,
-  ...[CONNECTOR_HOST, SIGN_IN_HOST].map(host => connector && `MAP ${host} 127.0.0.1:${connector.port}`),
+  ...[CONNECTOR_HOST, SIGN_IN_HOST, shownAt].map(host => connector && `MAP ${host} 127.0.0.1:${connector.port}`),
 ].filter(Boolean);
 const sites =
   led.length > 0
@@ -96,8 +99,6 @@ const sites =
     : [];
 const authority = join(root, '.local', 'connector.pem');
 if (connector) writeFileSync(authority, connector.ca);
-// Where the service shows what others have made: on an origin of its own.
-if (core) sites.push(`--secure-site=${new URL(CORE_RENDERER_ORIGIN).host}=${new URL(core.gatewayUrl).port}`);
 const releases = core && (await openReleases());
 console.log(program.says);
 if (core) console.log(core.welcome);
@@ -111,6 +112,7 @@ const environment = core
       VESKBRELL_SEARCH_BASE_URL: core.gatewayUrl,
       ...(releases && { VESKBRELL_UPDATE_SOURCE: releases.url, VESKBRELL_UPDATE_PUBLIC_KEY: releases.publicKey }),
       NODE_EXTRA_CA_CERTS: authority,
+      ...(connector && { SIGN_IN_AT: `${ISSUER} ${connector.signInUrl}` }),
     }
   : runner;
 const code = await runUntilEnd(

@@ -1,7 +1,17 @@
-// Loaded before the application, also by Electron's own program. A new start that the application asks for is left to
-// the command that runs it: the local Core belongs to that command and would be gone for any other process.
+// Loaded before the application, also by Electron's own program.
 const { writeFileSync } = require('node:fs');
-const { app } = require('electron');
+const { app, shell } = require('electron');
+const { playNames } = require('../stand-ins/electron/playedNames.cjs');
 
+// A new start that the application asks for is left to the command that runs it: the local Core belongs to that command
+// and would be gone for any other process.
 const note = process.env.START_AGAIN;
 app.relaunch = options => writeFileSync(note, JSON.stringify(options?.args ?? process.argv.slice(1)));
+
+// The sites of this computer have names that only the browser was told.
+playNames(process.argv);
+
+// The person's own browser knows them neither.
+const [named, reached] = process.env.SIGN_IN_AT?.split(' ') ?? [];
+const { openExternal } = shell;
+if (reached) shell.openExternal = (url, ...more) => openExternal(url.replace(named, reached), ...more);

@@ -4,6 +4,7 @@
  */
 import { createHash, X509Certificate } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import http, { type IncomingMessage, type ServerResponse } from 'node:http';
 import https from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -28,6 +29,17 @@ export interface Tampering {
 
 export type ConnectorSite = Awaited<ReturnType<typeof openConnectorSite>>;
 
+function passOn(request: IncomingMessage, response: ServerResponse, port: number) {
+  const { method, url: path, headers } = request;
+  const own = { ...headers, host: `127.0.0.1:${port}` };
+  const asked = http.request({ host: '127.0.0.1', port, method, path, headers: own }, answer => {
+    response.writeHead(answer.statusCode ?? 502, answer.headers);
+    answer.pipe(response);
+  });
+  asked.once('error', () => response.destroy());
+  request.pipe(asked);
+}
+
 const escaped = (text: string) => text.replace(/[&<>"]/g, sign => `&#${sign.charCodeAt(0)};`);
 const document = (title: string, body: string) =>
   `<!doctype html><html lang="en"><meta charset="utf-8"><title>${title}</title><style>body{max-width:24em;margin:15vh auto;font:16px/1.5 system-ui}button{margin-right:8px;padding:8px 18px;font:inherit}</style><h1>${title}</h1>${body}</html>`;
@@ -47,7 +59,10 @@ export async function openConnectorSite({ folder }: { folder?: string } = {}) {
   const requests: string[] = [];
   const certificate = makeCertificate([CONNECTOR_HOST, SIGN_IN_HOST]);
 
-  const server = https.createServer(certificate, async (request, response) => {
+  /** Sites of others that answer under their own names here, by the port of each. */
+  const others = new Map<string, number>();
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
     const { method = 'GET', headers } = request;
     const url = new URL(request.url ?? '/', `https://${headers.host}`);
     requests.push(`${method} ${url.host}${url.pathname}`);
@@ -120,6 +135,16 @@ export async function openConnectorSite({ folder }: { folder?: string } = {}) {
       default:
         return void send({ status: 404, body: { error: 'not_found' } });
     }
+  }
+  const server = https.createServer(certificate, (request, response) => {
+    const port = others.get(request.headers.host ?? '');
+    if (port === undefined) void answer(request, response);
+    else passOn(request, response, port);
+  });
+  /** The sign-in page for a browser that knows none of the names. */
+  const plain = http.createServer((request, response) => {
+    request.headers.host = SIGN_IN_HOST;
+    void answer(request, response);
   });
 
   /** As much of a connector as it takes to see whose token was used. */
@@ -145,13 +170,21 @@ export async function openConnectorSite({ folder }: { folder?: string } = {}) {
     return [{ status: 200, body: { jsonrpc: '2.0', id, result } }];
   }
 
-  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve));
-  const close = () => {
-    server.closeAllConnections();
-    return new Promise<void>(resolve => server.close(() => resolve()));
+  const servers = [server, plain];
+  for (const one of servers) {
+    await new Promise<void>((resolve, reject) => one.once('error', reject).listen(0, '127.0.0.1', resolve));
+  }
+  const close = async () => {
+    for (const one of servers) {
+      one.closeAllConnections();
+      await new Promise<void>(resolve => one.close(() => resolve()));
+    }
   };
   return {
     port: (server.address() as AddressInfo).port,
+    signInUrl: `http://127.0.0.1:${(plain.address() as AddressInfo).port}`,
+    /** From now on this name of the web leads to that port of this computer. */
+    answerFor: (host: string, port: number) => void others.set(host, port),
     /** Whoever is to trust it needs this. */
     ca: certificate.cert,
     /** The digest of its key, for a browser that is to trust it. */

@@ -60,14 +60,15 @@ if (userData) startEarly(userData);
 const { app } = await import('./app.ts');
 if (userData) app.setPath('userData', userData);
 if (start.browserSwitches.some(one => one.includes('MAP '))) {
-  const { playNames } = await import('./playedNames.ts');
+  const { playNames } = await import('./playedNames.cjs');
   playNames(start.browserSwitches);
 }
 if (start.playsMac) {
   const { playMac } = await import('./playedMac.ts');
   await playMac();
 }
-if (process.send) {
+// A script that comes before the application may have a control of its own.
+if (process.send && !required) {
   const { serveControl } = await import('./controlClient.ts');
   const { control } = await import('./control.ts');
   const { pageControl } = await import('./pageControl.ts');

@@ -1,0 +1,1 @@
+export function playNames(browserSwitches: readonly string[]): void;
