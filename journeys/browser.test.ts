@@ -119,7 +119,7 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   await page.waitFor(isPictureShown);
 
   await say(page, '/browse');
-  await page.waitFor(() => /using this.*Choosing/.test(document.querySelector('.HandLine')?.textContent ?? ''));
+  await page.waitFor(() => /using this.*Filling/.test(document.querySelector('.HandLine')?.textContent ?? ''));
   await electron.clickWindow({ x: 900, y: 500 });
   await page.waitForText('You’re in control');
   assert.equal(await answerText(page), '');

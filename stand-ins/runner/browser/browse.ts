@@ -1,4 +1,5 @@
 /** What `/browse` plays: a crossing is looked up and booked; any other page is read, and the person signs in first. */
+import { setTimeout as pause } from 'node:timers/promises';
 import { FERRY_HOST } from '../../sites/ferry.ts';
 import type { Runner } from '../runner.ts';
 import { type ActionDone, BrowsingEnded, type BrowsingRun, browsingSteps, type TellStep } from './browserActions.ts';
@@ -11,6 +12,8 @@ const refOf = ({ text }: ActionDone, name: string) =>
     ?.match(/\[ref=(e\d+)\]/)?.[1];
 
 const MAX_TRIES = 20;
+/** Before each next step. The person sees meanwhile what is done, and may take the page. */
+const THINKS_MS = 250;
 
 /** Says what came of it, in the words of a reply. */
 export async function browse(
@@ -19,7 +22,12 @@ export async function browse(
   tellStep: TellStep,
 ): Promise<string> {
   const say = (en: string, zh: string) => (run.chinese ? zh : en);
-  const act = browsingSteps(runner, run, tellStep);
+  const step = browsingSteps(runner, run, tellStep);
+  const act: typeof step = async (...asked) => {
+    const done = await step(...asked);
+    await pause(THINKS_MS);
+    return done;
+  };
 
   async function look(): Promise<ActionDone> {
     for (let tries = 0; tries < MAX_TRIES; tries++) {
