@@ -1,6 +1,6 @@
 import { lazy } from 'react';
 import { ImageIcon } from '../design/icons.tsx';
-import { asks } from '../page/asks.ts';
+import { asks, ongoingWork } from '../page/asks.ts';
 import { markPlace } from '../page/markPlace.ts';
 import type { Offers } from '../page/slots.ts';
 import { isRefusal, type Refusal } from '../state/bridge.ts';
@@ -20,8 +20,10 @@ async function carryOver(chat: string): Promise<Refusal | null> {
   carriedOver.add(chat);
   const id = `carry-over:${chat}`;
   const isStillHere = markPlace();
+  ongoingWork.put({ id, chat, words: chatWords.carryingOver });
   const made = await conversations.carryOver(chat, settings.get().language);
   carriedOver.delete(chat);
+  ongoingWork.drop(id);
   if (made === null) return null;
   if (!isRefusal(made)) {
     asks.drop(id);

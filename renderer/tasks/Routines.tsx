@@ -11,6 +11,7 @@ import { isGone, isSo, useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
 import { type ReadAnswer, useAnswer } from '../page/useAnswer.ts';
 import { useChanges } from '../page/useChanges.ts';
+import { useFresh } from '../page/useFresh.ts';
 import { api } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
 import { listed } from '../words/joined.ts';
@@ -22,6 +23,7 @@ import { routineWords } from './routineWords.ts';
 export function Routines() {
   const t = useWords(routineWords);
   const listed = useAnswer(() => api.routines.list());
+  useFresh(listed);
   const [open, setOpen] = useState<Routine | 'new' | null>(null);
   const { answer, refusal, again } = listed;
   // This Core has none.

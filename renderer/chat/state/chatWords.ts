@@ -311,6 +311,7 @@ export const chatWords = {
       count === 1 ? 'One page is a picture without text' : `${count} pages are pictures without text`,
   },
   onlyItsText: { zh: '只读了文字，没有看图片', en: 'Only its text was read, not its pictures' },
+  carryingOver: { zh: '正在准备新对话…', en: 'The new chat is being prepared…' },
   carryOver: { zh: '在新对话中继续', en: 'Carry on in a new chat' },
   noCarryOver: { zh: '这个对话无法在新对话中继续。', en: 'This chat can’t be carried on in a new one.' },
   notCarriedOver: { zh: '没能开始新的对话，请再试一次。', en: 'The new chat couldn’t be started. Please try again.' },

@@ -1,4 +1,5 @@
 /** What waits to be sent in this window, and what it waits for. */
+import { losesOnReload } from '../../page/busy.ts';
 import { nextIntents } from '../../page/nextIntent.ts';
 import { nextTasks } from '../../page/nextTask.ts';
 import { offered, onOffered } from '../../page/offered.ts';
@@ -22,3 +23,5 @@ export const outbox = createWaiting({
   },
 });
 outbox.start();
+// It would come back to its field, and not go out by itself.
+losesOnReload(() => drafts.waiting().length > 0);
