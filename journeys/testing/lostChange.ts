@@ -71,7 +71,7 @@ export async function changeInSilence(at: Place, change: Change, lose: Loss): Pr
   if (typeof by === 'string') setSwitches(desk.runnerFolder, {});
   await page.evaluate(() => location.reload());
   await page.waitFor(() => document.querySelector('nav') !== null);
-  const so = await change.shown(at);
+  const so = await settledView(at, change, before);
   assert.notDeepEqual(so, before, `${name}: it was not done`);
   assert.deepEqual({ told, said }, { told: so, said: [] }, `${name}, its answer lost by “${lose}”`);
 }

@@ -1,0 +1,31 @@
+import type { Change, Place } from '../lostChange.ts';
+import { aChoice, aSwitch, settings } from './shown.ts';
+
+const devices = ({ page }: Place) =>
+  page.waitFor(() => {
+    const names = [...document.querySelectorAll('.Sessions-row')].map(one => one.textContent);
+    return names.length > 0 && names;
+  });
+
+export const theirSettings: readonly Change[] = [
+  aSwitch(settings('Overview'), 'Start tasks here', /\/settings$/),
+  aSwitch(settings('Permissions'), 'Write into your other chats', /app-capabilities/),
+  aSwitch(settings('Permissions'), 'VeskBrell may use this computer', /control-grant/),
+  aChoice(settings('Permissions'), 'In new chats', /permission-auto\/settings/),
+  aChoice(settings('Permissions'), 'Judged by', /permission-auto\/settings/),
+  aChoice(settings('Usage'), 'Time zone', /\/timezone$/),
+  {
+    name: 'another device signed out',
+    async open(at) {
+      const { accounts, people } = at.desk.core;
+      accounts.startSession(accounts.get(people.user.userId)!, { headers: {} } as never);
+      await settings('Account')(at);
+    },
+    async act({ page, electron }) {
+      await electron.answerMessageBox('Sign out');
+      await page.click('.Sessions-row button');
+    },
+    shown: devices,
+    by: /\/sessions\/[^/]+$/,
+  },
+];

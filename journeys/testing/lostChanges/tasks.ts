@@ -1,0 +1,54 @@
+import type { Change } from '../lostChange.ts';
+import { aSwitch, button, field, item, listed, place } from './shown.ts';
+
+const open = place('Tasks');
+const more = button('More for “News”');
+const shown = listed('Routines');
+
+export const tasks: readonly Change[] = [
+  {
+    name: 'a new routine',
+    open,
+    async act({ page }) {
+      await page.click(button('New routine'));
+      await page.type('News', field('Name'));
+      await page.type('Send the news.', field('What to do'));
+      await page.click(button('Save'));
+    },
+    shown,
+    by: /\/routines$/,
+  },
+  {
+    name: 'another name for a routine',
+    open,
+    async act({ page }) {
+      await page.click(more);
+      await page.click(item('Change'));
+      await page.click(field('Name'));
+      await page.press('Control+a');
+      await page.type('The news');
+      await page.click(button('Save'));
+    },
+    shown,
+    by: /\/routines\/[^/]+$/,
+  },
+  {
+    name: 'a routine run now',
+    open,
+    act: ({ page }) => page.click(button('Run now')),
+    shown,
+    by: /\/run-now$/,
+  },
+  aSwitch(open, 'Run “The news”', /\/pause$/),
+  {
+    name: 'a deleted routine',
+    open,
+    async act({ page, electron }) {
+      await electron.answerMessageBox('Delete');
+      await page.click(button('More for “The news”'));
+      await page.click(item('Delete'));
+    },
+    shown,
+    by: /\/routines\/[^/]+$/,
+  },
+];
