@@ -28,7 +28,6 @@ export function DocumentChips({ chat }: { chat: string }) {
           <button
             type="button"
             className="FileChip-words"
-            aria-label={t.open(displayName)}
             onClick={() => openView('localDocument', { chat, key, name: displayName })}
           >
             <b title={displayName}>{displayName}</b>

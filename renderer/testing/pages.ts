@@ -83,6 +83,7 @@ function controlOf(session: Session) {
     opened: Promise.resolve(session),
     emit: () => false,
     takeKeys: async () => {},
+    place: { typedInto: async () => {} },
   } as unknown as WebContents;
   return {
     protocol: (_id: number, method: Command, params: never) => session.send(method, params),
