@@ -58,6 +58,29 @@ test('what a chat proposes to remember is confirmed there, corrected and forgott
     'The club meets every second Thursday.',
   ]);
 
+  // On a slow line: what is typed after Save stays, and a late answer closes no dialog that was opened since.
+  const written = { role: 'textbox', name: 'What to remember' };
+  const slow = Promise.withResolvers<void>();
+  desk.core.steerAll({
+    until: slow.promise,
+    times: 1,
+    when: ({ method, path }) => method === 'POST' && path === '/v1/memory',
+  });
+  await page.click(button('Add a memory'));
+  await page.type('The mast', written);
+  await page.click(button('Save'));
+  await page.type(' is new.', written);
+  slow.resolve();
+  await page.waitForText('Change this memory');
+  await page.click(button('Save'));
+  await page.waitForText('The mast is new.');
+  await page.waitFor(() => document.querySelector('[role="dialog"]') === null);
+  const masts = desk.core.memories.of(desk.core.accounts.get(user.userId)!).filter(one => one.content.includes('mast'));
+  assert.deepEqual(
+    masts.map(one => one.content),
+    ['The mast is new.'],
+  );
+
   await page.click(button('Add a memory'));
   await page.type('The boat leaks.', { role: 'textbox', name: 'What to remember' });
   await page.click({ role: 'combobox', name: 'Where it is used' });

@@ -132,7 +132,7 @@ function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) 
     if (isSure) await forgetting.run(memory);
   }
   return (
-    <li>
+    <li aria-busy={forgetting.isBusy}>
       <BookIcon />
       <div className="Knowledge-words">
         <p>{content}</p>

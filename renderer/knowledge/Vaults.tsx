@@ -109,7 +109,7 @@ function VaultRow({ vault, onDisconnect }: { vault: VaultListEntry; onDisconnect
     if (isSure) onDisconnect();
   }
   return (
-    <li>
+    <li aria-busy={syncing.isBusy}>
       <FolderIcon />
       <div className="Knowledge-words">
         <p>{label}</p>

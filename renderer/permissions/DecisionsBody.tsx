@@ -38,7 +38,7 @@ export function DecisionsBody({ of }: ViewProps) {
                   about={one.undone ? t.undone : one.allowed ? t.allowed : t.refused}
                 >
                   {one.canUndo && !one.undone && (
-                    <Button size="small" onClick={() => void undo(one)}>
+                    <Button size="small" disabled={undoing.isBusy} onClick={() => void undo(one)}>
                       {t.undo}
                     </Button>
                   )}

@@ -5,7 +5,7 @@ import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import type { Ask } from '../page/slots.ts';
-import { useTypedValue } from '../page/typed/useTyped.ts';
+import { typedNow, useTypedValue } from '../page/typed/useTyped.ts';
 import { useWords } from '../words/useWords.ts';
 import './TaskView.css';
 import { goals } from './goalStores.ts';
@@ -23,13 +23,15 @@ export default function GoalAnswer({ ask }: { ask: Ask }) {
 export function SayToGoal({ taskId, label, verb }: { taskId: string; label: string; verb: string }) {
   const t = useWords(goalWords);
   const [said, setSaid] = useTypedValue(taskId, 'said', text(8_000, 0), '');
-  const saying = useAction(async () => (await goals.say(taskId, said)) ?? true);
+  const saying = useAction(async (words: string) => (await goals.say(taskId, words)) ?? true);
   return (
     <form
       className="SayToGoal"
       onSubmit={async event => {
         event.preventDefault();
-        if (said.trim() && !saying.isBusy && (await saying.run())) setSaid('');
+        if (!said.trim() || saying.isBusy || !(await saying.run(said))) return;
+        // What was typed since stays.
+        if (typedNow(taskId, 'said') === said) setSaid('');
       }}
     >
       <TextField hideLabel label={label} placeholder={label} value={said} maxLength={8_000} onValue={setSaid} />

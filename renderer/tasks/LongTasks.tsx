@@ -3,7 +3,7 @@ import type { AssistantAgentTaskPause } from '../../core-adapter/run-step-facts/
 import { Button } from '../design/Button.tsx';
 import { CheckIcon, CloseIcon, TasksIcon } from '../design/icons.tsx';
 import { Refused } from '../page/Answered.tsx';
-import { isGone, useAction } from '../page/answers.ts';
+import { isGone, isSo, useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -130,7 +130,10 @@ export function EndedTasks({ titleOf }: { titleOf(id: string): string | undefine
   const reminders = useStore(taskList, held => held.reminders);
   const hasMore = useStore(taskList, held => held.nextCursor !== null);
   const loading = useAction(taskList.loadMore);
-  const seeing = useAction(api.notifications.markAllRead);
+  const seeing = useAction(
+    () => api.notifications.markAllRead(),
+    async () => (await isSo(api.notifications.refresh, ({ items }) => items.every(one => one.read))) || null,
+  );
   const ended = tasks.filter(isEnded);
   if (ended.length === 0) return null;
   const unread = reminders.filter(one => !one.read);

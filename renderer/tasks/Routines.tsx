@@ -111,7 +111,7 @@ function RoutineRow({ routine, onEdit, again }: RowProps) {
     if (isSure && (await removing.run())) again();
   }
   return (
-    <li>
+    <li aria-busy={removing.isBusy}>
       <ClockIcon />
       <div>
         <p>{name}</p>

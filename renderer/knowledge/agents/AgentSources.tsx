@@ -147,7 +147,7 @@ function SourceRow({ veskId, source, again }: RowProps) {
     await again();
   }
   return (
-    <li>
+    <li aria-busy={removing.isBusy}>
       <GlobeIcon />
       <div className="Knowledge-words">
         <p>{repository}</p>

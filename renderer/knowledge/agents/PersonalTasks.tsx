@@ -92,7 +92,7 @@ function TaskRow({ task: { binding, goalText, status }, again }: RowProps) {
   );
   const { refusal } = changing;
   return (
-    <li>
+    <li aria-busy={changing.isBusy}>
       <TasksIcon />
       <div className="Knowledge-words">
         <p>{goalText.length > 300 ? `${goalText.slice(0, 300)}…` : goalText}</p>
