@@ -98,9 +98,40 @@ export const knowledge: readonly Change[] = [
   },
 ];
 
+async function ownAgent(at: Place) {
+  await open(at);
+  await at.page.click('.Knowledge-list > li:has(.AgentFace) > .Button');
+}
 const agentPage = ({ page }: Place) => page.click('.Sidebar-places .SideRow:last-child');
 
 export const agents: readonly Change[] = [
+  {
+    name: 'an answer to what an agent wrote',
+    open: ownAgent,
+    async act({ page }) {
+      await page.click(button('Answer'));
+      await page.click(item('Tomorrow'));
+    },
+    async shown({ page }) {
+      await page.waitForText('The club meets tomorrow.');
+      return page.evaluate(() => [...document.querySelectorAll('button')].some(one => one.textContent === 'Answer'));
+    },
+    by: /\/reply$/,
+  },
+  aSwitch(ownAgent, 'Keep tasks in view for you', /\/personal-agent$/),
+  {
+    name: 'another name for an agent',
+    open: ownAgent,
+    async act({ page }) {
+      await page.click(button('Rename'));
+      await page.click(field('Name'));
+      await page.press('Control+a');
+      await page.type('Brella');
+      await page.click(button('Save'));
+    },
+    shown: ({ page }) => page.waitFor(() => document.querySelector('.PageHeader-title')?.textContent),
+    by: /\/personal-agent$/,
+  },
   {
     name: 'a new agent',
     open,
