@@ -1,13 +1,4 @@
-import {
-  ROUTINE_RECURRENCES,
-  type Routine,
-  type RoutineDraft,
-  type RoutineRecurrence,
-  type RoutineSchedule,
-} from '../../core-adapter/tasks/routines.ts';
-import { sameJson } from '../../shared/json.ts';
-import { orNull, record } from '../../shared/reading/read.ts';
-import { number, oneOf, text } from '../../shared/reading/values.ts';
+import { ROUTINE_RECURRENCES, type Routine, type RoutineRecurrence } from '../../core-adapter/tasks/routines.ts';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { Select } from '../design/Select.tsx';
 import { TextArea } from '../design/TextArea.tsx';
@@ -19,6 +10,7 @@ import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { addRoutine } from './newRoutine.ts';
 import './Routines.css';
+import { draftOf, fieldsOf, readOwn, readRoutineFields } from './routineFields.ts';
 import { routineWords } from './routineWords.ts';
 
 const SUNDAY = Date.UTC(2026, 0, 4);
@@ -27,66 +19,6 @@ const DAY_MS = 86_400_000;
 export function weekdays(language: string): string[] {
   const name = new Intl.DateTimeFormat(language, { weekday: 'long', timeZone: 'UTC' });
   return Array.from({ length: 7 }, (_, day) => name.format(SUNDAY + day * DAY_MS));
-}
-
-/** As a field for date and time wants it: in the time of this place. */
-const localTime = (iso: string | undefined) => {
-  const given = new Date(iso ?? '');
-  const at = Number.isNaN(given.getTime()) ? new Date(Date.now() + DAY_MS) : given;
-  return new Date(at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
-};
-
-const anyText = text(undefined, 0);
-const own = {
-  name: anyText,
-  prompt: anyText,
-  recurrence: oneOf(ROUTINE_RECURRENCES),
-  timeOfDay: anyText,
-  weekday: number(),
-  fireAt: anyText,
-  cronExpression: anyText,
-};
-const readOwn = record(own);
-const readFields = record({
-  ...own,
-  /** The routine as it was when the change began. */
-  before: orNull(readOwn),
-  /** The id of a new one that was saved, and then written on. */
-  made: orNull(anyText),
-});
-type Fields = NonNullable<ReturnType<typeof readOwn>>;
-
-function fieldsOf({ name, prompt, schedule: held }: Pick<Routine, 'name' | 'prompt'> & Partial<Routine>): Fields {
-  return {
-    name,
-    prompt,
-    recurrence: held?.recurrence ?? 'every_day',
-    timeOfDay: held?.timeOfDay ?? '09:00',
-    weekday: held?.weekday ?? 1,
-    fireAt: localTime(held?.fireAt),
-    cronExpression: held?.cronExpression ?? '0 9 * * 1-5',
-  };
-}
-
-function scheduleOf({ recurrence, timeOfDay, weekday, fireAt, cronExpression }: Fields): Partial<RoutineSchedule> {
-  const when: Partial<RoutineSchedule> = {
-    every_day: { timeOfDay },
-    weekly: { timeOfDay, weekday },
-    once: { fireAt: new Date(fireAt).toISOString() },
-    custom_cron: { cronExpression },
-  }[recurrence];
-  return { recurrence, ...when };
-}
-
-/** Only what differs: the rest may have been changed elsewhere since, such as whether it is on. */
-function draftOf(fields: Fields, before: Fields | null): RoutineDraft {
-  const { name, prompt } = fields;
-  const schedule = scheduleOf(fields);
-  return {
-    ...(name !== before?.name && { name }),
-    ...(prompt !== before?.prompt && { prompt }),
-    ...(!(before && sameJson(schedule, scheduleOf(before))) && { schedule }),
-  };
 }
 
 export interface RoutineDialogProps {
@@ -100,7 +32,7 @@ export interface RoutineDialogProps {
 export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps) {
   const t = useWords(routineWords);
   const days = weekdays(useLanguage());
-  const { fields, change, forget, saved } = useFields('routine', routine?.id, readFields, () => {
+  const { fields, change, forget, saved } = useFields('routine', routine?.id, readRoutineFields, () => {
     const now = fieldsOf(routine ?? { name: '', prompt: '' });
     return { ...now, before: routine && now, made: null };
   });
