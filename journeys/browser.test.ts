@@ -93,8 +93,15 @@ test('a person browses beside the chat, and is still signed in to a site after a
   const shop = await running.pageAt('shop.example.com');
   assert.equal(await shop.evaluate(() => document.cookie), 'signed=in');
   await liesInItsPlace(running, shop, 1.1);
+  const address = { role: 'textbox', name: 'Address or search' };
+  await running.page.type('http://169.254.169.254/latest', address);
+  await running.page.press('Enter');
+  await running.page.waitForText('169.254.169.254/latest was not opened.');
+  const typed = () => (document.activeElement as HTMLInputElement).value;
+  assert.equal(await running.page.evaluate(typed), 'http://169.254.169.254/latest');
+  await running.page.press('Escape');
   // What this computer itself serves belongs in the preview.
-  await running.page.type(`localhost:${port}/here`, { role: 'textbox', name: 'Address or search' });
+  await running.page.type(`localhost:${port}/here`, address);
   await running.page.press('Enter');
   await running.pageAt('/here');
 });

@@ -38,6 +38,15 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['type', 'Notes', { text: 'Anew' }, 'notes Anew', /replaced/],
     ['type', 'Question 30', { text: 'Yes' }, 'question 30 Yes'],
   ],
+  layers: [
+    ['hover', 'Products', {}, null],
+    ['click', 'Below', {}, 'below'],
+    ['click', 'Toppings', {}, 'toppings'],
+    ['click', 'Bremen', {}, 'Bremen'],
+    ['click', 'Later', {}, null, /disabled/],
+    ['click', 'Country 150', {}, 'country 150'],
+    ['click', 'Within', {}, 'within'],
+  ],
 };
 
 test('the assistant works in pages as people do, and presses nothing but what it means', async () => {
@@ -48,13 +57,19 @@ test('the assistant works in pages as people do, and presses nothing but what it
   for (const [name, steps] of Object.entries(PAGES)) {
     await act(['navigate', { url: `http://layouts.example.com/${name}` }]);
     const page = await running.pageAt(`layouts.example.com/${name}`);
+    const taken = () => page.evaluate(() => [...new Set((globalThis as unknown as { got: string[] }).got.splice(0))]);
     for (const [tool, element, args, got, says = /done/] of steps) {
       const [seen] = await act(['snapshot']);
       if (element === 'Notes') assert.match(String(seen!['text']), /\\nLine 60 of what was written long ago"/);
       const [answer] = await act([tool, { element, ref: refIn(seen!, element), ...args }]);
       assert.match(JSON.stringify(answer), says, element);
-      const taken = await page.evaluate(() => [...new Set((globalThis as unknown as { got: string[] }).got.splice(0))]);
-      assert.deepEqual(taken, got === null ? [] : [got], element);
+      assert.deepEqual(await taken(), got === null ? [] : [got], element);
+    }
+    // Two buttons there change places all the time: the press may fail, but never lands on the other.
+    for (let turn = 0; name === 'layers' && turn < 6; turn++) {
+      const [seen] = await act(['snapshot']);
+      const [answer] = await act(['click', { element: 'Keep', ref: refIn(seen!, 'Keep') }]);
+      assert.deepEqual(await taken(), answer!['outcome'] === 'done' ? ['keep'] : [], JSON.stringify(answer));
     }
   }
 });

@@ -9,8 +9,9 @@ import { AlertIcon, CloseIcon, InfoIcon } from '../design/icons.tsx';
 import { viewOf } from '../page/offered.ts';
 import { useReady } from '../page/useReady.ts';
 import { api, ask } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
-import { PREVIEW } from './browserStore.ts';
+import { PREVIEW, refusedAddress } from './browserStore.ts';
 import { browserWords, refusalWords } from './browserWords.ts';
 
 type T = Spoken<typeof browserWords>;
@@ -73,14 +74,17 @@ export function BrowserNotices({ tab }: { tab: InAppBrowserTabState }) {
   // Else the notice says it.
   const isRefused =
     tab.security === 'blocked' && notice?.kind !== 'navigation_blocked' && notice?.kind !== 'opened_in_preview';
-  const reason = useReason(tab)(tab.blockedCode);
+  const refused = useStore(refusedAddress, one => (one.tabId === tab.tabId ? one : null));
+  const code = refused?.code ?? tab.blockedCode;
+  const reason = useReason(tab)(code);
   return (
     <>
-      {(broken || isRefused) && (
+      {(broken || refused || isRefused) && (
         <div className="BrowserNotice" data-kind="bad" role="status">
           <AlertIcon />
           <p>
-            {broken ?? reason ?? t.blocked} {!broken && !reason && <small>{tab.blockedCode}</small>}
+            {broken ?? (refused ? t.navigationBlocked(short(refused.typed)) : (reason ?? t.blocked))}{' '}
+            {!broken && (reason ? refused && reason : <small>{code}</small>)}
           </p>
           {broken && <Reload tabId={tab.tabId} />}
         </div>

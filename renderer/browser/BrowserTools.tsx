@@ -21,7 +21,7 @@ import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import './BrowserTools.css';
-import { activeTab, browser, onAddressAsked } from './browserStore.ts';
+import { activeTab, browser, forgetRefused, onAddressAsked, refusedAddress } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
 import { TabStrip } from './TabStrip.tsx';
 import { useBrowserMenu } from './useBrowserMenu.ts';
@@ -126,9 +126,13 @@ function AddressField({ tab }: { tab: InAppBrowserTabState | null }) {
       if (isRefusal(opened) || !opened.ok || opened.tabId === null) return;
       tabId = opened.tabId;
     }
-    field.current?.blur();
-    setTyped(null);
-    await ask(inAppBrowser.navigate(tabId, text));
+    forgetRefused();
+    const went = await ask(inAppBrowser.navigate(tabId, text));
+    if (isRefusal(went)) return;
+    // It stays to be mended. Once the field is left, it names the page that is shown.
+    if (!went.ok) return refusedAddress.set({ tabId, shown: url, typed: text.trim(), code: went.code });
+    // Unless the person has gone on typing.
+    if (field.current?.value === text) field.current.blur();
   }
 
   const security = tab && tab.security !== 'blank' ? SECURITY[tab.security] : null;

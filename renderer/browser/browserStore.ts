@@ -28,6 +28,11 @@ const NOTHING: InAppBrowserSnapshot = {
 };
 
 export const browser = createStore<InAppBrowserSnapshot>(NOTHING);
+const NONE_REFUSED = { tabId: '', shown: '', typed: '', code: '' };
+/** What the person typed last and did not get, until the tab shows another page than then. */
+export const refusedAddress = createStore(NONE_REFUSED);
+export const forgetRefused = () => refusedAddress.set(NONE_REFUSED);
+
 const addressAsked = createListeners();
 /** The shortcut for the address field was pressed within a page. */
 export const onAddressAsked = addressAsked.add;
@@ -39,6 +44,8 @@ function take(snapshot: InAppBrowserSnapshot) {
   const before = browser.get();
   if (snapshot.revision < before.revision) return;
   browser.set(snapshot);
+  const { tabId, shown } = refusedAddress.get();
+  if (tabId !== '' && snapshot.tabs.find(tab => tab.tabId === tabId)?.url !== shown) forgetRefused();
   // With its last tab the browser goes.
   if (before.tabs.length > 0 && snapshot.tabs.length === 0) dropView(BROWSER, BROWSER);
 }

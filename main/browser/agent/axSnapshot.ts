@@ -26,6 +26,9 @@ const SILENT = new Set([
   'LayoutTable',
   'LabelText',
 ]);
+/** They take no name from what they hold. */
+const ENTRIES = new Set(['none', 'generic', 'listitem', 'paragraph']);
+const MAX_ENTRY = 100;
 const STATES = ['checked', 'pressed', 'selected', 'expanded', 'disabled', 'required', 'readonly', 'focused'] as const;
 const MAX_NAME = 300;
 /** What the assistant could write anew in one go: it must not lose the end of a text that it has never seen. */
@@ -54,6 +57,11 @@ const shortened = (text: string, max: number) => (text.length > max ? `${cut(tex
 const quoted = (text: string, max = MAX_NAME) => JSON.stringify(shortened(text, max));
 const isTrue = ({ properties = [] }: AxNode, property: string) =>
   properties.some(({ name, value }) => name === property && value.value === true);
+
+const isField = (node: AxNode) =>
+  TEXT_FIELDS.has(textOf(node.role)) || (node.properties?.some(({ name }) => name === 'editable') ?? false);
+/** Before the lines of a list. Numbers there tell something. */
+const isBullet = ({ name }: AxNode) => /^[•◦▪]$/.test(textOf(name));
 
 /** What an element is called, and what lies in it. */
 interface Around {
@@ -92,13 +100,14 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
   };
   type Tree = ReadonlyMap<string, AxNode>;
   const childrenOf = (tree: Tree, { childIds = [] }: AxNode) => childIds.flatMap(id => tree.get(id) ?? []);
-  const holdsControls = (tree: Tree, node: AxNode): boolean =>
-    childrenOf(tree, node).some(child => isControl(child) || holdsControls(tree, child));
+  const holdsControls = (tree: Tree, node: AxNode, isMeant = (_: AxNode) => true): boolean =>
+    childrenOf(tree, node).some(child => (isControl(child) && isMeant(child)) || holdsControls(tree, child, isMeant));
   /** Without those of the controls in it. */
   function wordsIn(tree: Tree, node: AxNode, max = MAX_NAME): string {
     let words = '';
     for (const child of childrenOf(tree, node)) {
       if (words.length > max) break;
+      if (isBullet(child)) continue;
       const isText = textOf(child.role) === 'StaticText';
       const next = isControl(child) ? '' : isText ? textOf(child.name) : wordsIn(tree, child, max - words.length);
       words = `${words} ${next || (isText || isControl(child) ? '' : textOf(child.name))}`.trim();
@@ -107,7 +116,7 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
   }
 
   function walk(tree: Tree, node: AxNode, depth: number, around: Around) {
-    if (isCut) return;
+    if (isCut || isBullet(node)) return;
     const role = textOf(node.role);
     const id = node.backendDOMNodeId;
     const isText = role === 'StaticText';
@@ -118,12 +127,20 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
       !around.isField &&
       id !== undefined &&
       (isPressable?.(id, () => holdsControls(tree, node)) ?? false);
-    const ownWords = isScripted ? wordsIn(tree, node) : '';
+    // Many an entry of a list can only be focused, and has no name but what stands in it.
+    const isEntry = !isScripted && ENTRIES.has(role) && isControl(node) && !isField(node) && !holdsControls(tree, node);
+    const ownWords = isScripted || isEntry ? wordsIn(tree, node) : '';
     // A mere sign is told by what the pointer shows over it.
     const hint = isScripted && !/[\p{L}\p{N}]/u.test(ownWords) ? textOf(node.description) : '';
-    const name = textOf(node.name) || [ownWords, hint].join(' ').trim();
+    // A row is called after all that is in it, its buttons too.
+    const said = isScripted && /row$/i.test(role) ? '' : textOf(node.name);
+    const name = said || (isEntry && ownWords.length > MAX_ENTRY ? '' : `${ownWords} ${hint}`.trim());
     // One of several boxes around the same words is enough.
-    const isPressed = isScripted && !(around.ref && (name === '' || name === around.ref.name));
+    const isPressed =
+      isScripted &&
+      (name === ''
+        ? !around.ref && !holdsControls(tree, node)
+        : name !== around.ref?.name && !holdsControls(tree, node, inner => textOf(inner.name) === name));
     const isActionable = isControl(node) || isPressed;
     const isSilent =
       (node.ignored && !isPressed) ||
@@ -139,12 +156,14 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
         return;
       }
       rendered++;
-      const secret =
-        (TEXT_FIELDS.has(role) || node.properties?.some(one => one.name === 'editable')) && isSecret?.(node);
+      const secret = isField(node) && isSecret?.(node);
       // Editors draw what is written, and take it through a field that nobody sees.
       const isWritten = TEXT_FIELDS.has(role) && isTrue(node, 'focused');
       const hidden = id === undefined || isText || isWritten ? null : (visibility?.(id) ?? null);
-      let text = `${'  '.repeat(depth)}- ${isText ? 'text' : role === 'none' ? 'generic' : role}`;
+      // Many editors don't say what they are.
+      const isEditor = ENTRIES.has(role) && isControl(node) && isField(node);
+      const shownRole = isText ? 'text' : isEditor ? 'textbox' : role === 'none' ? 'generic' : role;
+      let text = `${'  '.repeat(depth)}- ${shownRole}`;
       if (name !== '') text += ` ${quoted(name)}`;
       if (isActionable && !hidden && Number.isSafeInteger(id) && !isOption?.(id!)) {
         let ref = refOfNode.get(id!);
@@ -158,7 +177,7 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
         text += ` [ref=${ref}]${isPressed ? ' [clickable]' : ''}`;
       }
       text += states(node);
-      const value = TEXT_FIELDS.has(role) ? written(node.value) : textOf(node.value);
+      const value = isField(node) ? written(node.value) : textOf(node.value);
       if (secret) text += ' (only the user fills this in)';
       else if (value !== '' && value !== name) text += `: ${quoted(value, MAX_VALUE)}`;
       if (/^iframe/i.test(role) && !(id !== undefined && frames?.has(id)))
@@ -170,7 +189,7 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     const inner = isSilent ? depth : depth + 1;
     // A field's text stands in it once more.
     const words = isSilent ? around.words : `${name}\n${textOf(node.value)}`.trim() || around.words;
-    const next = { words, ref: held, isField: around.isField || TEXT_FIELDS.has(role) };
+    const next = { words, ref: held, isField: around.isField || isField(node) };
     for (const child of childrenOf(tree, node)) walk(tree, child, inner, next);
     const frame = id === undefined ? undefined : frames?.get(id);
     if (frame) walkTree(frame, inner);

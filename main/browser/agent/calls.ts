@@ -42,6 +42,13 @@ export class Failure extends Error {
   }
 }
 
+/** Something else lies over what was to be pressed. */
+export class Covered extends Failure {
+  constructor(detail: string) {
+    super('element_not_visible', detail);
+  }
+}
+
 /** Where nobody can tell whether the page took an input. */
 export const MAY_HAVE_COUNTED = 'It may have been done all the same: take a new browser.snapshot before trying again.';
 

@@ -171,6 +171,7 @@ function collapsedContainer(doc: LayoutDocument, from: number): number | null {
 }
 
 const SCROLLS = new Set(['auto', 'scroll']);
+const meet = (a: Readonly<Span>, b: Readonly<Span>) => a[0] < b[2] && a[2] > b[0] && a[1] < b[3] && a[3] > b[1];
 
 /** What lies in a part of the page that scrolls that way can be brought to where that part is. */
 function isOutside(doc: LayoutDocument, from: number): boolean {
@@ -179,19 +180,24 @@ function isOutside(doc: LayoutDocument, from: number): boolean {
     isAside: span !== null && (span[2] <= 0 || span[0] >= doc.contentWidth),
     isBelow: span !== null && (span[3] <= 0 || span[1] >= doc.contentHeight),
   });
-  let { isBefore, isAside, isBelow } = outside(doc.union(from));
+  let span = doc.union(from);
+  let { isBefore, isAside, isBelow } = outside(span);
   let isPlaced = false;
   let isEscaping = false;
   for (const at of upwards(doc, from)) {
     if (!isAside && !isBelow) return false;
     const style = doc.style(at);
     const own = doc.own(at);
-    if (at !== from && style && own && (!isEscaping || isPositioned(style))) {
+    const around: Span | null = own && [own[0], own[1], own[0] + own[2], own[1] + own[3]];
+    // Long lists place their rows, too: within a box as long as all of them.
+    if (at !== from && span && around && meet(span, around)) isPlaced = false;
+    if (at !== from && style && around && (!isEscaping || isPositioned(style))) {
       isEscaping = false;
       const scrolls = (!isAside || SCROLLS.has(style.overflowX)) && (!isBelow || SCROLLS.has(style.overflowY));
       // What was put there on purpose, before the beginning, no scrolling brings back.
       if (scrolls && !(isBefore && isPlaced)) {
-        ({ isBefore, isAside, isBelow } = outside([own[0], own[1], own[0] + own[2], own[1] + own[3]]));
+        span = around;
+        ({ isBefore, isAside, isBelow } = outside(span));
       }
     }
     if (style?.position === 'fixed') break;
@@ -266,6 +272,12 @@ export function readDomSnapshot({ documents, strings }: DomSnapshotAnswer): DomL
     for (const at of upwards(doc, node)) if (at === ancestor) return true;
     return false;
   };
+  /** Its own place, then that of each frame around it. */
+  function framesAround(at: Location | null) {
+    const found: Location[] = [];
+    for (let one = at; one && found.length <= MAX_FRAMES; one = docs[one.doc]!.owner) found.push(one);
+    return found;
+  }
 
   return {
     docs,
@@ -280,12 +292,10 @@ export function readDomSnapshot({ documents, strings }: DomSnapshotAnswer): DomL
       return at && hiddenRegion(docs[at.doc]!, at.doc === 0, at.index);
     },
     coveringOverlay(targetId, hitId) {
-      const target = locate(targetId);
-      let hit = locate(hitId);
-      for (let step = 0; target && hit && hit.doc !== target.doc && step < MAX_FRAMES; step++) {
-        hit = docs[hit.doc]!.owner;
-      }
-      if (!target || !hit || hit.doc !== target.doc) return null;
+      const targets = framesAround(locate(targetId));
+      const hit = framesAround(locate(hitId)).find(({ doc }) => targets.some(one => one.doc === doc));
+      const target = targets.find(({ doc }) => doc === hit?.doc);
+      if (!target || !hit) return null;
       const doc = docs[target.doc]!;
       if (holds(doc, target.index, hit.index) || holds(doc, hit.index, target.index)) return null;
       let overlay = -1;

@@ -97,6 +97,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       download: tag === 'a' && element.hasAttribute('download'),
       editable: Boolean(isText) && !element.readOnly && !element.disabled,
       isSelect: tag === 'select',
+      isInert: element.matches(':disabled'),
       disabled: Boolean(element.disabled) || said('aria-disabled') === 'true',
       words: String(words || said('aria-label') || said('alt') || '').trim().replace(/\\s+/g, ' ').slice(0, 120),
       hint: ['aria-label', 'placeholder', 'title', 'name', 'id'].map(said).filter(Boolean).join(' ').replace(/[-_]+/g, ' ').slice(0, 200),
@@ -126,7 +127,49 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       if (!frame || frame.ownerDocument.activeElement !== frame) return false;
     }
     const at = focused();
-    return at === element || (element.isContentEditable && element.contains(at)) || (at && at.isContentEditable && at.contains(element));
+    return at === element || element.getRootNode().activeElement === element || (element.isContentEditable && element.contains(at)) || (at && at.isContentEditable && at.contains(element));
+  }`,
+
+  /**
+   * Set up right before a press: one that would land on something else, since the page has just moved, never gets there.
+   * `isPress` was left by `pressPlace`; nobody but these functions sees it.
+   */
+  guardPress: `function () {
+    const { isPress, lastPress } = this;
+    if (lastPress) lastPress.end();
+    this.lastPress = undefined;
+    const view = this.ownerDocument.defaultView;
+    for (let root = this.getRootNode(); root.host; root = root.host.getRootNode()) if (root.mode === 'closed') return;
+    if (!isPress) return;
+    const kinds = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'contextmenu'];
+    const end = () => kinds.forEach(kind => view.removeEventListener(kind, hear, true));
+    const state = { isMissed: null, end };
+    const hear = event => {
+      state.isMissed ??= !isPress(event.composedPath()[0]);
+      if (!state.isMissed) return end();
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      if (/click/.test(event.type)) end();
+    };
+    kinds.forEach(kind => view.addEventListener(kind, hear, true));
+    setTimeout(end, 500);
+    this.lastPress = state;
+  }`,
+
+  /** Null when no press came where the element is; undefined where nobody listened. */
+  hasMissed: `function () {
+    return this.lastPress && this.lastPress.isMissed;
+  }`,
+
+  /** Null where what is written is drawn elsewhere. */
+  heldText: `function () {
+    ${PRESSED}
+    const element = this.isContentEditable ? this : pressed(this);
+    const { width, height } = element.getBoundingClientRect();
+    const around = element.parentElement;
+    const isDrawn = width > 3 && height > 3 && getComputedStyle(element).opacity !== '0' && !(around && around.offsetHeight < 4);
+    if (!isDrawn) return null;
+    return element.isContentEditable ? element.innerText : element.value;
   }`,
 
   /** Of a field that no text goes into, such as a date: false where that is no value of its kind. */
@@ -206,19 +249,32 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
         if (!deeper || deeper === hit) break;
         hit = deeper;
       }
+      // Something of the page around may lie over its frame.
+      for (let inner = view; hit && inner !== inner.parent; inner = inner.parent) {
+        const frame = inner.frameElement;
+        if (!frame) break;
+        const drawn = frame.getBoundingClientRect();
+        x = drawn.left + (frame.clientLeft + x) * (drawn.width / frame.offsetWidth);
+        y = drawn.top + (frame.clientTop + y) * (drawn.height / frame.offsetHeight);
+        const around = frame.getRootNode().elementFromPoint(x, y);
+        if (around !== frame) return around;
+      }
       return hit;
     };
     const OWN = 3;
+    // A field that is not drawn is pressed by the box that is drawn for it.
+    const isUnseen = view.getComputedStyle(this).opacity === '0';
     const rankOf = hit => {
       let rank = OWN;
-      let passed = null;
+      // What a page gives a control of its own to draw lies in that control, which is not seen from here.
+      let passed = hit !== this && hit && hit.shadowRoot && hit.shadowRoot.querySelector(CONTROLS) ? hit : null;
       for (let at = hit; at; at = up(at)) {
         if (at === this || at === around || (at.localName === 'label' && at.control === this)) return passed ? (inner.size === 1 ? 1 : 0) : rank;
         if (at.contains(this)) {
           // What is drawn over a control belongs to it where nothing else is around.
-          const isOnly = at !== page.body && at !== page.documentElement && !isControl(at) &&
-            [...at.querySelectorAll(CONTROLS)].every(one => this.contains(one) || controlOf(one) === this);
-          return isOnly && !passed ? 1 : 0;
+          if (passed || at === page.body || at === page.documentElement || isControl(at)) return 0;
+          const isOnly = [...at.querySelectorAll(CONTROLS)].every(one => this.contains(one) || controlOf(one) === this);
+          return isOnly || (isUnseen && at.offsetHeight <= 120) ? 1 : 0;
         }
         if (isControl(at)) passed = at;
         else if (heard.includes(at)) rank = 2;
@@ -258,11 +314,14 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
         const rank = rankOf(hit);
         if (!best || rank > best.rank) {
           best = { x: x - box.left, y: y - box.top, width: box.width, height: box.height, rank, isInner: this.contains(hit) && hit !== this, isFramed: view !== view.parent };
-          if (rank === 0) best.over = String((hit && (hit.getAttribute('aria-label') || hit.innerText)) || '').trim().replace(/\\s+/g, ' ').slice(0, 60);
+          if (rank === 0 && !(hit && hit.contains(this))) best.over = String((hit && (hit.getAttribute('aria-label') || hit.innerText)) || '').trim().replace(/\\s+/g, ' ').slice(0, 60);
         }
-        if (rank === OWN) return best;
+        if (rank === OWN) break;
       }
+      if (best && best.rank === OWN) break;
     }
+    const { rank } = best || {};
+    this.isPress = rank > 0 ? hit => rankOf(hit) >= rank : null;
     return best || { rank: -1 };
   }`,
 } as const;

@@ -194,6 +194,21 @@ export function coveredMessage(
   return `Not clickable: covered by overlay${named} on top of the page. Dismiss it first${offered} or press Escape, then retry.`;
 }
 
+interface LyingThere {
+  name: string;
+  ref: string | null;
+}
+const lyingWords = ({ name, ref }: LyingThere) =>
+  [name && quoted(name), ref && `[ref=${ref}]`].filter(Boolean).join(' ');
+
 /** A press anywhere on the element would be one on something in it. */
-export const heldMessage = (name: string): string =>
-  `Not clickable by itself: other controls fill it${name && `, such as ${quoted(name)}`}. Click the one you mean.`;
+export function filledMessage(over: LyingThere): string {
+  const words = lyingWords(over);
+  return `Not clickable by itself: other controls fill it${words && `, such as ${words}`}. Click the one you mean.`;
+}
+/** Neither by a dialog nor by a layer that could be dismissed. */
+export function hiddenBehind(over: LyingThere): string {
+  const words = lyingWords(over);
+  if (!words) return 'Not clickable: the page takes no press on it.';
+  return `Not clickable: ${words} lies over it. Click that if it is what you mean, or scroll.`;
+}

@@ -9,6 +9,7 @@ import {
 } from '../../../core-contracts/browser/actionRisk.ts';
 import { type Clock, pause } from '../../../shared/clock.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
+import { cut } from '../../../shared/reading/values.ts';
 import type { BrowserCursorCommand, CursorPoint } from '../../../window-contract/browser/inAppBrowserCursor.ts';
 import { clickOutOfBounds, formOutOfBounds, needsConfirmation } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
@@ -16,6 +17,7 @@ import {
   type ActionResult,
   type Call,
   CallAborted,
+  Covered,
   Failure,
   MAY_HAVE_COUNTED,
   orNull,
@@ -96,7 +98,10 @@ const TYPING_HOLD_MS = 1_200;
 const SHORT_HOLD_MS = 400;
 const SAME_PLACE_PX = 1;
 const MAX_LOOKS = 5;
+const DISABLED = 'This element is disabled: a click sets nothing off. See what the page wants first.';
+const UNHEARD = 'Nothing tells that the press reached it: take a new browser.snapshot to see.';
 const MOVES_AWAY = 'Not clicked: it moves away from the pointer. Take a new browser.snapshot, then retry.';
+const CLOSES_WITHIN_MS = 500;
 const INPUT_SETTLES_MS = 300;
 const LOADS_WITHIN_MS = 10_000;
 const CENTRE = Object.freeze({ x: 0.5, y: 0.5 });
@@ -108,8 +113,11 @@ function* slowParts(text: string) {
   for (let at = 0; at < characters.length; at += size) yield characters.slice(at, at + size).join('');
 }
 
-const ADDED = 'The text was added to what the field holds.';
+const ADDED = 'The text was added to what the field held.';
 const REPLACED = 'The text replaced what the field held.';
+const HOLDS_NOTHING = 'The field holds nothing now: take a new browser.snapshot to see what became of the text.';
+const MAX_SHOWN = 200;
+const bare = (text: string) => text.replace(/\s+/g, '');
 const IN_NEW_TAB = 'It opened a new tab of this task: see browser.tabs {"action":"list"}.';
 const STILL_LOADS = 'It is still loading: use browser.wait with a time first.';
 /** What a page wanted and did not get, by the notice that the person sees of it. */
@@ -236,6 +244,19 @@ export function createInputTools(options: InputToolsOptions) {
     return { point, viewport, ...lying, shared: null, name: described, rect: null, extra };
   }
 
+  /** What the pointer holds open over the element, such as a menu, goes once the pointer is elsewhere. */
+  async function pressedWhenFree(...given: Parameters<typeof pressedBy>): Promise<Pressed> {
+    const [call, { tabId, cdp }] = given;
+    try {
+      return await pressedBy(...given);
+    } catch (error) {
+      if (!(error instanceof Covered)) throw error;
+      await sendInput(tabId, () => cdp('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 0, y: 0, button: 'none' }));
+      await sleep(call, clock, CLOSES_WITHIN_MS);
+      return pressedBy(...given);
+    }
+  }
+
   const setOff = ({ facts, shared, name }: Pick<Pressed, 'facts' | 'shared' | 'name'>) =>
     stricter(clickOutOfBounds(facts, name), shared && clickOutOfBounds(shared, ''));
 
@@ -270,7 +291,10 @@ export function createInputTools(options: InputToolsOptions) {
   async function press(call: Call<'browser.click' | 'browser.hover'>, tab: PageTab, hold: Hold): Promise<ActionResult> {
     const { tabId, cdp } = tab;
     const isClick = call.tool === 'browser.click';
-    let target = await pressedBy(call, tab, hold);
+    const guard = async ({ element }: Pressed) =>
+      call.args.ref !== undefined && element && orNull(element.call(EXECUTOR_FIXED_FUNCTIONS.guardPress));
+    let target = await pressedWhenFree(call, tab, hold);
+    if (isClick && target.facts?.isInert) throw new Failure('element_disabled', DISABLED);
     for (let looks = 1; ; looks++) {
       const category = setOff(target);
       const question = isClick && asked(call, tabId, category);
@@ -283,11 +307,16 @@ export function createInputTools(options: InputToolsOptions) {
         showCursor(call, tabId, { kind: isClick ? 'click' : 'move', to, rect: target.rect, direction: null }),
         sendInput(tabId, () => cdp('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y, button: 'none' })),
       ]);
-      if (!isClick || (await isStillSo(tab, target))) break;
+      if (!isClick) break;
+      const [isSame] = await Promise.all([isStillSo(tab, target), guard(target)]);
+      if (isSame) break;
       const now = await pressedBy(call, tab, hold);
       const isInPlace = Math.hypot(now.point.x - x, now.point.y - y) < SAME_PLACE_PX;
       target = now;
-      if (isInPlace && setOff(now) === category) break;
+      if (isInPlace && setOff(now) === category) {
+        await guard(now);
+        break;
+      }
       if (looks === MAX_LOOKS) throw new Failure('element_not_visible', MOVES_AWAY);
     }
     const { x, y } = target.point;
@@ -303,7 +332,13 @@ export function createInputTools(options: InputToolsOptions) {
     }
     // All at once: nothing can come between a press and its end.
     await sendInput(tabId, () => Promise.all(events.map(event => cdp('Input.dispatchMouseEvent', event))));
-    const told = isClick ? await settleAfterInput(call, tabId, before) : {};
+    if (!isClick) return runs.done(call, tabId, target.extra);
+    const { hasMissed } = EXECUTOR_FIXED_FUNCTIONS;
+    // A page that goes elsewhere took the press.
+    const missed = await target.element?.call(hasMissed).catch(() => false);
+    stopIfAborted(call);
+    if (missed === true) throw new Failure('element_not_visible', MOVES_AWAY);
+    const told = { ...(missed === null && { message: UNHEARD }), ...(await settleAfterInput(call, tabId, before)) };
     return runs.done(call, tabId, { ...target.extra, ...told });
   }
 
@@ -380,9 +415,17 @@ export function createInputTools(options: InputToolsOptions) {
       }
       if (submit) await pressKeyCdp(cdp, 'Enter');
     });
-    const message = facts?.isRich ? ADDED : facts?.isFilled || example ? REPLACED : undefined;
-    const told = submit ? await settleAfterInput(call, tabId, before) : {};
-    return runs.done(call, tabId, { ...extra, ...(message && { message }), ...told });
+    if (submit) return runs.done(call, tabId, { ...extra, ...(await settleAfterInput(call, tabId, before)) });
+    const held = await orNull(access.callOn(cdp, target.backendNodeId, EXECUTOR_FIXED_FUNCTIONS.heldText));
+    const message = facts && typeof held === 'string' ? becameOf(text, held, facts) : '';
+    return runs.done(call, tabId, { ...extra, ...(message && { message }) });
+  }
+
+  /** Fields cut, mend or refuse what is written, and some keep what they had. */
+  function becameOf(text: string, held: string, { isFilled, isRich }: InspectFacts): string {
+    if (bare(held) === '' && bare(text) !== '') return HOLDS_NOTHING;
+    if (!bare(held).includes(bare(text))) return `The field now holds ${JSON.stringify(cut(held, MAX_SHOWN))}.`;
+    return isFilled ? (isRich ? ADDED : REPLACED) : '';
   }
 
   async function select(call: Call<'browser.select_option'>): Promise<ActionResult> {

@@ -41,6 +41,8 @@ export interface InspectFacts {
   editable: boolean;
   isSelect: boolean;
   disabled: boolean;
+  /** A press on it sets nothing off. */
+  isInert: boolean;
   words: string;
   hint: string;
   /** Enter and Space press it. */
@@ -69,6 +71,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     editable: flag('editable'),
     isSelect: flag('isSelect'),
     disabled: flag('disabled'),
+    isInert: flag('isInert'),
     words: words('words', 120),
     hint: words('hint', 200),
     pressable: flag('pressable'),

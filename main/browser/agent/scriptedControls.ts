@@ -49,7 +49,10 @@ export function scriptedControls(layout: DomLayout) {
       const isHandsOwn = doc.isPointedAt(at) && !doc.isPointedAt(doc.parent(at));
       if (!isHandsOwn && !doc.isClickable(at)) return false;
       const span = doc.union(at);
-      if (!span || PAGE.has(doc.nodeName(at))) return false;
+      const own = doc.own(at);
+      // What pops up often lies in a layer without a size, somewhere else.
+      const isLayer = own !== null && (own[2] < 1 || own[3] < 1);
+      if (!span || isLayer || PAGE.has(doc.nodeName(at))) return false;
       if (doc.nodeName(at) === 'LABEL') return isLabelAlone(doc, at);
       if (isHandsOwn) return true;
       const [width, height] = [span[2] - span[0], span[3] - span[1]];

@@ -3,14 +3,15 @@ import type { Protocol } from 'devtools-protocol';
 import type { InAppBrowserPointV1, InAppBrowserRectV1 } from '../../../core-contracts/browser/actionRecords.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import type { BrowserRuns, SnapshotRef } from './browserRuns.ts';
-import { Failure, orNull } from './calls.ts';
+import { Covered, Failure, orNull } from './calls.ts';
 import { type DomLayout, LAYOUT_STYLES, readDomSnapshot } from './domLayout.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import {
   coveredMessage,
   DISMISS_WORDS,
+  filledMessage,
   type HiddenFact,
-  heldMessage,
+  hiddenBehind,
   hiddenMessage,
   type RefOf,
   snapshotVisibility,
@@ -52,6 +53,7 @@ export interface PressTarget extends ResolvedTarget {
 interface PressPlace extends Box {
   /** -1: nothing of it is in view. 0: a press there is one on something else. 3: it is one on this element alone. */
   rank: number;
+  /** What lies there instead; empty where the page lets presses through. */
   over: string;
   isInner: boolean;
   isFramed: boolean;
@@ -222,13 +224,13 @@ export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { c
     const overlay = layout && hit !== null ? layout.coveringOverlay(target, hit) : null;
     if (!overlay) {
       if (!place || place.rank > 0) return null;
-      const message = place.isInner ? heldMessage(place.over) : coveredMessage({ name: place.over }, []);
-      return new Failure('element_not_visible', message);
+      const over = { name: place.over, ref: hit === null ? null : refLookup(tabId)(hit) };
+      return new Covered(place.isInner ? filledMessage(over) : hiddenBehind(over));
     }
     const dismiss = refsOf(tabId)
       .filter(([, one]) => DISMISS_WORDS.test(one.name) && layout!.contains(overlay.backendNodeId, one.backendNodeId))
       .map(([ref, { name }]) => ({ ref, name }));
-    return new Failure('element_not_visible', coveredMessage(overlay, dismiss));
+    return new Covered(coveredMessage(overlay, dismiss));
   }
 
   return {
