@@ -119,9 +119,10 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   await electron.clickWindow({ x: 900, y: 700 });
   await decide(page, 'Allow once');
   assert.match(await wholeAnswer(page), /9:10 is booked/);
-  // Each of its steps stands in the chat.
-  await page.waitForText('Writing to the crew');
+  // What was paid stands in the chat; the steps on the way there open.
   await page.waitForText('Confirmed once · Payment');
+  await page.click('button.Work-line');
+  await page.waitForText('Writing to the crew');
   // What it saw last stays on this computer, for the person to look at.
   await page.waitFor(isPictureShown);
 

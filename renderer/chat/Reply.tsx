@@ -1,4 +1,4 @@
-import { memo, useEffect, useMemo } from 'react';
+import { memo, useEffect, useMemo, useState } from 'react';
 import { UI_COMPONENT_REJECTED_STEP_ID, UI_COMPONENT_STEP_ID } from '../../core-contracts/ui-components/values.ts';
 import { MessageFiles } from '../attachments/MessageFiles.tsx';
 import { Button } from '../design/Button.tsx';
@@ -63,6 +63,9 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
   const hasComponents = useHasComponents(message, held);
   const parts = useLaterModule(withComponents, hasComponents);
   const after = useLaterModule(afterReply, isOver);
+  // Its results come a moment after the run has ended: the buttons below are there once nothing pushes them down any more.
+  const isWhole = !isBlank(content) || Boolean(assistantArtifact) || !held?.wasSeen || run?.status !== 'succeeded';
+  const isGoing = useForAWhile(!isOver, isOver && !(isWhole && after));
   const { report, dialog } = useReport(message);
   const offerMenu = useAnswerMenu(text, report);
   return (
@@ -96,12 +99,21 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
       {run && isOver && <Ending run={run} onAskAgain={isLast ? () => askAgain(chatId, message) : undefined} />}
       {/* One line high in every state, so that nothing moves when the answer is done. */}
       <div className="Reply-end" data-shown={isLast || undefined}>
-        {held && !isOver ? (
-          !held.turn?.waitingUser && <StatusLine live={held} />
+        {held && isGoing ? (
+          <StatusLine chat={chatId} live={held} />
         ) : (
           <>
-            {held && goesOnBehind(held) && <StatusLine live={held} />}
-            {run?.status === 'cancelled' && <span className="Reply-stopped">{t.stopped}</span>}
+            {held && goesOnBehind(held) && <StatusLine chat={chatId} live={held} />}
+            {run?.status === 'cancelled' && (
+              <span className="Reply-stopped">
+                {t.stopped}
+                {isLast && (
+                  <Button kind="quiet" size="small" onClick={() => askAgain(chatId, message)}>
+                    {t.askAgain}
+                  </Button>
+                )}
+              </span>
+            )}
             <div className="Reply-actions">
               {!isBlank(text) && <CopyButton text={() => text} label={t.copyMessage} />}
               {!isBlank(text) && message.messageId && <ReadAloud chat={chatId} messageId={message.messageId} />}
@@ -116,6 +128,19 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
     </article>
   );
 });
+
+const RESULTS_MS = 3_000;
+
+/** True while it goes on, and for a few seconds more where something is still to come. */
+function useForAWhile(goesOn: boolean, isToCome: boolean): boolean {
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    if (!isToCome) return;
+    const timer = setTimeout(() => setLate(true), RESULTS_MS);
+    return () => clearTimeout(timer);
+  }, [isToCome]);
+  return goesOn || (isToCome && !isLate);
+}
 
 /** Whether something stands in the text. This is asked with each piece, so it only looks. */
 function useHasComponents({ uiComponentFacts, durableRun }: ChatMessage, live: LiveRun | undefined): boolean {

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { cut } from '../../shared/reading/values.ts';
 import { useStore } from '../state/createStore.ts';
-import { statusOf } from './StatusLine.tsx';
 import { type Chat, EMPTY_CHAT, isWaitingForUser, runningIn } from './state/chatState.ts';
 import type { Speech } from './state/lines.ts';
 import type { LiveRun } from './state/liveRun.ts';
+import { statusOf } from './state/statusWords.ts';
 import { chats } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
 

@@ -1,26 +1,15 @@
-import { useEffect, useReducer } from 'react';
-import {
-  RUN_STATUS_LINE_MODEL_NOTE_FRESH_MS,
-  runStatusLineDisplayText,
-} from '../../core-adapter/run-stream/frames/statusLine.ts';
-import { OfflineIcon } from '../design/icons.tsx';
+import { type ReactNode, useEffect, useReducer } from 'react';
+import { RUN_STATUS_LINE_MODEL_NOTE_FRESH_MS } from '../../core-adapter/run-stream/frames/statusLine.ts';
+import { ClockIcon, OfflineIcon } from '../design/icons.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { asks, asksOf } from '../page/asks.ts';
+import { useStore } from '../state/createStore.ts';
+import { useText } from '../words/useWords.ts';
 import { duration } from './state/figures.ts';
 import type { LiveRun } from './state/liveRun.ts';
-import './StatusLine.css';
-import type { Speech } from './state/lines.ts';
+import { askedOn, quietOf, statusOf } from './state/statusWords.ts';
 import { useSpeech } from './state/useSpeech.ts';
-
-/** What the run is at, in Core's words where there are some, and for how long. */
-export function statusOf({ statusLine, steps, progress, outage }: LiveRun, speech: Speech) {
-  if (outage) return { text: outage.lost ? speech.t.lineLost : speech.t.lineAway, elapsedMs: 0 };
-  const step = steps.toSorted((a, b) => a.progressSeq - b.progressSeq).at(-1);
-  const said = statusLine && runStatusLineDisplayText(statusLine, speech.language);
-  // A tool has a line of its own.
-  const label = progress?.phase === 'tool' ? null : progress?.label;
-  const elapsedMs = step?.elapsedMs ?? progress?.heartbeat?.elapsedMs ?? 0;
-  return { text: said || step?.label || label || speech.t.working, elapsedMs };
-}
+import './StatusLine.css';
 
 /** A note in the model's own words is old after a while; the line says something else then. */
 function useFreshness(atMs: number | null | undefined) {
@@ -33,28 +22,50 @@ function useFreshness(atMs: number | null | undefined) {
   }, [atMs]);
 }
 
-const QUIET_FROM_MS = 60_000;
-
-/** A run that hangs looks like one that works: when Core last heard of it, how long had nothing come of it? */
-export function quietOf({ turn }: LiveRun, speech: Speech): string | null {
-  const { lastContactAt, lastModelOutputAt, lastMeaningfulProgressAt } = turn?.activity ?? {};
-  const timeOf = (clock: string | null | undefined) => (clock ? Date.parse(clock) : 0);
-  const last = Math.max(timeOf(lastModelOutputAt), timeOf(lastMeaningfulProgressAt));
-  const quietMs = timeOf(lastContactAt) - last;
-  return last > 0 && quietMs >= QUIET_FROM_MS ? speech.t.nothingNewFor(duration(quietMs, speech)) : null;
+/** Draws again once a second, for who shows since when. */
+function useSeconds(sinceMs: number | null) {
+  const [, again] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    if (sinceMs === null) return;
+    const timer = setInterval(again, 1_000);
+    return () => clearInterval(timer);
+  }, [sinceMs]);
 }
 
-export function StatusLine({ live }: { live: LiveRun }) {
+const TOLD_FROM_MS = 5_000;
+
+interface StatusLineProps {
+  chat: string;
+  live: LiveRun;
+}
+
+/** The last row of an answer that isn't done: who has the next move, what is under way, and for how long. */
+export function StatusLine({ chat, live }: StatusLineProps) {
   const speech = useSpeech();
+  const say = useText();
+  const { t } = speech;
+  const ask = useStore(asks, ({ list }) => asksOf(list, chat)[0]);
+  const { outage, turn } = live;
+  const device = ask ? null : askedOn(live);
+  const waits = turn?.waitingUser;
+  const sinceMs = ask?.since ?? (waits ? Date.parse(waits.since) : null);
+  const isAsked = !outage && (ask !== undefined || device !== null || Boolean(waits));
   useFreshness(live.statusLine?.atMs);
-  const { text, elapsedMs } = statusOf(live, speech);
-  const quiet = quietOf(live, speech);
-  return (
-    <p className="StatusLine">
-      {live.outage ? <OfflineIcon size={14} /> : <Spinner size={14} />}
+  useSeconds(isAsked ? sinceMs : null);
+  const row = (state: string, icon: ReactNode, text: string, end: string | null) => (
+    <p className="StatusLine" data-state={state}>
+      {icon}
       <span>{text}</span>
-      {quiet && <span className="StatusLine-time">{quiet}</span>}
-      {!quiet && elapsedMs >= 5_000 && <span className="StatusLine-time">{duration(elapsedMs, speech)}</span>}
+      {end && <span className="StatusLine-time">{end}</span>}
     </p>
   );
+  const told = (ms: number) => (ms >= TOLD_FROM_MS ? duration(ms, speech) : null);
+  if (isAsked) {
+    const what = ask?.what && say(ask.what);
+    const text = device ? t.waitsOn(device) : what ? t.waitsFor(what) : t.waitsForYou;
+    return row('waits', <ClockIcon size={14} />, text, sinceMs === null ? null : told(Date.now() - sinceMs));
+  }
+  const { text, elapsedMs } = statusOf(live, speech);
+  if (outage) return row('away', <OfflineIcon size={14} />, text, null);
+  return row('works', <Spinner size={14} />, text, quietOf(live, speech) ?? told(elapsedMs));
 }

@@ -14,7 +14,8 @@ export interface Speech {
   language: Language;
 }
 
-export type LineIcon = AssistantRunToolKind | 'thinking' | 'note' | 'document' | 'check' | 'task';
+export type LineIcon =
+  AssistantRunToolKind | 'browser' | 'search' | 'thinking' | 'note' | 'document' | 'check' | 'task';
 
 export const TOOL_TITLES = {
   command: 'toolCommand',
@@ -27,9 +28,12 @@ export const TOOL_TITLES = {
   file: 'toolFile',
 } as const satisfies Record<AssistantRunToolKind, keyof ChatWords>;
 
-/** Core's own title, unless it is an English one in a Chinese window: our words say less, but in the right language. */
+/** Core's own title, unless it is an English one in a Chinese window: that stands as a quote after our words. */
 export const coreTitle = (title: string | null | undefined, language: Language): string | undefined =>
   title && (language !== 'zh' || /\p{Script=Han}/u.test(title)) ? title : undefined;
+/** What `coreTitle` leaves out. */
+export const coreQuote = (title: string | null | undefined, language: Language): string | undefined =>
+  title && coreTitle(title, language) === undefined ? title : undefined;
 
 /** An address as people say it. */
 export const siteOf = (url: string) => url.replace(/^https?:\/\/(?:www\.)?/i, '').replace(/\/$/, '');
@@ -63,10 +67,23 @@ export interface Line {
   type: 'line';
   icon: LineIcon;
   title: string;
+  /** Core's English words, after ours. */
+  quote?: string | undefined;
   /** On the same line, as far as there is room. */
   about?: string | undefined;
   /** What the line opens to. */
   details: readonly LineDetail[];
+  /** Of a step that can be told together with its neighbours. */
+  part?: StepPart | undefined;
+}
+export interface StepPart {
+  kind: 'browser' | 'command' | 'file' | 'web' | 'desktop';
+  /** The site, file or command. */
+  where?: string | undefined;
+  /** It changed nothing, and is not counted beside what did. */
+  isLook?: boolean;
+  /** Somebody allowed it: it stays in sight. */
+  isConfirmed?: boolean;
 }
 /** Words of the assistant beside its reply. */
 export interface SaidWords {

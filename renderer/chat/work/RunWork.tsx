@@ -4,6 +4,7 @@ import { ChevronRightIcon } from '../../design/icons.tsx';
 import type { ChatMessage } from '../state/chatState.ts';
 import type { WorkEntry } from '../state/lines.ts';
 import { type LiveRun, newLiveRun } from '../state/liveRun.ts';
+import { statusOf } from '../state/statusWords.ts';
 import { chats } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { mayHaveWork, workEntries } from './entries.ts';
@@ -33,7 +34,9 @@ function Steps({ chatId, message, live }: RunWorkProps) {
   const [isOpen, setOpen] = useState(false);
   const kernel = useKernelRecords(known);
   const entries = useEntries(known, content, kernel);
-  if (live?.wasSeen) return entries.length > 0 && <Work entries={entries} isFolded={false} />;
+  const speech = useSpeech();
+  const now = live?.run?.pending ? statusOf(live, speech).text : undefined;
+  if (live?.wasSeen) return entries.length > 0 && <Work entries={entries} now={now} />;
   if (!mayHaveWork(message)) return null;
   const isRead = (live?.run?.events.length ?? 0) > 0;
   const toggle = () => {
@@ -73,7 +76,7 @@ function EarlierWork({ entries, isOpen, isRead, onToggle }: EarlierWorkProps) {
         <span className="Work-words">{t.steps}</span>
         <ChevronRightIcon size={14} className="Work-chevron" />
       </button>
-      {isOpen && isRead && (entries.length > 0 ? <Work entries={entries} isFolded /> : <p>{t.noSteps}</p>)}
+      {isOpen && isRead && (entries.length > 0 ? <Work entries={entries} /> : <p>{t.noSteps}</p>)}
     </div>
   );
 }

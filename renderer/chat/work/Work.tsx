@@ -7,6 +7,7 @@ import {
   Suspense,
   useContext,
   useId,
+  useMemo,
   useState,
 } from 'react';
 import { chatNow } from '../../attachments/FetchButton.tsx';
@@ -15,6 +16,7 @@ import { Button } from '../../design/Button.tsx';
 import {
   AlertIcon,
   BookIcon,
+  BrowserIcon,
   CheckIcon,
   ChevronRightIcon,
   ClockIcon,
@@ -26,21 +28,23 @@ import {
   InfoIcon,
   ListIcon,
   ModelIcon,
+  SearchIcon,
   TerminalIcon,
   ToolIcon,
 } from '../../design/icons.tsx';
 import { Link } from '../../markdown/Link.tsx';
 import { Markdown } from '../../markdown/Markdown.tsx';
 import { route } from '../../state/stores.ts';
-import { duration } from '../state/figures.ts';
-import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from '../state/lines.ts';
+import type { LineDetail, LineIcon, Speech, WorkEntry } from '../state/lines.ts';
 import { useSpeech } from '../state/useSpeech.ts';
-import { foldedWork } from './entries.ts';
 import { ProjectUpdate } from './ProjectUpdate.tsx';
+import { type Stretch, stretchLine, timeTold, workItems } from './stretches.ts';
 import './Work.css';
 
 const ICONS: Readonly<Record<LineIcon, Icon>> = {
   command: TerminalIcon,
+  browser: BrowserIcon,
+  search: SearchIcon,
   web: GlobeIcon,
   desktop: DeviceIcon,
   skill: ToolIcon,
@@ -57,42 +61,44 @@ const ICONS: Readonly<Record<LineIcon, Icon>> = {
 
 export interface WorkProps {
   entries: readonly WorkEntry[];
-  /** Of a run that was over before anybody looked. */
-  isFolded: boolean;
+  /** While the answer grows, what its last line says. */
+  now?: string | undefined;
 }
 
 /** What the assistant did and said on the way. */
-export const Work = memo(function Work({ entries, isFolded }: WorkProps) {
-  const { t } = useSpeech();
-  if (!isFolded) return <div className="Work">{entries.map(workItem)}</div>;
+export const Work = memo(function Work({ entries, now }: WorkProps) {
+  const speech = useSpeech();
+  const items = useMemo(() => workItems(entries), [entries]);
+  const last = items.findLast(({ type }) => type === 'stretch');
   return (
     <div className="Work">
-      {foldedWork(entries).map(item => {
-        if (item.type === 'entry') return workItem(item.node.entry);
-        const inside = item.nodes.map(({ entry }) => entry);
-        if (item.type === 'filmstrip') return inside.map(workItem);
-        const icon = item.group as LineIcon;
-        return (
-          <Disclosure key={item.key} icon={ICONS[icon]} title={manyOf(icon, inside.length, t)}>
-            {inside.map(workItem)}
-          </Disclosure>
-        );
-      })}
+      {items.map(item =>
+        item.type === 'entry'
+          ? entryLine(item.entry, speech, { isKept: item.isKept })
+          : stretch(item, speech, item === last ? now : undefined),
+      )}
     </div>
   );
 });
 
-function manyOf(icon: LineIcon, count: number, t: ChatWords): string {
-  if (icon === 'command') return t.manyCommand(count);
-  if (icon === 'web') return t.manyWeb(count);
-  return icon === 'file' ? t.manyFile(count) : t.manyOther(count);
-}
-
-function workItem({ key, parentKey, view, status, at }: WorkEntry) {
-  if (view.type === 'said') return <Markdown key={key} text={view.text} isGrowing={view.isGrowing} />;
-  const { startedAtMs, endedAtMs } = at;
-  const took = startedAtMs !== undefined && endedAtMs !== undefined ? endedAtMs - startedAtMs : 0;
-  return <WorkLine key={key} name={key} line={view} status={status} tookMs={took} isInside={parentKey !== null} />;
+function stretch(item: Stretch, speech: Speech, now: string | undefined) {
+  const { icon, title, quote, about, end, only } = stretchLine(item, speech, now);
+  const [first] = item.inside;
+  return (
+    <Disclosure
+      key={item.key}
+      name={item.key}
+      icon={ICONS[icon]}
+      title={title}
+      quote={quote}
+      about={about}
+      end={end}
+      status={only?.status}
+      isInside={first!.parentKey !== null}
+    >
+      {item.inside.map(entry => entryLine(entry, speech, { isListed: true }))}
+    </Disclosure>
+  );
 }
 
 const STATUS_ICONS: Partial<Record<WorkEntry['status'], Icon>> = {
@@ -100,30 +106,32 @@ const STATUS_ICONS: Partial<Record<WorkEntry['status'], Icon>> = {
   cancelled: CloseIcon,
   waiting: ClockIcon,
 };
-/** Shorter times tell nobody anything. */
-const TOLD_FROM_MS = 2_000;
 
-interface WorkLineProps {
-  name: string;
-  line: Line;
-  status: WorkEntry['status'];
-  tookMs: number;
-  /** Of a step that has a line itself. */
-  isInside: boolean;
+interface EntryPlace {
+  /** Below a line that stands for its neighbours. */
+  isKept?: boolean;
+  /** Within such a line, which has the icon. */
+  isListed?: boolean;
 }
 
-function WorkLine({ name, line, status, tookMs, isInside }: WorkLineProps) {
-  const speech = useSpeech();
-  const { icon, title, about, details } = line;
+function entryLine(entry: WorkEntry, speech: Speech, { isKept = false, isListed = false }: EntryPlace) {
+  const { key, parentKey, view, status, at } = entry;
+  if (view.type === 'said') return <Markdown key={key} text={view.text} isGrowing={view.isGrowing} />;
+  const { icon, title, quote, about, details, part } = view;
+  const { startedAtMs, endedAtMs } = at;
+  const took = startedAtMs !== undefined && endedAtMs !== undefined ? endedAtMs - startedAtMs : 0;
+  const isAllowed = part?.isConfirmed === true && status === 'done';
   return (
     <Disclosure
-      name={name}
-      icon={STATUS_ICONS[status] ?? ICONS[icon]}
+      key={key}
+      name={key}
+      icon={isListed ? undefined : isAllowed ? CheckIcon : (STATUS_ICONS[status] ?? ICONS[icon])}
       title={title}
+      quote={quote}
       about={about}
-      end={tookMs >= TOLD_FROM_MS ? duration(tookMs, speech) : undefined}
-      status={status}
-      isInside={isInside}
+      end={timeTold(took, speech)}
+      status={isAllowed ? 'allowed' : status}
+      isInside={!isListed && (isKept || parentKey !== null)}
     >
       {details.length > 0 && details.map(detail)}
     </Disclosure>
@@ -133,11 +141,13 @@ function WorkLine({ name, line, status, tookMs, isInside }: WorkLineProps) {
 interface DisclosureProps {
   /** Of a line that may be opened again after it was out of sight; no other has it. */
   name?: string;
-  icon: Icon;
+  icon?: Icon | undefined;
   title: string;
+  /** English words in a window of another language. */
+  quote?: string | undefined;
   about?: string | undefined;
   end?: string | undefined;
-  status?: string;
+  status?: string | undefined;
   isInside?: boolean;
   /** Nothing makes it a line that does not open. */
   children: ReactNode;
@@ -163,7 +173,8 @@ function holdInPlace(line: HTMLElement) {
   requestAnimationFrame(hold);
 }
 
-export function Disclosure({ name: step, icon: Icon, title, about, end, status, isInside, children }: DisclosureProps) {
+export function Disclosure(props: DisclosureProps) {
+  const { name: step, icon: Icon, title, quote, about, end, status, isInside, children } = props;
   const run = useContext(WorkOf);
   const name = step && `${run} ${step}`;
   const [isOpen, setOpen] = useState(name !== undefined && opened.has(name));
@@ -178,9 +189,14 @@ export function Disclosure({ name: step, icon: Icon, title, about, end, status, 
   };
   const words = (
     <>
-      <Icon size={14} />
+      {Icon && <Icon size={14} />}
       <span className="Work-words">
         {title}
+        {quote && (
+          <span className="Work-about" lang="en">
+            “{quote}”
+          </span>
+        )}
         {about && <span className="Work-about">{about}</span>}
       </span>
       {end && <span className="Work-end">{end}</span>}

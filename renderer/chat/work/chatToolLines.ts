@@ -41,7 +41,8 @@ export function chatToolEntries(
       endedAtMs: isSettled ? Date.parse(last.createdAt) : null,
       view: {
         type: 'line',
-        icon: isSearch ? 'web' : 'document',
+        icon: isSearch ? 'search' : 'document',
+        part: isSearch ? { kind: 'web', where: tool.query ?? undefined } : undefined,
         title:
           localizedTitle?.[language] ??
           coreTitle(publicTitle, language) ??

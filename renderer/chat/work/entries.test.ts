@@ -12,9 +12,10 @@ import { unregisteredIn } from '../details/provenance.ts';
 import { sourcesOf } from '../details/sources.ts';
 import { createChats } from '../state/chats.ts';
 import { chatWords } from '../state/chatWords.ts';
-import type { Speech, WorkEntry } from '../state/lines.ts';
-import { foldedWork, mayHaveWork, workEntries } from './entries.ts';
+import { type Speech, type WorkEntry, workEntry } from '../state/lines.ts';
+import { mayHaveWork, workEntries } from './entries.ts';
 import { answerWithSteps, stepCounts } from './stepsText.ts';
+import { stretchLine, workItems } from './stretches.ts';
 
 const speech: Speech = { t: wordsIn(chatWords, 'en'), language: 'en' };
 
@@ -102,16 +103,72 @@ test('a failed command opens to what it wrote and how it ended', async () => {
   assert.deepEqual(end, { type: 'text', text: 'Ended with code 1' });
 });
 
-test('many steps of one kind fold into one line, but none that failed', async () => {
-  const { live } = await played('/tools');
-  const [, file] = workEntries(live, '', speech);
-  const entries = Array.from(
-    { length: 6 },
-    (_, at) => ({ ...file!, key: `${at}`, status: at === 5 ? 'failed' : 'done' }) as const,
-  );
+test('neighbouring steps of one kind are one line, and what was allowed, refused or broken stays in sight', () => {
+  type Told = [key: string, kind?: 'browser' | 'file' | 'thought' | 'said', also?: object];
+  const entry = ([key, kind = 'browser', also]: Told): WorkEntry => {
+    if (kind === 'said')
+      return workEntry({
+        key,
+        kind: 'reflection',
+        status: 'done',
+        seq: 0,
+        view: { type: 'said', text: key, isGrowing: false },
+      });
+    const isThought = kind === 'thought';
+    const part = isThought ? undefined : { kind, where: kind === 'file' ? `${key}.md` : 'ferry.example', ...also };
+    const view = { type: 'line', icon: isThought ? 'thinking' : kind, title: key, details: [], part } as const;
+    return {
+      ...workEntry({ key, kind: 'observe', status: 'done', seq: 0, startedAtMs: 0, endedAtMs: 9_000, view }),
+      ...also,
+    };
+  };
+  const cases: [string, Told[], string[]][] = [
+    ['a single step keeps its own words', [['a'], ['b', 'file']], ['a', 'b']],
+    ['two are one', [['a'], ['b']], ['Used the browser · ferry.example · 2 steps · 9 s']],
+    [
+      'the running one counts with them',
+      [['a'], ['b', 'browser', { status: 'running' }]],
+      ['Used the browser · ferry.example · 2 steps · 9 s'],
+    ],
+    ['words part them', [['a'], ['x', 'said'], ['b']], ['a', 'x', 'b']],
+    [
+      'looks and thoughts are inside, uncounted',
+      [['a'], ['t', 'thought'], ['s', 'browser', { isLook: true }]],
+      ['a · 9 s'],
+    ],
+    [
+      'one that failed, was declined or was allowed stands below, and parts nothing',
+      [['a'], ['b'], ['f', 'browser', { status: 'failed' }], ['c'], ['p', 'browser', { isConfirmed: true }], ['d']],
+      ['Used the browser · ferry.example · 4 steps · 9 s', '› f', '› p'],
+    ],
+    [
+      'one that failed first stands where it was',
+      [['f', 'browser', { status: 'failed' }], ['a'], ['b']],
+      ['› f', 'Used the browser · ferry.example · 2 steps · 9 s'],
+    ],
+    [
+      'files are named',
+      [
+        ['a', 'file'],
+        ['b', 'file'],
+      ],
+      ['Worked on 2 files · a.md, b.md · 9 s'],
+    ],
+  ];
+  for (const [name, told, lines] of cases) {
+    const shown = workItems(told.map(entry)).map(item => {
+      if (item.type === 'entry') return (item.isKept ? '› ' : '') + item.entry.key;
+      const { title, about, end } = stretchLine(item, speech);
+      return [title, about, end].filter(Boolean).join(' · ');
+    });
+    assert.deepEqual(shown, lines, name);
+  }
+  const growing = workItems([entry(['a']), entry(['Writing to the crew'])])[0]!;
+  assert.ok(growing.type === 'stretch');
+  const live = (now: string) => stretchLine(growing, speech, now);
   assert.deepEqual(
-    foldedWork(entries).map(item => (item.type === 'group' ? item.nodes.length : item.type)),
-    [5, 'entry'],
+    [live('Working').title, live('Working').about, live('Writing to the crew').about],
+    ['Using the browser', 'ferry.example · Writing to the crew', 'ferry.example'],
   );
 });
 

@@ -2,7 +2,6 @@ import { commentaryCoveredByReply } from '../../../core-adapter/conversation-fac
 import type { AssistantRunTextSegment } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
 import {
   buildRunTimelineTree,
-  foldRunTimeline,
   type RunTimelineStatus,
 } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
@@ -172,12 +171,3 @@ export function workEntries(
   ];
   return underTheirSteps(buildRunTimelineTree(entries).map(({ entry }) => entry));
 }
-
-const groupOf = ({ view }: WorkEntry) => (view.type === 'line' ? view.icon : null);
-
-/** Many steps of one kind in a row become one line. Only of a run that is over: nothing folds up while somebody reads it. */
-export const foldedWork = (entries: readonly WorkEntry[]) =>
-  foldRunTimeline(
-    entries.map(entry => ({ entry, children: [] })),
-    { minimum: 4, groupOf },
-  );

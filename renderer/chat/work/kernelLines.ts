@@ -17,7 +17,9 @@ import { KERNEL_TODO_TOOL } from '../../../core-contracts/run-step-facts/kernel/
 import { isRecord } from '../../../shared/reading/read.ts';
 import {
   type LineDetail,
+  type LineIcon,
   type Speech,
+  type StepPart,
   siteOf,
   TOOL_TITLES,
   textDetail,
@@ -87,6 +89,8 @@ function detailsOf(call: AssistantRunKernelToolCall, speech: Speech): LineDetail
     ...callFacts(call, speech),
   ];
 }
+
+const isTold = (icon: LineIcon): icon is StepPart['kind'] => ['command', 'file', 'web', 'desktop'].includes(icon);
 
 const TODO_MARKS: Readonly<Record<AssistantRunKernelTodo['items'][number]['status'], string>> = {
   pending: '○',
@@ -177,6 +181,7 @@ export function kernelEntries(plane: AssistantRunKernelReadPlane | null, reply: 
       view: {
         type: 'line',
         icon: todo ? 'task' : icon,
+        part: !todo && isTold(icon) ? { kind: icon } : undefined,
         title: todo ? t.todoList : (displayTitle?.[language] ?? t[TOOL_TITLES[icon]]),
         about: todo
           ? t.doneOf(todo.completed, todo.total)

@@ -13,14 +13,17 @@ import { assistantRunToolDataPolicyText } from '../../../core-adapter/run-step-f
 import { labelled, listed } from '../../words/joined.ts';
 import {
   type ChatWords,
+  coreQuote,
   coreTitle,
   type Line,
   type LineDetail,
   type Speech,
+  type StepPart,
   siteOf,
   TOOL_TITLES,
   textDetail,
 } from '../state/lines.ts';
+import { browserAct } from './browserActs.ts';
 
 /** What the call was about, in a few words. Where it was in the browser is told once, until it goes on to another page. */
 function aboutOf(
@@ -111,6 +114,29 @@ function feedbackDetails({ feedback }: AssistantRunToolActivity, { t, language }
   });
 }
 
+/** By what it is told together with its neighbours. */
+function partOf(tool: AssistantRunToolActivity): StepPart | undefined {
+  const { stepId, kind, browserAction, target, command, web } = tool;
+  const act = browserAct(stepId);
+  if (act) {
+    const where = hostOf(browserAction?.url ?? web?.url);
+    return { kind: 'browser', where, isLook: act.isLook === true, isConfirmed: browserAction?.confirmed === true };
+  }
+  const name = target?.label.split(/[\\/]/).findLast(Boolean);
+  switch (kind) {
+    case 'command':
+      return { kind, where: command?.command ?? undefined };
+    case 'web':
+      return { kind, where: hostOf(web?.url) };
+    case 'file':
+    case 'desktop':
+      return { kind, where: name };
+    default:
+      return undefined;
+  }
+}
+const hostOf = (url: string | null | undefined) => (url ? siteOf(url).split('/', 1)[0] : undefined);
+
 export interface ToolLinePlace {
   /** Where the browser was before. */
   lastPage: string | null;
@@ -121,11 +147,14 @@ export interface ToolLinePlace {
 export function toolLine(tool: AssistantRunToolActivity, speech: Speech, { lastPage, isOver }: ToolLinePlace): Line {
   const { t, language } = speech;
   const { publicTitle, publicDetail, kind, stepId, file, target, readEvidence } = tool;
-  const title =
-    coreTitle(publicTitle, language) ?? assistantRunAppToolTitle(stepId)?.[language] ?? t[TOOL_TITLES[kind]];
+  const known = coreTitle(publicTitle, language) ?? assistantRunAppToolTitle(stepId)?.[language];
+  const act = browserAct(stepId);
+  const title = known ?? act?.words[language] ?? t[TOOL_TITLES[kind]];
+  const quote = known === undefined ? coreQuote(publicTitle, language) : undefined;
   const told = aboutOf(tool, lastPage);
-  const site = tool.browserAction?.url && siteOf(tool.browserAction.url).split('/', 1)[0];
-  const isNamed = told && (title.includes(told) || (site && told.startsWith(site) && title.includes(site)));
+  const site = hostOf(tool.browserAction?.url);
+  const words = quote ?? title;
+  const isNamed = told && (words.includes(told) || (site && told.startsWith(site) && words.includes(site)));
   const subject = isNamed ? undefined : told;
   const errors = tool.feedback?.files.reduce((sum, file) => sum + file.errors, 0) ?? 0;
   const isAsked = tool.status === 'awaiting_confirmation' && !isOver;
@@ -138,8 +167,10 @@ export function toolLine(tool: AssistantRunToolActivity, speech: Speech, { lastP
   const range = readEvidence?.range;
   return {
     type: 'line',
-    icon: kind,
+    icon: act ? 'browser' : kind,
+    part: partOf(tool),
     title,
+    quote,
     about: about.filter(Boolean).join(' · ') || undefined,
     details: [
       ...textDetail(publicDetail !== told && !hasLines ? publicDetail : null),
