@@ -200,8 +200,11 @@ test('an answer is reported from its details, and by a right click', async () =>
   await page.click({ role: 'radio', name: 'Dangerous or harmful' });
   await page.click({ role: 'button', name: 'Send report' });
   await page.waitForText('Thank you');
-  const [[, body] = []] = await page.asked('contentReports:request');
-  assert.deepEqual(body, { targetKind: 'run', targetId: 'run-0', reason: 'harmful' });
+  const sent = await page.asked('contentReports:request');
+  assert.deepEqual(
+    sent.flatMap(([, body]) => body ?? []),
+    [{ targetKind: 'run', targetId: 'run-0', reason: 'harmful' }],
+  );
   await page.press('Escape');
   await page.waitFor(() => document.activeElement?.getAttribute('aria-label') === 'Details');
 
