@@ -148,6 +148,9 @@ test('where a page asks for a sign-in, the person has it until they say that the
   await say(page, '/browse http://ferry.example.com/account');
   await page.waitForText('Do this in the browser');
   const site = await running.pageAt('ferry.example.com/account');
+  // What the person writes in the chat meanwhile stays there, though the page beside it has a field to begin in.
+  await page.type('Thanks');
+  assert.equal(await page.evaluate(() => document.querySelector('textarea')!.value), 'Thanks');
   await site.type('mia', 'input[name=email]');
   await site.press('Enter');
   await running.pageAt('email=mia');
@@ -204,6 +207,7 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   );
   assert.equal(await shop.evaluate(() => document.querySelector<HTMLInputElement>('[type=date]')!.value), '2027-01-31');
   assert.equal(await shop.evaluate(() => document.querySelector('textarea')!.value), 'Two bikes\n');
+  assert.equal(await running.page.evaluate(() => document.querySelector('.ViewPlace')), null, 'nobody saw the tab');
   await running.page.type(' sentence');
   assert.equal(await running.page.evaluate(() => document.querySelector('textarea')!.value), 'Half a sentence');
   assert.deepEqual([counted!['title'], away!['reason']], ['counted 1', 'url_policy']);
