@@ -71,7 +71,8 @@ test('the assistant writes a note on the desktop, and the person has the last wo
 
   await t.test('the person’s hand stops it until they hand back', async () => {
     await inTheMiddleOf('After you');
-    await electron.macClick({ x: 900, y: 490 });
+    // On the other display: the window lies over the apps of this one since the person wrote there.
+    await electron.macClick({ x: 2000, y: 400 });
     await page.waitForText('Hand back');
     await new Promise(resolve => setTimeout(resolve, 1500));
     assert.notEqual((await note())['Text'], 'After you');

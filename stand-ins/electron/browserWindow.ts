@@ -153,9 +153,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     if (!this.#isVisible) return;
     this.#isVisible = false;
     this.#setBrowserWindow({ windowState: 'minimized' });
-    windows.unfocus(this);
+    const hadFocus = windows.unfocus(this);
     this.emit('hide');
-    if (start.headless) windows.focusNext();
+    if (hadFocus && start.headless) windows.focusNext();
   }
 
   focus() {
@@ -326,10 +326,10 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#isVisible = false;
     this.#parent?.family.delete(this);
     for (const child of this.family) child.destroy();
-    windows.unfocus(this);
+    const hadFocus = windows.unfocus(this);
     this.emit('closed');
     windows.remove(this);
-    if (start.headless) windows.focusNext();
+    if (hadFocus && start.headless) windows.focusNext();
   }
 
   #limited(wanted: Rectangle): Rectangle {

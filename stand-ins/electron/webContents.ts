@@ -177,8 +177,10 @@ export class WebContents extends PageCommands {
       );
     } else if (message.type === 'press') {
       const { left, until } = this.#ownPresses;
-      if (left > 0 && Date.now() < until) this.#ownPresses.left--;
-      else this.place.pressed(message);
+      if (left > 0 && Date.now() < until) return void this.#ownPresses.left--;
+      this.bringForward();
+      // Whoever the application gave the keys to in a window that came forward loses them to the page under the pointer.
+      this.tell(() => this.place.pressed(message));
     } else if (message.type === 'input') {
       const { input, isApart } = message;
       // The wheel takes another way.
@@ -372,7 +374,7 @@ export class WebContents extends PageCommands {
     this.tell(session => this.place.focus(session));
   }
 
-  /** For the stand-in itself: the window of a page that gets the keys comes to the front. */
+  /** For the stand-in itself: the window of a page that is pressed or gets the keys comes to the front. */
   bringForward = () => {};
 
   /** For the stand-in itself: `steps` makes the site larger or smaller for good, and 0 shows it as it was made. */

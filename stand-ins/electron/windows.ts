@@ -47,9 +47,11 @@ export const windows = {
   /** Hears when a window of the application comes to the front. */
   onFocus: (listener: () => void) => void (tellFocus = listener),
 
-  unfocus(window: BrowserWindow) {
-    if (focused !== window) return;
+  /** False when another window had it, or another program. */
+  unfocus(window: BrowserWindow): boolean {
+    if (focused !== window) return false;
     focused = null;
     window.activated(false);
+    return true;
   },
 };
