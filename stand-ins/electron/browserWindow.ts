@@ -254,9 +254,10 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#moveTo(wanted);
   }
 
-  /** Clicks go to what lies below. */
+  /** Clicks go to what lies below, but not on Linux: Wayland knows no such window, and X11 forgets it at the next move. */
   setIgnoreMouseEvents(ignore: boolean, options: Electron.IgnoreMouseEventsOptions = {}) {
     record('BrowserWindow.setIgnoreMouseEvents', this, ignore, options);
+    if (process.platform === 'linux' && !start.playsMac) return;
     this.#isClickThrough = ignore;
     this.#drawBounds();
   }

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { existsSync, readFileSync } from 'node:fs';
+import { createServer as createSecureServer } from 'node:https';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { launch } from '../../journeys/testing/launch.ts';
 import { smallApplication } from '../../journeys/testing/smallApplication.ts';
+import { makeCertificate } from '../connectors/certificate.ts';
 import { nativeImage } from './surfaces/nativeImage.ts';
 
 const page = (body: string) =>
@@ -248,7 +250,8 @@ test('a frameless child lies over the views, lets clicks through or takes them, 
     shield.destroy();
     say('children', window.getChildWindows().length);
     app.exit();`);
-  await using running = await launch({ main });
+  // On Linux no window lets clicks through.
+  await using running = await launch({ main, onMac: true });
   const { electron } = running;
   await electron.set({
     displays: [
@@ -264,8 +267,8 @@ test('a frameless child lies over the views, lets clicks through or takes them, 
   assert.deepEqual(running.output().trim().split('\n'), [
     'through',
     'shielded',
-    '7 1440 900 255,255,255 0,136,119 8 1440 900 72,72,72 72,72,72',
-    '7 1440 900 72,72,72 72,72,72 8 1440 900 72,72,72 72,72,72',
+    '7 1440 900 255,255,255 0,136,119 8 1440 900 138,124,77 138,124,77',
+    '7 1440 900 138,124,77 255,255,255 8 1440 900 138,124,77 138,124,77',
     'children 0',
   ]);
 });
@@ -283,15 +286,22 @@ test('a view sends what its load brings along, and no page stops anybody with a 
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
   t.after(() => server.close());
   const at = `http://127.0.0.1:${(server.address() as { port: number }).port}`;
+  const unknown = createSecureServer(makeCertificate(['pictures.example.com']), (_, response) => response.end());
+  await new Promise<void>(resolve => unknown.listen(0, '127.0.0.1', resolve));
+  t.after(() => unknown.close());
+  const picture = `https://127.0.0.1:${(unknown.address() as { port: number }).port}/`;
   const main = application(`
     const view = new WebContentsView({ webPreferences: { partition: 'posts' } });
     const page = view.webContents;
+    const refused = new Promise(resolve => page.once('certificate-error', (event, url) => resolve(url)));
     page.on('login', (_event, { url }, { realm }) => say('login', url.replace('${at}', ''), realm));
     const icons = new Promise(resolve => page.once('page-favicon-updated', (_event, found) => resolve(found)));
     const postData = [{ type: 'rawData', bytes: Buffer.from('grant=1') }];
     await page.loadURL('${at}/', { postData, extraHeaders: 'X-Grant: yes' });
     say(await page.executeJavaScript('document.title'), String(await icons).replace('${at}', ''));
     say('asked', await page.executeJavaScript('alert(1); String(confirm("Sure?"))', true));
+    page.executeJavaScript('new Image().src = "${picture}"');
+    say('not trusted', (await refused) === '${picture}');
     await page.loadURL('${at}/locked');
     say(await page.executeJavaScript('document.title'));
     app.exit();`);
@@ -302,6 +312,7 @@ test('a view sends what its load brings along, and no page stops anybody with a 
   assert.deepEqual(running.output().trim().split('\n'), [
     'POST grant=1 yes /own.png',
     'asked false',
+    'not trusted true',
     'login /locked Safe',
     'GET undefined',
   ]);

@@ -132,10 +132,16 @@ export class WebContents extends PageCommands {
     session.on('Page.windowOpen', event => this.#windowOpened(event));
     session.on('Page.javascriptDialogOpening', ({ type }) => this.#dialogOpened(session, type));
     session.on('Runtime.consoleAPICalled', event => this.#console(event));
+    // What is wrong with a part of a page is only written down.
+    session.on('Log.entryAdded', ({ entry: { text, url = '' } }) => {
+      const error = /net::(ERR_CERT_\w+)/.exec(text)?.[1];
+      if (error) this.certificateRefused(url, error);
+    });
     this.#load.attach(session);
     drawTheme(session);
     await Promise.all([
       this.#frames.attach(session),
+      session.send('Log.enable'),
       watchPersonKeys(session, {
         before: input => !hasPerson() || this.#hearsKey(input),
         // The window's own page is what people mostly type into: there the browser alone handles every key.
