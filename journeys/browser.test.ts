@@ -219,5 +219,6 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   // What crashes says so at once, and can be loaded again.
   pay.protocol('Page.crash').catch(() => {});
   const [crashed, again] = await act(['snapshot'], ['reload']);
-  assert.deepEqual([/crashed/.test(String(crashed!['message'])), again!['outcome']], [true, 'done']);
+  assert.match(String(crashed!['message']), /crashed/);
+  assert.equal(again!['outcome'], 'done');
 });

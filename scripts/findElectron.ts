@@ -42,6 +42,16 @@ export async function findElectron(options: FindElectronOptions = {}): Promise<s
   }
 }
 
+/** The same where it can run: it opens nothing without a display, and refuses root. */
+export async function usableElectron(): Promise<string | null> {
+  const { platform, env } = process;
+  if (platform === 'linux' && (process.getuid?.() === 0 || !(env.DISPLAY || env.WAYLAND_DISPLAY))) return null;
+  const electron = await findElectron();
+  const trouble = electron && sandboxTrouble(electron);
+  if (trouble) console.log(trouble);
+  return trouble ? null : electron;
+}
+
 function programIn(packageFolder: string): string | null {
   try {
     const program = join(packageFolder, 'dist', readFileSync(join(packageFolder, 'path.txt'), 'utf8'));

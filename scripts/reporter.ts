@@ -4,20 +4,29 @@ import { relative } from 'node:path';
 import type { TestEvent } from 'node:test/reporters';
 import { inspect } from 'node:util';
 
+/** Stands in the list of failed files when all that did not pass was left out. */
+export const NOTHING_FAILED = 'nothing';
+
 export default async function* report(events: AsyncIterable<TestEvent>) {
   let passed = 0;
   let failed = 0;
+  let leftOut = 0;
+  const list = process.env['TEST_FAILED_FILES'];
   for await (const { type, data } of events) {
     if (type === 'test:stdout' || type === 'test:stderr') yield data.message;
     if (type === 'test:pass' && data.details.type !== 'suite' && !data.skip && !data.todo) passed++;
     if (type !== 'test:fail') continue;
     const error = data.details.error as Error & { failureType?: string };
     if (error.failureType === 'subtestsFailed') continue;
+    if (/^(?:Error: )?Left out: /.test(String((error.cause as Error | undefined)?.message ?? error.message))) {
+      leftOut++;
+      continue;
+    }
     failed++;
-    if (data.file && process.env['TEST_FAILED_FILES'])
-      appendFileSync(process.env['TEST_FAILED_FILES'], `${data.file}\n`);
+    if (data.file && list) appendFileSync(list, `${data.file}\n`);
     const place = data.file ? `${relative(process.cwd(), data.file)}:${data.line ?? 0}` : '';
     yield `\n✖ ${data.name}  ${place}\n${inspect(error.cause ?? error, { colors: false, depth: 8 })}\n`;
   }
-  yield `${passed} passed, ${failed} failed\n`;
+  if (leftOut > 0 && failed === 0 && list) appendFileSync(list, NOTHING_FAILED);
+  yield `${passed} passed, ${failed} failed${leftOut > 0 ? `, ${leftOut} left out: they need more than Electron offers` : ''}\n`;
 }

@@ -12,7 +12,7 @@ import { findChromium } from '../stand-ins/electron/chromium/find.ts';
 import { openReleaseServer } from '../stand-ins/releases/releaseServer.ts';
 import { FERRY_HOST, openFerrySite } from '../stand-ins/sites/ferry.ts';
 import { buildDist } from './build.ts';
-import { findElectron, sandboxTrouble } from './findElectron.ts';
+import { usableElectron } from './findElectron.ts';
 import { waitForLock } from './lock.mjs';
 import { makeReleaseKey, readPages, signedPages, signedRelease } from './releases.ts';
 import { type Program, runUntilEnd } from './runUntilEnd.ts';
@@ -25,16 +25,12 @@ const { env, platform } = process;
 
 const hasDisplay = platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
 const isHeadless = options.has('--headless') || !hasDisplay;
-const isRoot = platform === 'linux' && process.getuid?.() === 0;
 
 async function chooseProgram(): Promise<Program & { says: string }> {
-  // Electron opens nothing without a display, and refuses root.
-  const electron = options.has('--stand-in') || isHeadless || isRoot ? null : await findElectron();
-  const trouble = electron && sandboxTrouble(electron);
-  if (trouble) console.log(trouble);
+  const electron = options.has('--stand-in') || isHeadless ? null : await usableElectron();
   // On Wayland no window may say where it lies, and some belong beside others.
   const onX11 = platform === 'linux' && env.DISPLAY ? ['--ozone-platform=x11'] : [];
-  if (electron && !trouble) return { says: 'Running on Electron.', command: electron, options: onX11 };
+  if (electron) return { says: 'Running on Electron.', command: electron, options: onX11 };
 
   if (!findChromium()) {
     const setUp = [join(root, 'scripts/setup.mjs'), '--browser'];

@@ -1,14 +1,27 @@
 // npm test              the quick check, then every test and journey
 // npm test -- FOLDER…   only the tests under these folders or files
+//   --electron           journeys on Electron itself, where its program can be had
 import { spawnSync } from 'node:child_process';
 import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join, relative, resolve, sep } from 'node:path';
+import { usableElectron } from './findElectron.ts';
+import { NOTHING_FAILED } from './reporter.ts';
 
-const wanted = process.argv.slice(2);
+const given = process.argv.slice(2);
+const wanted = given.filter(one => one !== '--electron');
 /** For each test that names no limit of its own. One that hangs fails then, and the others go on. */
 const LIMIT_MS = 300_000;
 const env: NodeJS.ProcessEnv = { ...process.env, TEST_LIMIT_MS: String(LIMIT_MS + 10_000) };
+if (given.includes('--electron')) {
+  const electron = await usableElectron();
+  env.JOURNEYS_ON_ELECTRON = electron ?? 'stand-in';
+  console.log(
+    electron
+      ? 'The journeys run on Electron itself.'
+      : 'Electron can’t run here. The journeys run on its stand-in, by nothing but what Electron offers as well.',
+  );
+}
 const run = (args: string[]) => spawnSync(process.execPath, args, { stdio: 'inherit', env }).status ?? 1;
 
 if (wanted.length === 0) {
@@ -59,13 +72,14 @@ function runTests(some: string[], atOnce: number): string[] {
   writeFileSync(list, '');
   env.TEST_FAILED_FILES = list;
   const code = run([...runner, `--test-concurrency=${atOnce}`, ...some]);
+  const told = readFileSync(list, 'utf8');
+  rmSync(list);
   const named = new Set(
-    readFileSync(list, 'utf8')
+    told
       .split('\n')
       .filter(Boolean)
       .map(file => relative('.', file)),
   );
-  rmSync(list);
   // The runner itself may fail without naming a test.
-  return code === 0 ? [] : named.size > 0 ? [...named] : some;
+  return code === 0 || told === NOTHING_FAILED ? [] : named.size > 0 ? [...named] : some;
 }

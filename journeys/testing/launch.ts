@@ -9,6 +9,7 @@ import { controlOf, type Remote } from '../../stand-ins/electron/controlClient.t
 import type { macControl } from '../../stand-ins/electron/macControl.ts';
 import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
 import { builtApplication } from './builtApplication.ts';
+import { electronProgram, handOnElectron, isOnElectron, LEFT_OUT, serveSecurely } from './onElectron.ts';
 import { Page } from './page.ts';
 
 export interface LaunchOptions {
@@ -59,6 +60,7 @@ if (process.env.NODE_TEST_CONTEXT) after(() => Promise.all([...running].map(clos
 
 /** Starts the whole application on the stand-in, with nothing of the person who runs the test. */
 export async function launch(options: LaunchOptions = {}): Promise<LaunchedApplication> {
+  if (isOnElectron && options.onMac) throw new Error(`${LEFT_OUT}nobody plays a Mac there.`);
   const main = options.main ?? (await builtApplication());
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'journey-'));
   const userData = join(folder, 'user-data');
@@ -67,29 +69,33 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
   // The browser may run as another user, who keeps its profile in there.
   chmodSync(folder, 0o755);
 
-  const child = spawn(
-    process.execPath,
-    [
-      ...[standIn, '--headless', ...(options.onMac ? ['--mac-desktop'] : [])],
-      ...[`--user-data-dir=${userData}`, hostRules(options.sites), FAKE_MICROPHONE],
-      ...Object.entries(options.secureSites ?? {}).map(([host, port]) => `--secure-site=${host}=${port}`),
-      main,
-      ...(options.args ?? []),
-    ],
-    {
-      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-      env: {
-        ...pick('PATH', 'CHROMIUM_PATH', 'SystemRoot', 'TEMP', 'TMPDIR'),
-        HOME: home,
-        LANG: 'en_US.UTF-8',
-        ...options.env,
-      },
+  const secure = isOnElectron ? await serveSecurely(options.secureSites) : null;
+  const rules = hostRules({ ...options.sites, ...secure?.sites });
+  const switches = [`--user-data-dir=${userData}`, rules, FAKE_MICROPHONE];
+  const { command, args } = secure
+    ? electronProgram([...switches, secure.trust])
+    : {
+        command: process.execPath,
+        args: [
+          ...[standIn, '--headless', ...(options.onMac ? ['--mac-desktop'] : []), ...switches],
+          ...Object.entries(options.secureSites ?? {}).map(([host, port]) => `--secure-site=${host}=${port}`),
+        ],
+      };
+  const child = spawn(command, [...args, main, ...(options.args ?? [])], {
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    env: {
+      ...pick('PATH', 'CHROMIUM_PATH', 'SystemRoot', 'TEMP', 'TMPDIR'),
+      HOME: home,
+      LANG: 'en_US.UTF-8',
+      ...(isOnElectron && { ...pick('DISPLAY', 'XAUTHORITY'), VESKBRELL_USER_DATA_DIR: userData }),
+      ...options.env,
     },
-  );
+  });
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', chunk => (output += chunk));
   const ended = once(child, 'close').then(([code, signal]) => (code ?? signal) as number | NodeJS.Signals);
-  const electron = controlOf<Control & typeof pageControl & typeof macControl>(child);
+  type Whole = Control & typeof pageControl & typeof macControl;
+  const electron = isOnElectron ? handOnElectron<Whole>(child) : controlOf<Whole>(child);
 
   const kill = () => void child.kill('SIGKILL');
   running.add(close);
@@ -102,6 +108,7 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
       await ended;
       clearTimeout(timer);
     }
+    await secure?.close();
     if (!options.folder) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 

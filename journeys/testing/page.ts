@@ -115,7 +115,6 @@ export class Page {
       () => this.#find(target),
       () => `There is no ${describe(target)}.`,
     );
-    await this.#control.announceFiles(this.id, files);
     await this.protocol('DOM.setFileInputFiles', { files, objectId });
   }
 

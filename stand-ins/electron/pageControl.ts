@@ -1,5 +1,3 @@
-import { statSync } from 'node:fs';
-import { basename } from 'node:path';
 import { app } from './app.ts';
 import type { Command } from './chromium/connection.ts';
 import { type Click, clickAt, clickBy, patience, pressKeys, typeText } from './page/input.ts';
@@ -38,8 +36,10 @@ export const pageControl = {
   },
 
   /** Speaks the browser's own protocol with a page. */
-  async protocol(id: number, method: string, params: object = {}): Promise<unknown> {
-    const session = await pageOf(id).opened;
+  async protocol(id: number, method: string, params?: object | null): Promise<unknown> {
+    const page = pageOf(id);
+    const session = await page.opened;
+    if (params && 'files' in params) await page.mainFrame.line?.announceFiles(params.files as string[]);
     return session.send(method as Command, params as never);
   },
 
@@ -60,18 +60,10 @@ export const pageControl = {
   press: (id: number, keys: string) => pressKeys(pageOf(id), keys),
   type: (id: number, text: string) => typeText(pageOf(id), text),
 
-  /** Tells the page's preload script which files a person is about to give it. */
-  async announceFiles(id: number, paths: string[]) {
-    const files = paths.map(path => {
-      const { size, mtimeMs } = statSync(path);
-      return { name: basename(path), size, lastModified: Math.floor(mtimeMs), path };
-    });
-    await pageOf(id).mainFrame.line?.announceFiles(files);
-  },
-
   /** The person goes to another program, and comes back. */
   leaveWindow: () => windows.focused()?.blur(),
   comeBack: () => windows.focusNext(),
+
   /** The page's site asks who the person is, and the computer holds this certificate. Gives what the site learns. */
   askForCertificate(id: number, subjectName: string): Promise<string | null> {
     const page = pageOf(id);

@@ -76,6 +76,7 @@ export class WebContents extends PageCommands {
     },
     drawing: this.drawing,
     passesKey: event => hasPerson() || passesKey(this, event),
+    announceFiles: async paths => this.mainFrame.line?.announceFiles(paths),
   });
   #peerCalls = 'default';
   #isFocused = false;

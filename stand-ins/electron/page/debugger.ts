@@ -15,6 +15,7 @@ export interface DebuggedPage {
   reload(ignoreCache: boolean): void;
   /** Before the page gets a key: false when the application keeps it. */
   passesKey(event: Record<string, unknown>): boolean;
+  announceFiles(paths: string[]): Promise<unknown>;
   /** What is typed goes to the page that has the keys, so they are lent to this one. */
   typeInto<T>(event: Record<string, unknown>, type: () => Promise<T>): Promise<T>;
   drawing: Drawing;
@@ -87,6 +88,7 @@ export class Debugger extends Emitter<DebuggerEvents> {
       return {};
     }
     if (method === 'Input.dispatchKeyEvent' && !this.#page.passesKey(params)) return {};
+    if (method === 'DOM.setFileInputFiles') await this.#page.announceFiles(params.files as string[]);
     const to = sessionId ? connection().session(sessionId) : session;
     const { drawing } = this.#page;
     if (method === 'Emulation.setFocusEmulationEnabled') drawing.emulatesFocus = params.enabled === true;

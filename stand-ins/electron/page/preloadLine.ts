@@ -1,4 +1,6 @@
+import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { basename } from 'node:path';
 import { ProtocolError, type Session } from '../chromium/connection.ts';
 import { runningChromium } from '../chromium/running.ts';
 import type { GivenFile, ToPage } from './preloadWorld.ts';
@@ -74,9 +76,14 @@ export class PreloadLine {
     }
   }
 
-  /** The paths behind files that the page is about to get. */
-  announceFiles = (files: GivenFile[]) =>
-    this.#call(`function(files) { ${this.#receive}Given(files) }`, [{ value: files }]);
+  /** The paths behind files that the page is about to get: a preload script may ask for them. */
+  announceFiles(paths: string[]) {
+    const files: GivenFile[] = paths.map(path => {
+      const { size, mtimeMs } = statSync(path);
+      return { name: basename(path), size, lastModified: Math.floor(mtimeMs), path };
+    });
+    return this.#call(`function(files) { ${this.#receive}Given(files) }`, [{ value: files }]);
+  }
 
   #call(functionDeclaration: string, values: ({ value: unknown } | { objectId: string })[]) {
     return this.session.send('Runtime.callFunctionOn', {

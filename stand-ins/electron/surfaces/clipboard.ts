@@ -48,4 +48,9 @@ export class ClipboardItem {
   }
 }
 
-export const clipboard = { read, readText, writeText };
+async function write([item]: ClipboardItem[]): Promise<void> {
+  const formats = (item?.types ?? []).map(async type => [type, await item!.getType(type)] as const);
+  await putOnClipboard(Object.fromEntries(await Promise.all(formats)));
+}
+
+export const clipboard = { read, readText, write, writeText };

@@ -1,0 +1,73 @@
+/** Journeys on Electron itself, where its program can be had: `npm test -- --electron journeys/…`. */
+import type { ChildProcess } from 'node:child_process';
+import { join, resolve } from 'node:path';
+import { openConnectorSite } from '../../stand-ins/connectors/connectorSite.ts';
+import { controlOf, type Remote } from '../../stand-ins/electron/controlClient.ts';
+import { type Click, clickBy } from '../../stand-ins/electron/page/input.ts';
+import { findKey, keyEvents, MODIFIERS, type Modifier } from '../../stand-ins/electron/page/keys.ts';
+import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
+
+/** Electron's program, or `stand-in` where it can't run. */
+const program = process.env.JOURNEYS_ON_ELECTRON;
+export const isOnElectron = Boolean(program);
+
+/** Begins what the reporter counts as neither passed nor failed. */
+export const LEFT_OUT = 'Left out: ';
+
+const control = join(import.meta.dirname, 'electronControl.cjs');
+const standIn = resolve(import.meta.dirname, '../../stand-ins/electron/run.mjs');
+
+export function electronProgram(switches: string[]): { command: string; args: string[] } {
+  const args = [...switches, '--require', control];
+  if (program && program !== 'stand-in') return { command: program, args };
+  return { command: process.execPath, args: [standIn, '--headless', ...args] };
+}
+
+/** Sites with `https`: a browser asks for a certificate, and one server that has it answers for all of them. */
+export async function serveSecurely(sites: Record<string, number> = {}) {
+  const server = await openConnectorSite();
+  for (const [host, port] of Object.entries(sites)) server.answerFor(host, port);
+  return {
+    sites: Object.fromEntries(Object.keys(sites).map(host => [host, server.port])),
+    trust: `--ignore-certificate-errors-spki-list=${server.keyDigest}`,
+    close: server.close,
+  };
+}
+
+/** The same calls as on the stand-in. The person's hand is the page's own protocol. */
+export function handOnElectron<C extends Pick<typeof pageControl, 'protocol'>>(child: ChildProcess): Remote<C> {
+  const told = controlOf<typeof pageControl>(child);
+  const send = (id: number, method: string, params: object) => told.protocol(id, method, params);
+  async function press(id: number, keys: string) {
+    const [, modifiers = '', key = ''] = /^((?:(?:Alt|Control|Meta|Shift)\+)*)(.+)$/s.exec(keys) ?? [];
+    const held = new Set<Modifier>();
+    const turn = (name: string, isDown: boolean) => {
+      const found = findKey(name);
+      if (!found) throw new Error(`There is no key ${JSON.stringify(name)}.`);
+      return send(id, 'Input.dispatchKeyEvent', keyEvents(found, isDown, held).event);
+    };
+    const wanted = modifiers.split('+').filter((name): name is Modifier => name in MODIFIERS);
+    for (const modifier of wanted) {
+      held.add(modifier);
+      await turn(modifier, true);
+    }
+    for (const isDown of [true, false]) await turn(key, isDown);
+    for (const modifier of wanted.toReversed()) {
+      held.delete(modifier);
+      await turn(modifier, false);
+    }
+  }
+  const own = {
+    press,
+    click: (id: number, click: Click) => clickBy(event => send(id, 'Input.dispatchMouseEvent', event), click),
+    async type(id: number, text: string) {
+      for (const part of text.match(/[\n -~]|[^\n -~]+/g) ?? []) {
+        if (part === '\n' || findKey(part)) await press(id, part === '\n' ? 'Enter' : part);
+        else await send(id, 'Input.insertText', { text: part });
+      }
+    },
+  };
+  return new Proxy(told, {
+    get: (_, name) => Reflect.get(Object.hasOwn(own, name) ? own : told, name),
+  }) as unknown as Remote<C>;
+}
