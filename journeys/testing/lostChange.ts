@@ -51,7 +51,8 @@ export async function changeInSilence(at: Place, change: Change, lose: Loss): Pr
   await page.evaluate(() => {
     const said = new Set<string>();
     const look = () => {
-      for (const one of document.querySelectorAll('.Notice[data-kind="error"]')) said.add(one.textContent);
+      for (const one of document.querySelectorAll('.Notice[data-kind="error"], [role="alert"]'))
+        said.add(one.textContent);
     };
     new MutationObserver(look).observe(document.body, { subtree: true, childList: true });
     Object.assign(window, { said });

@@ -52,6 +52,7 @@ function take({ guidanceId, chat, question }: LiveConsentNews) {
   };
   asks.put({
     id,
+    of: [question.words, ...question.kinds].join('\n'),
     chat,
     since: question.since || Date.now(),
     question: questionOf(question),

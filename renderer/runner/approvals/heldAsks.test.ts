@@ -45,9 +45,20 @@ test('deletions that were put back wait in their chat until they are decided or 
   assert.equal(await ask.choices[0]!.run(), null);
   await settle();
   assert.deepEqual([...shown.keys()], ['other']);
+
+  // Nobody answers: what still waits was not done, and what is gone was.
+  const lost = { ok: false, code: 'runner_request_timeout', unclear: true } as const;
+  const decideOther = shown.get('other')!.choices[0]!;
+  answers['localRunner:confirmHeldDeletions'] = () => lost;
+  assert.deepEqual(await decideOther.run(), { success: false, code: 'runner_request_timeout' });
+  answers['localRunner:confirmHeldDeletions'] = () => {
+    waiting.shift();
+    return lost;
+  };
+  assert.equal(await decideOther.run(), null);
   emit('localRunner:bindings' as never, [] as never);
   assert.deepEqual([...shown.keys()], []);
-  assert.equal(asked.filter(([channel]) => channel === 'localRunner:confirmHeldDeletions').length, 2);
+  assert.equal(asked.filter(([channel]) => channel === 'localRunner:confirmHeldDeletions').length, 4);
 });
 
 test('a list that could not be applied stays and says why, and one that expired is not lost without a word', async () => {

@@ -9,9 +9,10 @@ import type { RecoverabilityHint } from '../../../core-contracts/runner/runs/eve
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
+import { isGone } from '../../page/answers.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
-import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { ask, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import type { Language } from '../../state/settings.ts';
 import { type Text, textIn } from '../../words/useWords.ts';
 import { abortWords, heldRefusals, heldWords } from './heldWords.ts';
@@ -28,6 +29,13 @@ export interface HeldAsksOptions {
 
 /** Whatever else of a folder changes, none of these comes or goes. */
 const HINTS: readonly (RecoverabilityHint | undefined)[] = ['held_deletions', 'proposals', 'file_batches'];
+
+/** What is decided, and the list in which it stands until then. */
+interface Waits<Row> {
+  rootId: string;
+  list(rootId: string): Promise<OperationResult<readonly Row[]>>;
+  isIt(row: Row): boolean;
+}
 
 interface Held {
   id: string;
@@ -68,8 +76,8 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
     asks.put(lines.length > 0 ? { ...card, Fields } : card);
   }
 
-  const choice = <Value>(
-    rootId: string,
+  const choice = <Value, Row>(
+    { rootId, list, isIt }: Waits<Row>,
     verb: AskChoice['verb'],
     request: () => Promise<OperationResult<Value>>,
     kind?: AskChoice['kind'],
@@ -79,8 +87,15 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
     verb,
     ...(kind && { kind }),
     async run() {
-      const answer = await ask(operationAnswer(request()));
+      const answer = await settled<Value | Refusal, true>(operationAnswer(request()), () =>
+        isGone(async () => {
+          const now = await ask(operationAnswer(list(rootId)));
+          return isRefusal(now) ? null : (now as readonly Row[]);
+        }, isIt),
+      );
       void load(rootId);
+      // How much of it was done is told in the folder's changes.
+      if (answer === true) return null;
       if (!isRefusal(answer)) return came(answer as Value);
       const words = heldRefusals[answer.code ?? ''];
       return words ? { ...answer, error: textIn(words, language()) } : answer;
@@ -91,6 +106,13 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
     code: 'batch_refused_conflicts',
     error: textIn(heldWords.refused(paths), language()),
   });
+
+  const standsIn =
+    <Row>(list: Waits<Row>['list'], idOf: (row: Row) => string) =>
+    (rootId: string, id: string): Waits<Row> => ({ rootId, list, isIt: row => idOf(row) === id });
+  const inDeletions = standsIn(localRunner.listHeldDeletions, one => one.batchId);
+  const inProposals = standsIn(localRunner.listProposals, one => one.proposalId);
+  const inBatches = standsIn(localRunner.listFileBatches, one => one.batchId);
 
   async function waitingIn(rootId: string): Promise<Held[] | null> {
     const [deletions, proposals, batches] = await Promise.all([
@@ -108,7 +130,7 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
         about: heldWords.deletionsAbout,
         choices: [
           choice(
-            rootId,
+            inDeletions(rootId, id),
             heldWords.deleteThem,
             () => localRunner.confirmHeldDeletions(id),
             'danger',
@@ -118,7 +140,7 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
               return null;
             },
           ),
-          choice(rootId, heldWords.keepThem, () => localRunner.discardHeldDeletions(id)),
+          choice(inDeletions(rootId, id), heldWords.keepThem, () => localRunner.discardHeldDeletions(id)),
         ],
         read: async () => paths.join('\n'),
       })),
@@ -129,8 +151,8 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
         question: heldWords.proposal(path),
         about: heldWords.proposalAbout,
         choices: [
-          choice(rootId, heldWords.apply, () => localRunner.applyProposal(id), 'primary'),
-          choice(rootId, heldWords.leave, () => localRunner.discardProposal(id)),
+          choice(inProposals(rootId, id), heldWords.apply, () => localRunner.applyProposal(id), 'primary'),
+          choice(inProposals(rootId, id), heldWords.leave, () => localRunner.discardProposal(id)),
         ],
         async read() {
           const detail = await ask(operationAnswer(localRunner.getProposal(id)));
@@ -149,7 +171,7 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
             : { question: heldWords.list(operations), about: summary ?? heldWords.copyAbout }),
           choices: [
             choice(
-              rootId,
+              inBatches(rootId, id),
               heldWords.apply,
               () => localRunner.confirmFileBatch(id),
               'primary',
@@ -161,7 +183,7 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
                 return null;
               },
             ),
-            choice(rootId, heldWords.leave, () => localRunner.discardFileBatch(id)),
+            choice(inBatches(rootId, id), heldWords.leave, () => localRunner.discardFileBatch(id)),
           ],
           async read() {
             const detail = await ask(operationAnswer(localRunner.getFileBatch(id)));
