@@ -3,7 +3,7 @@ import './design/tokens.css';
 import './design/base.css';
 import { App } from './App.tsx';
 import { describeError, reportUncaughtErrors, withoutRepeats } from './errors/errorReports.ts';
-import { ignoreHeldKeys } from './page/heldKeys.ts';
+import { ignoreStrayPresses } from './page/strayPresses.ts';
 // The sign-in page has links too.
 import './page/linkPlace.ts';
 import { api } from './state/bridge.ts';
@@ -12,7 +12,7 @@ import { startUpdates } from './updates/updates.ts';
 
 const report = withoutRepeats(one => api.reportRendererError(one));
 reportUncaughtErrors(window, report);
-ignoreHeldKeys(document);
+ignoreStrayPresses(document);
 startStores();
 startUpdates();
 // All that holds something back for a moment hands it over when the page is hidden or ends.

@@ -98,7 +98,7 @@ offer([{ views: [notes, site], answerParts: parts, attachments: [files], chatAct
 function fillDock() {
   const chat = 'c0';
   const done: string[] = [];
-  Object.assign(window, { done, asks });
+  Object.assign(window, { done, asks, ongoingWork });
   const decide = (id: string, what: string) => async () => {
     done.push(what);
     if (what === 'refused') return { success: false as const, error: 'The folder is gone.' };

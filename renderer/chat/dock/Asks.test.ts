@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test, { after, before } from 'node:test';
-import type { asks as pile } from '../../page/asks.ts';
+import type { asks as pile, ongoingWork as work } from '../../page/asks.ts';
 import { openPages, type ScenePage } from '../../testing/pages.ts';
 
 let pages: Awaited<ReturnType<typeof openPages>>;
@@ -178,5 +178,41 @@ test('no part of a command is out of sight without a word that says so', async (
   await page.evaluate(() => document.querySelector('.Ask-body .InSight-place')!.scrollTo(0, 100_000));
   await page.waitFor(() => document.querySelector('[data-rest="seen"]') !== null);
   assert.equal(await says(), false);
+  await page.close();
+});
+
+test('what comes under a resting pointer is not pressed by mistake', async () => {
+  const page = await pages.open({ scene: 'dock' });
+  await asks(page, 'Change build.json?');
+  const goesOn = (id: string) =>
+    page.evaluate(id => {
+      const { ongoingWork, done } = window as unknown as { ongoingWork: typeof work; done: string[] };
+      ongoingWork.clear();
+      ongoingWork.put({ id, chat: 'c0', words: 'Working', stop: () => void done.push(id) });
+    }, id);
+  const stop = '.NowLine .IconButton';
+  await goesOn('first');
+  const { x, y } = await page.evaluate(selector => {
+    const place = document.querySelector(selector)!.getBoundingClientRect();
+    return { x: place.x + 8, y: place.y + 8 };
+  }, stop);
+  const press = (clickCount = 1) =>
+    Promise.all(
+      (['mousePressed', 'mouseReleased'] as const).map(type =>
+        page.protocol('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount }),
+      ),
+    );
+  await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
+  await goesOn('second');
+  await press();
+  assert.deepEqual(await done(page), []);
+  await new Promise(resolve => setTimeout(resolve, 400));
+  await press();
+  assert.deepEqual(await done(page), ['second']);
+  await new Promise(resolve => setTimeout(resolve, 400));
+  await goesOn('third');
+  await new Promise(resolve => setTimeout(resolve, 400));
+  await press(2);
+  assert.deepEqual(await done(page), ['second']);
   await page.close();
 });
