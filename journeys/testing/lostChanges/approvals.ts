@@ -1,20 +1,15 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Change, Place } from '../lostChange.ts';
+import type { Change } from '../lostChange.ts';
 import { decide, say } from '../person.ts';
-
-async function openFolders({ page }: Place) {
-  await page.click('nav button[aria-haspopup="menu"]');
-  await page.click({ role: 'menuitem', name: 'Settings' });
-  await page.click({ role: 'button', name: 'Folders' });
-}
+import { settings } from './shown.ts';
 
 const askAtEveryStep: Change = {
   name: 'when a folder asks',
   async open(at) {
     const folder = join(at.desk.folder, 'site');
     mkdirSync(folder);
-    await openFolders(at);
+    await settings('Folders')(at);
     await at.electron.answerOpenDialog([folder]);
     await at.page.click({ role: 'button', name: 'Add a folder…' });
   },
@@ -38,7 +33,7 @@ const aCommand = (file: string): Change => ({
   name: `a command that writes ${file}`,
   async open(at) {
     const { page } = at;
-    await openFolders(at);
+    await settings('Folders')(at);
     await page.click({ role: 'button', name: 'New chat here' });
     await say(page, `Run \`echo yes > ${file}\``);
     const isAsked = () => page.waitForText('Run this command?');
