@@ -113,7 +113,8 @@ function Newest({ notice, tab }: { notice: InAppBrowserNotice; tab: InAppBrowser
     for (const { id } of meant) void ask(api.inAppBrowser.resolveNotice(tab.tabId, id, action));
   };
   // A page can bring another question under the pointer, or its own first one.
-  const isReady = useReady([notice.kind, 'url' in notice && notice.url].join(' '));
+  // The same thing again may have another id; another thing of its kind is another question.
+  const isReady = useReady(JSON.stringify({ ...notice, id: '' }));
   const decide = (action: 'allow' | 'download') => ({
     size: 'small' as const,
     'aria-disabled': !isReady || undefined,

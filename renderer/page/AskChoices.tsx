@@ -6,6 +6,7 @@ import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { useLanguage, useText, useWords } from '../words/useWords.ts';
 import './AskChoices.css';
+import { LOOK_AGAIN } from './askCodes.ts';
 import { asks } from './asks.ts';
 import { decisions } from './decisions.ts';
 import { saidInWords } from './saidByCore.ts';
@@ -45,7 +46,11 @@ export function AskChoices({ ask, isShown, onDecided, children }: AskChoicesProp
   return (
     <div ref={place} className="AskChoices">
       {refusal && (
-        <p role="alert">{isUnclear(refusal) ? common.unclear : (saidInWords(refusal, language) ?? t.notDecided)}</p>
+        <p role="alert">
+          {(isUnclear(refusal) && common.unclear) ||
+            (refusal.code === LOOK_AGAIN && t.lookAgain) ||
+            (saidInWords(refusal, language) ?? t.notDecided)}
+        </p>
       )}
       {choices.map((choice, at) => (
         <Button

@@ -88,6 +88,8 @@ test('a command is shown as it would really run, whatever its summary says', asy
   const summary = 'Lists the notes';
   const asksFor = { ...called, kind: 'command_bus', tool: 'device.act', stage: 'waiting', summary };
   asks.show([waiting({ pendingConfirmation: asksFor })]);
+  const early = await card()!.choices[0]!.run();
+  assert.equal(early?.code, 'approval_review_stale', 'who has read only the summary has not seen the command');
   await settle();
   const about = { zh: 'rm -r notes\n位置：/trip', en: 'rm -r notes\nFolder: /trip' };
   assert.deepEqual([card()?.question, card()?.about], [review.actionLabel, about]);

@@ -8,6 +8,7 @@ import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
 import { isGone } from '../page/answers.ts';
 import { reviewOf } from '../page/approvalReview.ts';
+import { LOOK_AGAIN } from '../page/askCodes.ts';
 import type { Ask } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import type { Text } from '../words/useWords.ts';
@@ -121,8 +122,16 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
     review: Promise<ApprovalReviewV1 | null>,
   ): Pick<Ask, 'question' | 'about' | 'choices'> {
     const { toolCallId, actions } = pending;
+    let isRead = false;
+    void review.then(() => {
+      isRead = true;
+    });
     const decide = async (decision: ConfirmationDecision) => {
-      const seen = decision.decision === 'approve' ? (await review)?.binding.bindingDigest : null;
+      const wasRead = isRead;
+      const read = decision.decision === 'approve' ? await review : null;
+      // Only a summary stood there: the command itself has come since.
+      if (!wasRead && commandAbout(read)) return { success: false as const, code: LOOK_AGAIN };
+      const seen = read?.binding.bindingDigest;
       const request = agentTasks.confirm(taskId, toolCallId, { ...decision, ...(seen && { reviewDigest: seen }) });
       const isDecided = async () => {
         const now = await agentTasks.lookupTask(taskId);

@@ -44,6 +44,10 @@ export const frameWords = {
   endedElsewhere: { zh: (title: string) => `“${title}”有新回答`, en: (title: string) => `“${title}” has a new answer` },
   notDecided: { zh: '没有送达，请再试一次。', en: 'That didn’t get through. Please try again.' },
   moreBelow: { zh: '下面还有内容，请滚动查看。', en: 'There is more below: scroll to read it.' },
+  lookAgain: {
+    zh: '要做的事刚刚有变化。请重新查看。',
+    en: 'What would happen has just changed. Please look at it again.',
+  },
   notCounted: { zh: '你的回答没有生效', en: 'Your answer didn’t count' },
   noLongerAsked: { zh: '它已不再等待回答。', en: 'It no longer waits for an answer.' },
   running: { zh: '正在回答', en: 'Answering' },

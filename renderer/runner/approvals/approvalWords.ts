@@ -1,5 +1,7 @@
 import type { LocalApprovalKind } from '../../../core-contracts/runner/approvals/approvalKinds.ts';
 import type { TaskScopeOfferV1 } from '../../../core-contracts/runner/approvals/taskScope.ts';
+import { LOOK_AGAIN } from '../../page/askCodes.ts';
+import { frameWords } from '../../words/frame.ts';
 import type { Text } from '../../words/useWords.ts';
 
 export const questionWords: Readonly<Record<LocalApprovalKind | 'trash', Text>> = {
@@ -138,10 +140,7 @@ export const refusalWords: Readonly<Partial<Record<string, Text>>> = {
   approval_not_found: { zh: '它已不再等待决定。', en: 'This no longer needs your answer.' },
   approval_already_approved: { zh: '它之前已被允许。', en: 'It had already been allowed.' },
   approval_already_denied: { zh: '它之前已被拒绝。', en: 'It had already been refused.' },
-  approval_review_stale: {
-    zh: '要做的事刚刚有变化。请重新查看。',
-    en: 'What would happen has just changed. Please look at it again.',
-  },
+  [LOOK_AGAIN]: frameWords.lookAgain,
   approval_native_dialog_cancelled: {
     zh: '你没有在系统确认框中确认。',
     en: 'You didn’t confirm it in the system dialog.',
