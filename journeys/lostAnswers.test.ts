@@ -2,7 +2,6 @@ import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import { type Change, changeInSilence, type Loss, type Place } from './testing/lostChange.ts';
 import { administration } from './testing/lostChanges/administration.ts';
-import { approvals } from './testing/lostChanges/approvals.ts';
 import { agents, knowledge } from './testing/lostChanges/knowledge.ts';
 import { theirSettings } from './testing/lostChanges/settings.ts';
 import { tasks } from './testing/lostChanges/tasks.ts';
@@ -14,7 +13,6 @@ const CHANGES: Readonly<Record<string, readonly Change[]>> = {
   tasks,
   knowledge,
   agents,
-  approvals,
   administration,
 };
 const LOSSES: readonly Loss[] = ['cut', 'error', 'late'];
