@@ -9,8 +9,18 @@ test('from the first start to the first answer, by password', async () => {
   await using application = await desk.start();
   const { page } = application;
   await signIn(page, desk.core.people.user);
+  await page.evaluate(() => {
+    const seen: string[] = [];
+    new MutationObserver(() => {
+      if (document.querySelector('.ChatPage .Skeleton')) seen.push('grey bars');
+    }).observe(document.body, { subtree: true, childList: true });
+    Object.assign(window, { seen });
+  });
   await say(page, 'What can you do?');
   await page.waitForText('Working on it');
+  // Until Core has a name for it, the chat is called by its first words.
+  assert.match(await page.evaluate(() => document.title), /^What can you do\?/);
+  assert.deepEqual(await page.evaluate(() => (window as unknown as { seen: string[] }).seen), []);
   assert.match(await wholeAnswer(page), /^A first answer\s*You asked: “What can you do\?”.*piece by piece\.\s*$/s);
   // Core has named the conversation after the question.
   await page.waitFor(() => document.title.startsWith('What can you do?'));

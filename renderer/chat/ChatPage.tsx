@@ -1,14 +1,16 @@
-import { lazy, type RefObject, Suspense, useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { isAtPane } from '../page/atPane.ts';
 import { chatNames } from '../page/chatNames.ts';
+import { firstWords } from '../page/firstWords.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { PageHeader } from '../page/PageHeader.tsx';
 import { useConversation } from '../page/useConversation.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
+import { laterModule, useLaterModule } from '../state/later.ts';
 import { conversations } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
@@ -25,14 +27,15 @@ import { composerState } from './state/chatState.ts';
 import { chats, drafts, sending } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
-const loadTranscript = async () => ({ default: (await import('./Transcript.tsx')).Transcript });
-const Transcript = lazy(loadTranscript);
+/** Known at once where it was loaded before: what was just sent must not give way to what stands for messages. */
+const transcript = laterModule(() => import('./Transcript.tsx'));
 
 export default function ChatPage({ conversationId }: { conversationId: string | null }) {
   const t = useWords(frameWords);
   const titleOf = useTitleOf();
   const conversation = useConversation(conversationId);
   const name = useStore(chatNames, ({ names }) => names.get(conversationId ?? ''));
+  const words = useStore(firstWords, held => held.get(conversationId ?? NEW_CHAT));
   const field = useRef<HTMLTextAreaElement>(null);
   const page = useRef<HTMLDivElement>(null);
   const isGone = useIsGone(conversationId);
@@ -40,12 +43,14 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   useEscape(conversationId, page);
   useTyping(field);
   // There before the first message is.
-  useEffect(() => void loadTranscript(), []);
+  useEffect(() => void transcript.load(), []);
   useEffect(() => (conversationId === null ? undefined : chats.open(conversationId)), [conversationId]);
 
   return (
     <>
-      <PageHeader title={name ?? (conversation ? titleOf(conversation) : conversationId ? t.untitled : t.newChat)}>
+      <PageHeader
+        title={name ?? (conversation ? titleOf(conversation) : conversationId ? (words ?? t.untitled) : t.newChat)}
+      >
         {conversationId !== null && !isGone && <ChatMenu conversationId={conversationId} />}
       </PageHeader>
       <div className="ChatPage" ref={page} {...useFileDrop(conversationId ?? NEW_CHAT)}>
@@ -121,6 +126,7 @@ function Messages({ conversationId, field }: MessagesProps) {
   const failure = useStore(chats, all => all.get(chatId)?.failure ?? null);
   const isUnknown = useStore(conversations, ({ list }) => list !== null && !list.some(({ id }) => id === chatId));
   const isGone = useIsGone(conversationId);
+  const shown = useLaterModule(transcript, hasMessages);
   useEffect(() => {
     if (conversationId !== null && (isUnknown || failure)) void conversations.lookUp(conversationId);
   }, [conversationId, isUnknown, failure]);
@@ -136,13 +142,7 @@ function Messages({ conversationId, field }: MessagesProps) {
       </EmptyState>
     );
   }
-  if (hasMessages) {
-    return (
-      <Suspense fallback={<Coming />}>
-        <Transcript chatId={chatId} />
-      </Suspense>
-    );
-  }
+  if (hasMessages) return shown ? <shown.Transcript chatId={chatId} /> : <Coming />;
   if (conversationId === null || isLoaded) return <EmptyChat conversationId={conversationId} field={field} />;
   if (failure) {
     const retry = (

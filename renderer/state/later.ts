@@ -26,5 +26,5 @@ export function useLaterModule<Module>(module: LaterModule<Module>, isNeeded = t
       isHere = false;
     };
   }, [module, isNeeded, loaded]);
-  return loaded;
+  return loaded ?? module.loaded;
 }

@@ -3,6 +3,7 @@ import { systemClock } from '../../../shared/clock.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { asks } from '../../page/asks.ts';
+import { firstWords, noteFirstWords } from '../../page/firstWords.ts';
 import { markPlace } from '../../page/markPlace.ts';
 import { newChats } from '../../page/newChat.ts';
 import { nextIntents } from '../../page/nextIntent.ts';
@@ -43,6 +44,15 @@ export const chats = createChats({
     if (listed) readWith.set(id, newestOf(listed));
     followList();
   },
+});
+
+/** A chat has no title before its first answer is done. */
+chats.subscribe(() => {
+  for (const [id, { messages, hasOlder }] of chats.get()) {
+    const first =
+      id === NEW_CHAT || hasOlder || firstWords.get().has(id) ? null : messages.find(one => one.role === 'user');
+    if (first?.content) noteFirstWords(id, first.content);
+  }
 });
 
 const listedOf = (id: string) => conversations.get().list?.find(one => one.id === id);
