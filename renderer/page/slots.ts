@@ -78,6 +78,8 @@ export interface Ask {
   since: number;
   question: Text;
   about?: Text;
+  /** What `Fields` shows that it is about, such as a command: who only hears the question is told it, too. */
+  subject?: string;
   /** In a word, such as “payment”: “Waits for you: payment”. */
   what?: Text;
   /** The assistant has asked it in its answer: without choices the message field is all that it needs. */

@@ -10,7 +10,6 @@ import { questionPlace, useQuestionText } from '../../page/questionPlace.ts';
 import type { Ask } from '../../page/slots.ts';
 import { useAskFacts } from '../../page/useAskFacts.tsx';
 import { useStore } from '../../state/createStore.ts';
-import { useText } from '../../words/useWords.ts';
 import './Asks.css';
 import { useSpeech } from '../state/useSpeech.ts';
 
@@ -23,7 +22,7 @@ export interface AsksProps {
 /** What waits for the person in this chat: one card, the oldest first. */
 export function Asks({ conversationId, field }: AsksProps) {
   const { t } = useSpeech();
-  const say = useText();
+  const say = useQuestionText();
   const list = useStore(asks, held => held.list);
   const own = conversationId === null ? [] : asksOf(list, conversationId);
   const [shownId, setShownId] = useState<string | null>(null);
@@ -38,10 +37,11 @@ export function Asks({ conversationId, field }: AsksProps) {
   }, [shown]);
   // What the answer itself asks has no card, and nobody reads a growing answer aloud.
   const newest = own.at(-1) ?? list.findLast(({ chat }) => chat === conversationId && chat !== null);
+  const heard = newest && [`${t.yourTurn}: ${say(newest.question)}`, newest.subject, newest.about && say(newest.about)];
   return (
     <>
       <p className="Unseen" role="status">
-        {newest && `${t.yourTurn}: ${say(newest.question)} ${newest.about ? say(newest.about) : ''}`}
+        {heard?.filter(Boolean).join(' ')}
       </p>
       {shown && (
         <AskCard key={questionKey(shown)} ask={shown} onDecided={() => field.current?.focus({ preventScroll: true })}>

@@ -65,7 +65,8 @@ test('a question stands in the chat whose run asks, and goes when it is settled 
   const played = play([question()]);
   await played.approvals.load();
   await played.settle();
-  assert.equal(played.shown.get(id('1'))?.chat, null);
+  const { chat, subject } = played.shown.get(id('1'))!;
+  assert.deepEqual([chat, subject], [null, 'npm test']);
   played.emit('runtime:run', { sessionId: 'chat1', runId: 'run1' } as never);
   await played.settle();
   assert.equal(played.shown.get(id('1'))?.chat, 'chat1');

@@ -126,11 +126,12 @@ export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: App
 
   async function show(question: Question) {
     const { request, since } = question;
-    const { approvalId, kind, outsideRootAction } = request;
+    const { approvalId, kind, outsideRootAction, subject } = request;
     const chat = await chats.chatOf(request);
     if (!store.get().byId.has(approvalId)) return;
     const asked = kind === 'write_outside_root' && outsideRootAction === 'trash' ? 'trash' : kind;
-    asks.put({ id: approvalId, chat, since, question: questionWords[asked], choices: choicesOf(request), Fields });
+    const words = { question: questionWords[asked], subject };
+    asks.put({ id: approvalId, chat, since, ...words, choices: choicesOf(request), Fields });
   }
 
   async function load(): Promise<void> {
