@@ -129,7 +129,11 @@ export const agents: readonly Change[] = [
       await page.type('Brella');
       await page.click(button('Save'));
     },
-    shown: ({ page }) => page.waitFor(() => document.querySelector('.PageHeader-title')?.textContent),
+    shown: ({ page }) =>
+      page.waitFor(() => {
+        const rename = [...document.querySelectorAll('button')].find(one => one.textContent === 'Rename');
+        return rename?.closest('.Card-row')?.textContent;
+      }),
     by: /\/personal-agent$/,
   },
   {
