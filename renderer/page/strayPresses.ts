@@ -2,7 +2,21 @@
  * A press counts for what the person saw when they pressed. Pages change at any moment: lists move up, menus and dialogs
  * open, “Stop” becomes “Send”. What comes under a key or a pointer that way is not meant, wherever it stands.
  */
-const CONTROL = 'button, a, summary, select, input:is([type="button"], [type="checkbox"], [type="radio"]), [role]';
+const ROLES = [
+  'menuitem',
+  'menuitemcheckbox',
+  'menuitemradio',
+  'option',
+  'switch',
+  'checkbox',
+  'radio',
+  'tab',
+  'button',
+];
+const CONTROL = [
+  'button, a, summary, select, input:is([type="button"], [type="checkbox"], [type="radio"], [type="submit"])',
+  ...ROLES.map(role => `[role="${role}"]`),
+].join();
 const controlOf = (target: EventTarget | null) => (target instanceof Element ? target.closest(CONTROL) : null);
 
 /** Nobody sees something new and presses it sooner. */
@@ -49,8 +63,8 @@ function restingPointer() {
     /** `detail` counts the clicks: the second of a double click is meant for what the first one met. */
     isStrayClick({ detail, target }: MouseEvent): boolean {
       const control = controlOf(target);
-      if (detail === 0 || !control) return false;
       if (detail === 1) first = control;
+      if (detail === 0 || !control) return false;
       return isStray || control !== first;
     },
   };

@@ -53,17 +53,19 @@ test('an answer that is remembered stands at once among what the folder allows',
   await command;
 });
 
-test('what the Runner has decided is told so and never asked again, though its answer got lost', async t => {
-  const { desk, path, request } = await askingDesk(t, { requestTimeoutMs: 2_000 });
-  desk.runner.set({ lose: { 'approval.decide': 'late' } });
-  const decide = (approve: boolean) =>
-    desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve });
-  const answer = await decide(true);
-  assert.deepEqual(answer.ok && answer.value.decision, 'approved');
-  assert.deepEqual(desk.handlers['localRunner:listApprovals'](null), []);
-  assert.equal(readFileSync(join(path, 'a.txt'), 'utf8'), 'two\n');
-  assert.deepEqual(await decide(false), { ok: false, code: 'approval_already_approved' });
-});
+for (const lose of ['late', 'cut'] as const) {
+  test(`what the Runner has decided is told so and never asked again, though its answer got lost (${lose})`, async t => {
+    const { desk, path, request } = await askingDesk(t, { requestTimeoutMs: 2_000 });
+    desk.runner.set({ lose: { 'approval.decide': lose } });
+    const decide = (approve: boolean) =>
+      desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve });
+    const answer = await decide(true);
+    assert.deepEqual(answer.ok && answer.value.decision, 'approved');
+    assert.deepEqual(desk.handlers['localRunner:listApprovals'](null), []);
+    while (readFileSync(join(path, 'a.txt'), 'utf8') !== 'two\n') await new Promise(wait => setTimeout(wait, 20));
+    assert.deepEqual(await decide(false), { ok: false, code: 'approval_already_approved' });
+  });
+}
 
 test('a yes in a box counts no more once somebody else has said no', async t => {
   const { desk, command, rootId, request } = await askingDesk(t);

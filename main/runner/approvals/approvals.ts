@@ -263,7 +263,8 @@ export function createLocalApprovals(options: ApprovalsOptions) {
       const code = codeOfFailure(error, '');
       // A card for it could never be answered.
       if (code === 'approval_not_found') settle(approvalId);
-      const word = code === 'runner_disconnected' ? await ends.afterReconnect(approvalId) : ends.of(approvalId);
+      const isCut = code === 'runner_disconnected';
+      const word = ends.of(approvalId) ?? (isCut ? await ends.afterReconnect(approvalId) : null);
       if (word !== null) noteFound();
       if (word === (approve ? 'approved' : 'denied') && code !== 'approval_not_found') return {};
       throw error;
