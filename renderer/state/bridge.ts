@@ -47,3 +47,11 @@ export async function settled<T, Found extends object | true = never>(
   if (found === null) return answer;
   return { ...refusal, ...(refusal.code === 'answer_unreadable' && { code: 'not_done' }) };
 }
+
+/** For what is done once however often it is asked for, such as a deletion: asked again where the answer got lost. */
+export const asOftenAsNeeded = <T extends object>(request: () => Promise<T>): Promise<T | Refusal> =>
+  settled<T, T>(request(), async () => {
+    const again = await ask(request());
+    if (!isRefusal(again)) return again as T;
+    return isUnclear(again) ? null : false;
+  });

@@ -15,7 +15,7 @@ import { isRecord, orNull, readable, record } from '../../shared/reading/read.ts
 import { like, text } from '../../shared/reading/values.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
-import { ask, isRefusal, isUnclear, type Refusal, settled } from './bridge.ts';
+import { ask, asOftenAsNeeded, isRefusal, type Refusal, settled } from './bridge.ts';
 import { createStore } from './createStore.ts';
 import type { KeptByConversation } from './keptByConversation.ts';
 
@@ -505,12 +505,7 @@ export function createConversations(options: ConversationsOptions) {
     async remove(id: string): Promise<Refusal | null> {
       const by = identity;
       leave(id, true);
-      const answer = await settled(api.conversation.delete(id), async () => {
-        // What is gone is deleted as often as one likes.
-        const again = by === identity ? await ask(api.conversation.delete(id)) : null;
-        if (!again || (isRefusal(again) && isUnclear(again))) return null;
-        return !isRefusal(again);
-      });
+      const answer = await asOftenAsNeeded(() => api.conversation.delete(id));
       if (by !== identity) return null;
       leave(id, false);
       if (isRefusal(answer)) return answer;

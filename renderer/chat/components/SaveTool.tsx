@@ -11,7 +11,9 @@ import { ArtifactActions } from '../../artifacts/ArtifactActions.tsx';
 import { save } from '../../artifacts/saving.ts';
 import { Button } from '../../design/Button.tsx';
 import { ToolIcon } from '../../design/icons.tsx';
-import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { part, useAction } from '../../page/answers.ts';
+import { api, ask, isRefusal, isUnclear } from '../../state/bridge.ts';
+import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import { useAbout, useSetValue } from './parts/about.tsx';
 import { componentWords } from './parts/componentWords.ts';
@@ -25,10 +27,25 @@ async function exportsOf(runId: string, componentId: string): Promise<UiComponen
 /** Makes a page of its own of a calculator or a widget. It isn't there where the service has switched that off. */
 export function SaveTool() {
   const t = useWords(componentWords);
+  const common = useWords(commonWords);
   const { runId, componentId } = useAbout();
   const [values] = useSetValue<unknown>('values', any, {});
   const [tools, setTools] = useState<readonly UiComponentExport[] | null>(null);
-  const [state, setState] = useState<'idle' | 'saving' | 'failed'>('idle');
+  const making = useAction(
+    async () => {
+      const status = await ask(api.localRunner.getStatus());
+      const deviceNodeId = isRefusal(status) ? undefined : status.device?.nodeId;
+      const body = uiComponentExportRequestBody({ values, deviceNodeId });
+      const path = runRoutes.uiComponentExport.path({ runId, componentId });
+      return part(api.core.localRunnerRelayRequest(path, { method: 'POST', body }), ({ payload }) =>
+        readUiComponentExport(payload, { expected: { runId, componentId } }),
+      );
+    },
+    async () => {
+      const now = await exportsOf(runId, componentId);
+      return now && (now.find(one => !tools?.some(({ exportId }) => exportId === one.exportId)) ?? false);
+    },
+  );
   useEffect(() => {
     let isHere = true;
     void exportsOf(runId, componentId).then(found => isHere && setTools(found));
@@ -39,15 +56,7 @@ export function SaveTool() {
   if (!tools) return null;
 
   const make = async () => {
-    setState('saving');
-    const asked = { runId, componentId };
-    const status = await ask(api.localRunner.getStatus());
-    const deviceNodeId = isRefusal(status) ? undefined : status.device?.nodeId;
-    const body = uiComponentExportRequestBody({ values, deviceNodeId });
-    const path = runRoutes.uiComponentExport.path(asked);
-    const answer = await ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body }));
-    const made = isRefusal(answer) ? null : readUiComponentExport(answer.payload, { expected: asked });
-    setState(made ? 'idle' : 'failed');
+    const made = await making.run();
     if (!made) return;
     setTools([made, ...tools.filter(({ exportId }) => exportId !== made.exportId)]);
     // Core has said where it is to land: the same way as everything else that is saved.
@@ -55,12 +64,12 @@ export function SaveTool() {
   };
   return (
     <div className="Component-tools">
-      <Button size="small" kind="quiet" icon={ToolIcon} busy={state === 'saving'} onClick={() => void make()}>
+      <Button size="small" kind="quiet" icon={ToolIcon} busy={making.isBusy} onClick={() => void make()}>
         {t.saveTool}
       </Button>
-      {state === 'failed' && (
+      {making.refusal && (
         <span className="Component-note" role="status">
-          {t.toolNotSaved}
+          {isUnclear(making.refusal) ? common.unclear : t.toolNotSaved}
         </span>
       )}
       {tools.map(tool => (

@@ -14,7 +14,7 @@ import {
 } from '../../../core-adapter/run-step-facts/browser/browserPlane.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { Ask } from '../../page/slots.ts';
-import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { ask, asOftenAsNeeded, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import type { Text } from '../../words/useWords.ts';
 import { chatWords } from './chatWords.ts';
 
@@ -97,13 +97,19 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
         const path = browserPlaneBffPath(decisionPath);
         if (!path) return { success: false };
         // Another device of the person may have answered meanwhile: that one counts.
-        const state = await ask(api.core.localRunnerRelayRequest(path));
-        if (!isRefusal(state) && readBrowserPlaneStateResponse(state.payload)?.choice) {
+        const chosen = async () => {
+          const state = await ask(api.core.localRunnerRelayRequest(path));
+          return isRefusal(state) ? null : (readBrowserPlaneStateResponse(state.payload)?.choice ?? false);
+        };
+        if (await chosen()) {
           const held = runs.get(runId);
           if (held) show(runId, { conversationId: held.conversationId, login: null });
           return null;
         }
-        const answer = await ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body: { choice } }));
+        const answer = await settled(
+          api.core.localRunnerRelayRequest(path, { method: 'POST', body: { choice } }),
+          async () => (await chosen()) && true,
+        );
         return isRefusal(answer) ? answer : null;
       },
     }));
@@ -121,7 +127,9 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
     const decide = (decision: 'granted' | 'declined', sameFormat: boolean) => async () => {
       const asked = assistantAttachmentCloudParseConsentRequest(question, decision, sameFormat);
       if (!asked) return { success: false as const };
-      const answer = await ask(api.documentAttachment.cloudParseConsent({ attachmentId, body: asked.body }));
+      const answer = await asOftenAsNeeded(() =>
+        api.documentAttachment.cloudParseConsent({ attachmentId, body: asked.body }),
+      );
       if (isRefusal(answer)) return answer;
       return settle(one => isOther(one) && !(sameFormat && one.format === format));
     };
@@ -129,7 +137,7 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
       const status = await ask(api.localRunner.getStatus());
       if (isRefusal(status)) return status;
       const nodeId = status.device?.nodeId ?? '';
-      const answer = await ask(api.documentAttachment.chooseReader({ conversationId, nodeId }));
+      const answer = await asOftenAsNeeded(() => api.documentAttachment.chooseReader({ conversationId, nodeId }));
       // Core then has this computer read what it waits for. // assumed
       return isRefusal(answer) ? answer : settle(() => false);
     }
