@@ -138,11 +138,12 @@ function AddView() {
   const rows = useOffers().views.filter(({ add }) => add);
   if (!canAdd) return null;
   async function choose() {
+    const home = openHome();
     const items = rows.map(({ kind, add }) => ({ id: kind, label: textIn(add!.words, language) }));
     const kind = items.length === 1 ? items[0]!.id : await ask(api.contextMenu.popup(items));
     if (kind === null || isRefusal(kind)) return;
-    const ref = await viewOf(kind)?.add?.ref(chatOf(openHome()));
-    if (ref !== null && ref !== undefined) openView(kind, ref);
+    const ref = await viewOf(kind)?.add?.ref(chatOf(home));
+    if (ref !== null && ref !== undefined) openView(kind, ref, home);
   }
   return <IconButton isByView icon={PlusIcon} label={t.openNew} onClick={() => void choose()} />;
 }
