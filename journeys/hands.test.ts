@@ -20,6 +20,8 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
   shop: [
     ['click', 'Yearly', {}, 'chose Yearly'],
     ['click', 'Pay now', {}, null, /payment/],
+    ['click', 'the card', { x: 126, y: 106 }, null, /payment/],
+    ['click', 'From this computer', {}, null, /upload/],
     ['click', 'Monthly 4 a month', {}, 'chose Monthly'],
     ['click', '+', {}, 'amount 2'],
     ['click', 'Gift wrap', {}, 'gift wrap true'],
@@ -30,10 +32,11 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
   write: [
     ['type', 'Town', { text: 'Br', slowly: true }, null],
     ['click', 'Bremen', {}, 'town Bremen'],
+    ['type', 'Reply', { text: 'Hi,\nAnn', slowly: true }, null],
     ['type', 'Letter', { text: ' More.' }, 'letter Dear Ann, thank you. More.', /added/],
     ['click', 'First editor', {}, null],
     ['type', 'First code', { text: 'A\nB' }, 'first one twoA B'],
-    ['click', 'Second editor', {}, null],
+    ['click', 'Second code', {}, null],
     ['type', 'Second code', { text: 'C' }, 'second threeC'],
     ['type', 'Notes', { text: 'Anew' }, 'notes Anew', /replaced/],
     ['type', 'Question 30', { text: 'Yes' }, 'question 30 Yes'],
@@ -44,6 +47,7 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['click', 'Toppings', {}, 'toppings'],
     ['click', 'Bremen', {}, 'Bremen'],
     ['click', 'Later', {}, null, /disabled/],
+    ['click', 'Far', {}, null, /First column.* lies over it/],
     ['click', 'Country 150', {}, 'country 150'],
     ['click', 'Within', {}, 'within'],
   ],
@@ -61,7 +65,7 @@ test('the assistant works in pages as people do, and presses nothing but what it
     for (const [tool, element, args, got, says = /done/] of steps) {
       const [seen] = await act(['snapshot']);
       if (element === 'Notes') assert.match(String(seen!['text']), /\\nLine 60 of what was written long ago"/);
-      const [answer] = await act([tool, { element, ref: refIn(seen!, element), ...args }]);
+      const [answer] = await act([tool, 'x' in args ? args : { element, ref: refIn(seen!, element), ...args }]);
       assert.match(JSON.stringify(answer), says, element);
       assert.deepEqual(await taken(), got === null ? [] : [got], element);
     }

@@ -83,6 +83,13 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     const labels = element.labels ? [...element.labels].map(label => label.innerText).join(' ') : '';
     // What stands on a control within it is that one's.
     const ownWords = () => [...element.querySelectorAll(CONTROLS)].slice(0, 50).reduce((text, inner) => text.replace(inner.innerText || ' ', ' '), element.innerText || '');
+    // Where only a script opens the chooser, its field lies in or beside what is pressed, unseen.
+    const opensFiles = () => {
+      const at = element.querySelector('input[type=file]') ? element : element.parentElement;
+      const inner = at ? [...at.querySelectorAll(CONTROLS)] : [];
+      const isUnseen = one => one.type === 'file' && one.getClientRects().length === 0;
+      return inner.some(isUnseen) && inner.every(one => isUnseen(one) || one === element || element.contains(one) || one.contains(element));
+    };
     const words = isButton ? element.innerText || element.value : isText || tag === 'select' ? labels : ownWords();
     return {
       tag, type,
@@ -93,7 +100,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       posting: fields.some(field => field.localName === 'textarea' && isShown(field) && !isSearch(field)) ||
         Boolean(form && form.querySelector('[contenteditable=""],[contenteditable=true]')),
       isSubmit: Boolean(element.form) && (type === 'submit' || type === 'image') && isButton,
-      isFile: tag === 'input' && type === 'file',
+      isFile: (tag === 'input' && type === 'file') || (!isText && opensFiles()),
       download: tag === 'a' && element.hasAttribute('download'),
       editable: Boolean(isText) && !element.readOnly && !element.disabled,
       isSelect: tag === 'select',
@@ -240,7 +247,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       return node && node.localName === 'label' && node.control ? node.control : node;
     };
     const around = isControl(this) ? null : controlOf(this);
-    const inner = new Set([...this.querySelectorAll(CONTROLS)].map(controlOf));
+    const inner = new Set([...this.querySelectorAll(CONTROLS)].filter(one => one.getClientRects().length > 0).map(controlOf));
     const top = (x, y) => {
       const root = this.getRootNode();
       let hit = (root.elementFromPoint ? root : page).elementFromPoint(x, y);
@@ -262,19 +269,25 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       return hit;
     };
     const OWN = 3;
+    const box = this.getBoundingClientRect();
+    // Beside so small a thing as the hidden field of an editor a press lands as well.
+    const isTiny = box.width < 3 || box.height < 3;
     // A field that is not drawn is pressed by the box that is drawn for it.
-    const isUnseen = view.getComputedStyle(this).opacity === '0';
+    const isUnseen = isTiny || view.getComputedStyle(this).opacity === '0';
+    const isOffered = node => node.offsetWidth > 0 && node.offsetHeight > 0 && !node.closest('[aria-hidden=true]');
     const rankOf = hit => {
       let rank = OWN;
       // What a page gives a control of its own to draw lies in that control, which is not seen from here.
       let passed = hit !== this && hit && hit.shadowRoot && hit.shadowRoot.querySelector(CONTROLS) ? hit : null;
       for (let at = hit; at; at = up(at)) {
+        if (at === this && isTiny) return 1;
         if (at === this || at === around || (at.localName === 'label' && at.control === this)) return passed ? (inner.size === 1 ? 1 : 0) : rank;
         if (at.contains(this)) {
           // What is drawn over a control belongs to it where nothing else is around.
           if (passed || at === page.body || at === page.documentElement || isControl(at)) return 0;
-          const isOnly = [...at.querySelectorAll(CONTROLS)].every(one => this.contains(one) || controlOf(one) === this);
-          return isOnly || (isUnseen && at.offsetHeight <= 120) ? 1 : 0;
+          const isOnly = [...at.querySelectorAll(CONTROLS)].filter(isOffered).every(one => this.contains(one) || controlOf(one) === this);
+          const isFitting = at.offsetWidth <= 2 * box.width + 40 && at.offsetHeight <= 2 * box.height + 40;
+          return (isOnly && (isUnseen || isFitting)) || (isUnseen && at.offsetHeight <= 120) ? 1 : 0;
         }
         if (isControl(at)) passed = at;
         else if (heard.includes(at)) rank = 2;
@@ -306,7 +319,6 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     const labels = () => [...(this.labels || [])].flatMap(piecesOf).map(at(0.5, 0.5));
     const role = this.getAttribute('role');
     const holdsOwnKind = this.querySelector(role ? '[role="' + CSS.escape(role) + '"]' : this.localName) !== null;
-    const box = this.getBoundingClientRect();
     let best = null;
     for (const places of holdsOwnKind ? [words, middles, spread, labels] : [middles, words, spread, labels]) {
       for (const { x, y } of places()) {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { IN_APP_BROWSER_V1_LIMITS } from '../../../core-contracts/browser/actionRecords.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import { clickOutOfBounds, needsConfirmation } from './actionRisks.ts';
 import { renderAxSnapshot } from './axSnapshot.ts';
@@ -155,6 +156,9 @@ test('an outline names what can be acted on, and keeps what only the person fill
     '- Iframe "Card" (of another site: not readable here)',
   ]);
   assert.deepEqual(refs.get('e1'), { backendNodeId: 2, name: 'Buy' });
+  const { typeTextChars } = IN_APP_BROWSER_V1_LIMITS;
+  const notes = ax(2, 'textbox', 'Notes', { value: { type: 'string', value: `a\nb${'c'.repeat(typeTextChars)}` } });
+  assert.match(renderAxSnapshot([notes], 60_000).text, /^- textbox "Notes" \[ref=e1\]: "a\\nbc+…"$/);
   const many = Array.from({ length: 5000 }, (_, at) => ax(at + 10, 'link', `Link ${at}`, { parentId: '1' }));
   const long = renderAxSnapshot([ax(1, 'RootWebArea', '', { childIds: many.map(one => one.nodeId) }), ...many], 60_000);
   assert.ok(long.text.length <= 60_000 && long.text.endsWith('text)') && long.refs.size <= 4000);
