@@ -186,7 +186,7 @@ test('a document of a strictly local chat is read on this computer, and nothing 
   await electron.answerOpenDialog([lease]);
   await page.click({ role: 'button', name: 'Add' });
   await page.click({ role: 'menuitem', name: 'Files…' });
-  await page.click({ role: 'button', name: 'View “Lease.txt”' });
+  await page.click('button.FileChip-words');
   await page.waitForText('The rent is due on the third.');
   await page.type('deposit', { role: 'searchbox', name: 'Search in this document' });
   await page.waitForText('Nothing found');

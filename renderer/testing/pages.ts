@@ -82,7 +82,6 @@ function controlOf(session: Session) {
   const contents = {
     opened: Promise.resolve(session),
     emit: () => false,
-    takeKeys: async () => {},
     place: { typedInto: async () => {} },
   } as unknown as WebContents;
   return {
