@@ -22,6 +22,7 @@ import type {
 } from '../../window-contract/requests/artifactNative.ts';
 import type { CoreRequest } from '../device-node/coreRequest.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
+import { noteFound } from '../shared/platform/lostAnswers.ts';
 import { nativePackageRelativePath, safeArtifactFileName } from './artifactNames.ts';
 import { type ArtifactPackages, PACKAGE_MAX_BYTES, packageTooLarge } from './artifactPackages.ts';
 import type { LandingAnswer } from './deliveries.ts';
@@ -81,6 +82,9 @@ const taskIdOf = (value: unknown): string | null =>
   typeof value === 'string' && signedDeviceRoutes.task.pathOrNull({ taskId: value }) !== null ? value : null;
 const troubleOf = (error: unknown): SaveTrouble | undefined =>
   error instanceof NativeArtifactError ? (own(error.detail ?? {}, 'trouble') as SaveTrouble | undefined) : undefined;
+/** Core may have done it: no answer came, or one that stands for none. */
+const isLost = (error: unknown) =>
+  error instanceof NativeArtifactError && (error.code === 'core_unreachable' || error.status >= 500);
 const codeOf = (error: unknown) =>
   error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : 'native_artifact_failed';
 
@@ -228,6 +232,16 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
     return shown;
   }
 
+  const hydrated = async (commandId: string) =>
+    recordAt((await request('GET', commandRoutes.hydrate.path({ commandId }))).data, 'hydrate');
+
+  /** For a confirmation without an answer: whether Core has it all the same. */
+  async function isConfirmed(commandId: string): Promise<boolean> {
+    const hydrate = await hydrated(commandId).catch(() => null);
+    const lifecycle = hydrate && own(recordAt(hydrate, 'command'), 'lifecycle');
+    return typeof lifecycle === 'string' && !/^(?:await|plan|cancel|expire)/.test(lifecycle); // assumed
+  }
+
   async function confirm(input: JsonRecord): Promise<NativeArtifactCommand> {
     const commandId = String(own(input, 'commandId') ?? '');
     const isAwaiting = () => commands.get(commandId)?.record.phase === 'awaiting_confirmation';
@@ -248,7 +262,10 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
         ...(isNativeApprovalSignature(nativeApproval) && { nativeApproval }),
       }),
     };
-    await request('POST', commandRoutes.confirm.path({ commandId }), { body });
+    await request('POST', commandRoutes.confirm.path({ commandId }), { body }).catch(async error => {
+      if (!isLost(error) || !(await isConfirmed(commandId))) throw error;
+      noteFound();
+    });
     const tracked = commands.get(commandId);
     // Cancelled while Core was asked: it stays so.
     if (!isAwaiting()) return tracked?.record ?? update(commandId, { phase: 'cancelled', failureCode: CANCELLED_HERE });
@@ -278,8 +295,7 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
   }
 
   async function look(commandId: string): Promise<void> {
-    const { data } = await request('GET', commandRoutes.hydrate.path({ commandId }));
-    const hydrate = recordAt(data, 'hydrate');
+    const hydrate = await hydrated(commandId);
     const lifecycle = String(own(recordAt(hydrate, 'command'), 'lifecycle') ?? '');
     const receipts = own(hydrate, 'actionReceipts');
     const receipt: JsonRecord = (Array.isArray(receipts) ? receipts : []).find(isRecord) ?? {};

@@ -162,6 +162,14 @@ test('cancelled, it stays cancelled: nothing lands, whatever comes later', async
   assert.equal(updates.at(-1)?.phase, 'expired');
 });
 
+test('what Core has confirmed is saved, also when its answer was lost', async t => {
+  const { act, one, core } = await artifactsOnCore(t);
+  for (const lose of ['cut', 'error'] as const) {
+    core.steer(commandRoutes.confirm, { lose, times: 1 });
+    assert.equal((await act('persist', one('# Report'))).phase, 'succeeded', lose);
+  }
+});
+
 test('a broken download is taken up again, and a false one lands nowhere', async t => {
   const { act, one, core, folders, clock } = await artifactsOnCore(t);
   core.steer(artifactGatewayRoutes.grantedContent, { body: 'other bytes', times: 1 });

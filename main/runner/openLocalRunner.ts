@@ -20,6 +20,7 @@ import { call } from './connection/operation.ts';
 import {
   LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE,
   LOCAL_RUNNER_NODE_EVIDENCE_FEATURE,
+  soonConnected,
   requireConnection,
 } from './connection/runnerLink.ts';
 import { readRunnerTokenFile } from './connection/tokenFile.ts';
@@ -76,6 +77,22 @@ const FRAME_PUSH_TIMEOUT_MS = 15_000;
 
 const isOff = (word: string | undefined) => ['0', 'off', 'false'].includes((word ?? '').trim().toLowerCase());
 const isOn = (word: string | undefined) => ['1', 'on', 'true'].includes((word ?? '').trim().toLowerCase());
+
+type Handlers = Readonly<Record<string, (...args: never[]) => unknown>>;
+const wasCutOff = (answer: unknown) => own(object(answer) ?? {}, 'code') === 'runner_disconnected';
+
+/** What was lost with its connection is told once there is a new one: whoever looks again then finds what is so. */
+function onceConnected<All extends Handlers>(handlers: All, link: Parameters<typeof soonConnected>[0]): All {
+  const entries = Object.entries(handlers).map(([channel, handler]) => [
+    channel,
+    async (...args: never[]) => {
+      const answer = await handler(...args);
+      if (wasCutOff(answer)) await soonConnected(link);
+      return answer;
+    },
+  ]);
+  return Object.fromEntries(entries) as All;
+}
 
 export type OpenLocalRunner = ReturnType<typeof openLocalRunner>;
 
@@ -241,7 +258,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
   const announces = (feature: string) => host.current()?.hello.capabilities.includes(feature) === true;
 
   return {
-    handlers: { ...handlers, ...services.handlers },
+    handlers: onceConnected({ ...handlers, ...services.handlers }, host),
     services,
     /** Pictures of the browser's pages, for who watches from elsewhere. Core's answer comes back as it is. */
     pushBrowserFrames: (body: unknown) => services.relay.post(RUNNER_BROWSER_FRAMES_PATH, body, FRAME_PUSH_TIMEOUT_MS),

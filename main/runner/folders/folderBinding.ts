@@ -16,13 +16,14 @@ import { own } from '../../../shared/reading/read.ts';
 import { cut, object, text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { identityOf, isEmptyPlace } from '../../shared/files/folderIdentity.ts';
+import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call, failureDetails } from '../connection/operation.ts';
 import type { LocalRunnerRpcClient } from '../connection/rpcClient.ts';
 import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
 import type { ControlRequest } from '../relay/controlRequest.ts';
 import { type LocalRunnerBindingRecord, NOT_REGISTERED, PENDING } from './bindingRecord.ts';
-import { createFolderChange } from './folderChange.ts';
+import { createFolderChange, foldersAtRunner } from './folderChange.ts';
 import type { FolderRecords } from './folderRecords.ts';
 import {
   checkedRecord,
@@ -136,6 +137,16 @@ export function createFolderBinding(options: FolderBindingOptions) {
     }
   }
 
+  /** A folder of this name that the Runner has bound, and nobody here knows. */
+  async function boundSince(since: number, name: string) {
+    const folders = await foldersAtRunner({ link, timeoutMs: timings.healthTimeoutMs });
+    return folders?.find(folder => {
+      const row = sanitizeRunnerBinding(folder);
+      const isNew = row !== null && Date.parse(row.createdAt ?? '') >= since && !records.hostRecord(row.rootId);
+      return isNew && row.label === name;
+    });
+  }
+
   function bindPickedFolder(path: string, projectId: string | null): Promise<LocalRunnerBindingSummary> {
     const bound = createBinding(path, projectId);
     creating.add(bound);
@@ -151,11 +162,20 @@ export function createFolderBinding(options: FolderBindingOptions) {
     const owner = ownerKey();
     // Without an account it would belong to every one.
     if (owner === null) throw hostError('not_signed_in');
-    const created = await rpc.request(
-      'binding.create',
-      { path, preset, dataPolicy },
-      { timeoutMs: timings.bindingCreateTimeoutMs, onLate: late => void letGo(rpc, late) },
-    );
+    const since = Date.now();
+    const created = await rpc
+      .request(
+        'binding.create',
+        { path, preset, dataPolicy },
+        { timeoutMs: timings.bindingCreateTimeoutMs, onLate: late => void letGo(rpc, late) },
+      )
+      .catch(async error => {
+        // It may be bound all the same, and no page would show it.
+        const found = codeOfFailure(error, '') === 'runner_disconnected' && (await boundSince(since, basename(path)));
+        if (!found) throw error;
+        noteFound();
+        return found;
+      });
     const row = sanitizeRunnerBinding(own(object(created) ?? {}, 'binding') ?? created);
     if (!row) throw hostError('runner_binding_invalid');
     const record: LocalRunnerBindingRecord = {
@@ -183,7 +203,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
     };
     records.add(record);
     records.emitBindings();
-    return introduce(rpc, row.rootId, projectId);
+    return introduce(link.current()?.rpc ?? rpc, row.rootId, projectId);
   }
 
   /** The Runner raises the generation, and with it every older authority over the folder ends. */

@@ -1,15 +1,13 @@
 /** Changes a bound folder at the Runner, and knows what became of it also when the answer was lost. */
 import { type RunnerBinding, sanitizeRunnerBinding } from '../../../core-contracts/runner/binding.ts';
-import { type Clock, systemClock } from '../../../shared/clock.ts';
-import { isRecord, own } from '../../../shared/reading/read.ts';
+import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import { isUnanswered, type RequestOptions } from '../connection/rpcClient.ts';
-import { type RunnerLink, requireConnection, soonConnected } from '../connection/runnerLink.ts';
+import { soonConnected, type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
 
 export interface FolderChangeOptions {
   link: Pick<RunnerLink, 'current' | 'onConnected'>;
   timeoutMs: number;
-  clock?: Clock;
 }
 
 /** What the methods that change a folder are given. */
@@ -26,19 +24,19 @@ interface Change extends Pick<RequestOptions, 'timeoutMs'> {
   onLate(answer: unknown): void;
 }
 
-export function createFolderChange({ link, timeoutMs, clock = systemClock }: FolderChangeOptions) {
-  /** Its row in the Runner's list, null when there is none; undefined when the Runner doesn't tell. */
-  async function rowOf(rootId: string): Promise<object | null | undefined> {
-    const connection = await soonConnected(link, clock);
-    const answer = await connection?.rpc.request('binding.list', {}, { timeoutMs }).catch(() => null);
-    const listed = isRecord(answer) ? own(answer, 'bindings') : null;
-    if (!Array.isArray(listed)) return undefined;
-    const row = listed.find(one => isRecord(one) && own(one, 'rootId') === rootId);
-    return row === undefined || own(row, 'state') === 'revoked' ? null : row;
-  }
+/** The folders that the Runner has, once it can be asked; null when it doesn't tell. */
+export async function foldersAtRunner({ link, timeoutMs }: FolderChangeOptions): Promise<JsonRecord[] | null> {
+  const connection = await soonConnected(link);
+  const answer = await connection?.rpc.request('binding.list', {}, { timeoutMs }).catch(() => null);
+  const listed = isRecord(answer) ? own(answer, 'bindings') : null;
+  return Array.isArray(listed) ? listed.filter(isRecord).filter(row => own(row, 'state') !== 'revoked') : null;
+}
+
+export function createFolderChange(options: FolderChangeOptions) {
+  const { link } = options;
 
   /** Gives what the Runner answered, or what it says of the folder since. */
-  return async (method: string, params: FolderParams, { isDone, onLate, ...options }: Change) => {
+  return async (method: string, params: FolderParams, { isDone, onLate, ...limits }: Change) => {
     let late: { answer: unknown } | null = null;
     let isTold = false;
     const take = (answer: unknown) => {
@@ -46,17 +44,18 @@ export function createFolderChange({ link, timeoutMs, clock = systemClock }: Fol
       if (isTold) onLate(answer);
     };
     try {
-      return await requireConnection(link).rpc.request(method, params, { ...options, onLate: take });
+      return await requireConnection(link).rpc.request(method, params, { ...limits, onLate: take });
     } catch (error) {
       if (!isUnanswered(error)) throw error;
-      const row = await rowOf(params.rootId);
+      const folders = await foldersAtRunner(options);
+      const row = folders?.find(one => own(one, 'rootId') === params.rootId) ?? null;
       const now = row && sanitizeRunnerBinding(row);
       const found = late as { answer: unknown } | null;
       // A newer Runner may say more of the folder than reads here: then nobody knows.
-      const isUnknown = row === undefined || (row !== null && now === null);
-      if (found || !isUnknown) noteFound();
+      const isKnown = folders !== null && (row === null || now !== null);
+      if (found || isKnown) noteFound();
       if (found) return found.answer;
-      if (!isUnknown && isDone(now ?? null)) return row;
+      if (isKnown && isDone(now)) return row;
       isTold = true;
       throw error;
     }
