@@ -23,11 +23,17 @@ export function ArtifactState({ chat, artifact }: { chat: string; artifact: Arti
   const { artifactId, artifactVersionId } = artifact;
   const version = { artifactId, artifactVersionId };
   const asked = useAnswer(() => part(api.conversation.artifactCondition(chat, version), it => it.condition));
-  const repairing = useAction(async () => {
-    const told = await part(api.conversation.repairArtifact(chat, version), it => it.condition);
-    if (!isRefusal(told)) asked.again();
-    return told;
-  });
+  const repairing = useAction(
+    async () => {
+      const told = await part(api.conversation.repairArtifact(chat, version), it => it.condition);
+      if (!isRefusal(told)) asked.again();
+      return told;
+    },
+    async () => {
+      const now = await asked.again();
+      return now && (now.isRepairing || !now.isBroken) && now;
+    },
+  );
   const condition = asked.answer;
   const isUnderWay = condition !== null && (condition.isRepairing || PREPARED.includes(condition.notReady ?? ''));
   useLookAgain(asked, isUnderWay, LOOK_EVERY_MS);

@@ -7,7 +7,7 @@ import { parseProjectUpdateApplyResponse } from '../../core-adapter/run-step-fac
 import { localRunnerRoutes } from '../../core-contracts/runner/routes.ts';
 import type { ArtifactVersionRef } from '../../window-contract/requests/artifactNative.ts';
 import { keepAnswer } from '../page/keptAction.ts';
-import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { api, ask, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import type { Undone } from './undone.ts';
 
 const WAIT_MS = 15_000;
@@ -40,7 +40,12 @@ export async function putIntoProject(
   const path = localRunnerRoutes.projectUpdate.pathOrNull({ bindingId });
   if (!path) return refused();
   const body = { artifactId, artifactVersionId, ...(action && { action }) }; // assumed
-  const begun = await ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body }));
+  const begin = () => ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body }));
+  // Asked once more, Core names the files as those that are there already.
+  const begun = await settled(begin(), async () => {
+    const again = await begin();
+    return isRefusal(again) ? null : again;
+  });
   if (isRefusal(begun)) return begun;
   let told = parseProjectUpdateApplyResponse(begun.payload);
   for (let asks = 0; told?.state === 'pending'; asks++) {

@@ -33,6 +33,11 @@ export async function newIn<One extends object>(
   return now.find(one => isIt(one) && !before.some(old => sameJson(old, one))) ?? false;
 }
 
+/** Functions are told apart by nothing that stands in them. */
+const isSameWish = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length &&
+  one.every((given, at) => given === other[at] || (typeof given !== 'function' && sameJson(given, other[at])));
+
 /**
  * Something that the person asks for by a button. Where its answer got lost, `find` looks whether it was done all the same,
  * as `settled` has it. The same press again, while it is on its way, is no second wish.
@@ -67,7 +72,7 @@ export function useAction<Args extends unknown[], T, Found extends object | true
     ...state,
     /** Null when it was refused. */
     run(...args: Args): Promise<Done | null> {
-      if (!going.current || !sameJson(going.current.args, args)) going.current = { args, done: start(args) };
+      if (!going.current || !isSameWish(going.current.args, args)) going.current = { args, done: start(args) };
       return going.current.done;
     },
   };

@@ -1,4 +1,4 @@
-import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import { createStore, useStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
 
@@ -26,10 +26,14 @@ export const keepAnswer = (name: string, answer: unknown) => keep(name, { isBusy
 
 /**
  * Something that can be done once, by a button in a row that may be out of sight when it is done: what became of it is
- * known by its name, not by the row, so that nobody does it twice.
+ * known by its name, not by the row, so that nobody does it twice. `find` is that of `settled`.
  */
-export function useKeptAction<Args extends unknown[], T>(name: string, work: (...args: Args) => Promise<T>) {
-  type Done = Exclude<T, Refusal>;
+export function useKeptAction<Args extends unknown[], T, Found extends object | true = never>(
+  name: string,
+  work: (...args: Args) => Promise<T>,
+  find?: (...args: Args) => Promise<Found | false | null>,
+) {
+  type Done = Exclude<T, Refusal> | Found;
   const state = useStore(kept, held => held[name] ?? NOT_YET);
   return {
     isBusy: state.isBusy,
@@ -40,7 +44,7 @@ export function useKeptAction<Args extends unknown[], T>(name: string, work: (..
       if (before.isBusy) return;
       const mine: KeptAction = { ...before, isBusy: true, refusal: null };
       keep(name, mine);
-      const given = await ask(work(...args));
+      const given = await settled(work(...args), find && (() => find(...args)));
       // Somebody else is signed in by now.
       if (kept.get()[name] !== mine) return;
       const refusal = isRefusal(given) ? given : null;

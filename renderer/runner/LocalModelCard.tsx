@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import { Button } from '../design/Button.tsx';
 import { Card } from '../design/Card.tsx';
 import { Notice } from '../design/Notice.tsx';
@@ -25,19 +25,17 @@ export function LocalModelCard() {
   const saving = useAction((model: { endpoint: string; model: string } | null) =>
     operationAnswer(localRunner.setLocalModel(model)),
   );
-  const [endpoint, setEndpoint] = useState('');
-  const [model, setModel] = useState('');
-  const { answer } = held;
-  useEffect(() => {
-    if (!answer) return;
-    setEndpoint(answer.endpoint);
-    setModel(answer.model);
-  }, [answer]);
+  /** Null until something is typed. */
+  const [typed, setTyped] = useState<{ endpoint: string; model: string } | null>(null);
+  const written = typed ?? held.answer ?? { endpoint: '', model: '' };
+  const { endpoint, model } = written;
 
   async function save(event: FormEvent) {
     event.preventDefault();
     const isEmpty = endpoint.trim() === '' && model.trim() === '';
-    if (await saving.run(isEmpty ? null : { endpoint, model })) held.again();
+    if (!(await saving.run(isEmpty ? null : { endpoint, model }))) return;
+    await held.again();
+    setTyped(now => (now === typed ? null : now));
   }
   const problem = problems[saving.refusal?.code ?? ''];
   const isForModel = saving.refusal?.code === 'local_model_name_invalid';
@@ -47,11 +45,16 @@ export function LocalModelCard() {
         <TextField
           label={t.endpoint}
           value={endpoint}
-          onValue={setEndpoint}
+          onValue={value => setTyped({ ...written, endpoint: value })}
           placeholder="http://127.0.0.1:11434"
           error={isForModel ? null : problem}
         />
-        <TextField label={t.model} value={model} onValue={setModel} error={isForModel ? problem : null} />
+        <TextField
+          label={t.model}
+          value={model}
+          onValue={value => setTyped({ ...written, model: value })}
+          error={isForModel ? problem : null}
+        />
         <Button type="submit" busy={saving.isBusy}>
           {t.save}
         </Button>

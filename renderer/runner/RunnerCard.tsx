@@ -53,7 +53,10 @@ function Abilities({
   of: Pick<LocalRunnerStatus, 'device' | 'sandbox' | 'agent' | 'highRiskApprovals'>;
 }) {
   const t = useWords(abilityWords);
-  const resuming = useAction(() => operationAnswer(api.localRunner.resumeAgent()));
+  const resuming = useAction(
+    () => operationAnswer(api.localRunner.resumeAgent()),
+    async () => ((await api.localRunner.getStatus()).agent?.upgradeRequired ? null : true),
+  );
   // That says no more than the words do.
   const cause = device.reason && device.reason !== 'device_offline' ? `(${device.reason})` : '';
   const isolation = sandbox?.strongIsolation ? t.strong : sandbox?.available ? t.on : t.off;

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { OperationResult } from '../../window-contract/requests/runner/operation.ts';
 import type { LocalRunnerHostSettings } from '../../window-contract/requests/runner/runnerHost.ts';
 import { Button } from '../design/Button.tsx';
@@ -9,7 +9,8 @@ import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
-import { api, isRefusal } from '../state/bridge.ts';
+import { useChanges } from '../page/useChanges.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { sentences } from '../words/sentences.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { useRunnerStatus } from './folders/useRunnerStatus.ts';
@@ -55,34 +56,42 @@ export interface HostSwitchProps {
   onChanged?(): void;
 }
 
+export async function hostSettings(): Promise<LocalRunnerHostSettings | null> {
+  const settings = await ask(localRunner.getSettings());
+  return isRefusal(settings) ? null : settings;
+}
+
 /** One that this application keeps. */
 export function HostSwitch({ name, of, label, about, onChanged }: HostSwitchProps) {
   const t = useWords(switchWords);
-  const saving = useAction((wish: boolean) => localRunner.updateSettings({ [name]: wish }));
-  const [isOn, setIsOn] = useState(of[name]);
+  const { shown, refusal, change } = useChanges({ answer: of, again: hostSettings }, part =>
+    localRunner.updateSettings(part),
+  );
   async function save(wish: boolean) {
-    setIsOn(wish);
-    const saved = await saving.run(wish);
-    setIsOn(saved?.[name] ?? !wish);
-    if (saved) onChanged?.();
+    if (await change({ [name]: wish })) onChanged?.();
   }
   return (
     <>
       <CardRow label={label} about={about}>
-        <Switch label={label} checked={isOn} onChecked={wish => void save(wish)} />
+        <Switch label={label} checked={(shown ?? of)[name]} onChecked={wish => void save(wish)} />
       </CardRow>
-      <Refused refusal={saving.refusal}>{t.notSaved}</Refused>
+      <Refused refusal={refusal}>{t.notSaved}</Refused>
     </>
   );
+}
+
+interface Setting {
+  on: boolean;
+  active?: boolean;
 }
 
 export interface FileSwitchProps {
   label: string;
   about: string;
   /** `active` is what the Runner started with, where it says so. */
-  read(): Promise<{ on: boolean; active?: boolean } | { success: false }>;
+  read(): Promise<Setting | { success: false }>;
   write(on: boolean): Promise<OperationResult<{ restartRequired: boolean }>>;
-  onChanged(restartRequired: boolean): void;
+  onChanged(restartRequired?: boolean): void;
   startedAt?: number | null;
 }
 
@@ -95,24 +104,22 @@ export function FileSwitch({ label, about, read, write, onChanged, startedAt = n
   useEffect(() => {
     if (startedAt !== null) again();
   }, [startedAt, again]);
-  const { on = false, active = on } = held.answer ?? {};
-  const saving = useAction(async (wish: boolean) => operationAnswer(write(wish)));
+  const restartRequired = useRef<boolean>(undefined);
+  const { shown, refusal, change } = useChanges<Setting>(held, async part => {
+    const saved = await operationAnswer(write(part.on === true));
+    restartRequired.current = isRefusal(saved) ? undefined : saved.restartRequired;
+    return saved;
+  });
+  const { on = false, active = on } = shown ?? {};
   async function save(wish: boolean) {
-    const saved = await saving.run(wish);
-    if (saved) onChanged(saved.restartRequired);
-    again();
+    if (await change({ on: wish })) onChanged(restartRequired.current);
   }
   return (
     <>
       <CardRow label={label} about={on === active ? about : sentences([about, t.notYet], { language })}>
-        <Switch
-          label={label}
-          checked={on}
-          disabled={held.answer === null || saving.isBusy}
-          onChecked={wish => void save(wish)}
-        />
+        <Switch label={label} checked={on} disabled={held.answer === null} onChecked={wish => void save(wish)} />
       </CardRow>
-      <Refused refusal={saving.refusal ?? held.refusal}>{t.notUsable}</Refused>
+      <Refused refusal={refusal ?? held.refusal}>{t.notUsable}</Refused>
     </>
   );
 }

@@ -1,9 +1,10 @@
 /** Which documents of a chat may be read in the cloud: as Core says it, never as the page remembers it. */
-import type {
-  AssistantAttachmentCloudParseState,
-  AssistantAttachmentCloudParseStateItem,
+import {
+  type AssistantAttachmentCloudParseState,
+  type AssistantAttachmentCloudParseStateItem,
+  assistantAttachmentCloudParseChipState,
 } from '../../../core-adapter/attachments/cloudParseState.ts';
-import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
 
@@ -32,8 +33,15 @@ api.on('runtime:run', ({ sessionId, run }) => {
   if (!run.pending && seen.has(sessionId)) void read(sessionId);
 });
 
-async function withdrawn(chat: string, asked: Promise<unknown>): Promise<Refusal | null> {
-  const answer = await ask(asked);
+async function withdrawn(
+  chat: string,
+  asked: Promise<unknown>,
+  isHeld: (state: AssistantAttachmentCloudParseState) => boolean,
+): Promise<Refusal | null> {
+  const answer = await settled(asked, async () => {
+    const now = await ask(api.documentAttachment.cloudParseState(chat));
+    return isRefusal(now) ? null : !isHeld(now.state);
+  });
   await read(chat);
   return isRefusal(answer) ? answer : null;
 }
@@ -42,7 +50,17 @@ async function withdrawn(chat: string, asked: Promise<unknown>): Promise<Refusal
 export const withdrawForDocument = (
   chat: string,
   { attachmentId }: Pick<AssistantAttachmentCloudParseStateItem, 'attachmentId'>,
-): Promise<Refusal | null> => withdrawn(chat, api.documentAttachment.withdrawCloudParseConsent({ attachmentId }));
+): Promise<Refusal | null> =>
+  withdrawn(chat, api.documentAttachment.withdrawCloudParseConsent({ attachmentId }), ({ attachments }) =>
+    attachments.some(
+      one =>
+        one.attachmentId === attachmentId && assistantAttachmentCloudParseChipState(one).decision !== 'ask_next_time',
+    ),
+  );
 
 export const withdrawForFormat = (chat: string, format: string): Promise<Refusal | null> =>
-  withdrawn(chat, api.documentAttachment.withdrawConversationCloudParseConsent({ conversationId: chat, format }));
+  withdrawn(
+    chat,
+    api.documentAttachment.withdrawConversationCloudParseConsent({ conversationId: chat, format }),
+    ({ sameFormatConsents }) => sameFormatConsents.some(one => one.format === format),
+  );

@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import type { BrowserSession } from '../../../core-adapter/run-step-facts/browser/browserSessionFacts.ts';
 import type { BrowserViewerInput } from '../../../core-contracts/browser/viewerInput.ts';
 import { resolveAddressInput } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 import { Button } from '../../design/Button.tsx';
@@ -167,6 +168,12 @@ const SECURITY = {
   dangerous: { icon: AlertIcon, words: 'dangerous' },
 } as const;
 
+/** By how the browser is now; null where that doesn't tell. */
+type IsDone = (now: BrowserSession) => boolean | null;
+/** A page may lead on to another. */
+const isAt = ({ tabs }: BrowserSession, tabId: string, url: string) =>
+  tabs.some(one => one.tabId === tabId && one.url === url) || null;
+
 function Tools({ session }: { session: RemoteSession }) {
   const t = useWords(elsewhereWords);
   const browser = useWords(barWords);
@@ -174,10 +181,20 @@ function Tools({ session }: { session: RemoteSession }) {
   const tab = activeTab(session);
   const security = tab && tab.security in SECURITY ? SECURITY[tab.security as keyof typeof SECURITY] : null;
   const [typed, setTyped] = useState<string | null>(null);
-  const acting = useAction((work: () => Promise<unknown>) => work());
-  const act = (work: () => Promise<unknown>) => () => void acting.run(work);
+  const acting = useAction(
+    (work: () => Promise<unknown>, _isDone: IsDone) => work(),
+    async (_, isDone) => {
+      const now = await readSession(sessionId);
+      return isRefusal(now) ? null : isDone(now);
+    },
+  );
+  const act = (work: () => Promise<unknown>, isDone: IsDone) => () => void acting.run(work, isDone);
+  // Where a page is by now doesn't tell whether that was the way there.
   const go = (command: 'back' | 'forward' | 'reload' | 'stop') =>
-    act(async () => tab && navigate(sessionId, tab.tabId, { command }));
+    act(
+      async () => tab && navigate(sessionId, tab.tabId, { command }),
+      () => null,
+    );
   async function visit(event: FormEvent) {
     event.preventDefault();
     if (!tab || !typed?.trim()) return;
@@ -185,25 +202,47 @@ function Tools({ session }: { session: RemoteSession }) {
     // It searches where the browser of this computer does.
     const here = await ask(api.inAppBrowser.snapshot());
     const to = resolveAddressInput(typed, isRefusal(here) ? undefined : here.settings.searchEngine);
-    if (to) void acting.run(() => navigate(sessionId, tab.tabId, { url: to.url }));
+    if (to)
+      act(
+        () => navigate(sessionId, tab.tabId, { url: to.url }),
+        now => isAt(now, tab.tabId, to.url),
+      )();
   }
   return (
     <>
       <div className="Remote-tabs">
         {tabs.map(({ tabId, title, url, group }) => (
           <span key={tabId} title={group?.name} data-active={tabId === activeTabId || undefined}>
-            <button type="button" aria-pressed={tabId === activeTabId} onClick={act(() => showTab(sessionId, tabId))}>
+            <button
+              type="button"
+              aria-pressed={tabId === activeTabId}
+              onClick={act(
+                () => showTab(sessionId, tabId),
+                now => now.activeTabId === tabId,
+              )}
+            >
               {title || url || t.newTab}
             </button>
             <IconButton
               size="small"
               icon={CloseIcon}
               label={browser.closeTab(title || url || t.newTab)}
-              onClick={act(() => closeTab(sessionId, tabId))}
+              onClick={act(
+                () => closeTab(sessionId, tabId),
+                now => !now.tabs.some(one => one.tabId === tabId),
+              )}
             />
           </span>
         ))}
-        <IconButton size="small" icon={PlusIcon} label={t.newTab} onClick={act(() => openTab(sessionId))} />
+        <IconButton
+          size="small"
+          icon={PlusIcon}
+          label={t.newTab}
+          onClick={act(
+            () => openTab(sessionId),
+            now => now.tabs.length > tabs.length,
+          )}
+        />
       </div>
       <form className="Remote-address" onSubmit={event => void visit(event)}>
         <IconButton icon={ArrowLeftIcon} label={browser.back} disabled={!tab?.canGoBack} onClick={go('back')} />

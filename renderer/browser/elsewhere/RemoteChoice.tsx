@@ -1,10 +1,11 @@
+import { useRef } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { useWords } from '../../words/useWords.ts';
-import { openSession, sessionSources } from './asking.ts';
+import { openedSince, openSession, sessionSources } from './asking.ts';
 import './Elsewhere.css';
 import { elsewhereWords } from './elsewhereWords.ts';
 import { BROWSER_ELSEWHERE } from './kinds.ts';
@@ -19,18 +20,23 @@ export function RemoteChoice({ chat, hasEnded }: { chat: string | null; hasEnded
   const { answer } = sources;
   // Another computer comes and goes meanwhile.
   useLookAgain(sources, answer !== null, LOOK_EVERY_MS);
-  const opening = useAction(async (nodeId: string | null) => {
-    const plane = nodeId === null ? 'cloud' : 'desktop';
-    return openSession({ plane, nodeId, conversationId: chat });
-  });
+  const since = useRef(0);
+  const opening = useAction(
+    async (nodeId: string | null) => {
+      since.current = Date.now();
+      return openSession({ plane: nodeId === null ? 'cloud' : 'desktop', nodeId, conversationId: chat });
+    },
+    nodeId => openedSince(since.current, { nodeId, conversationId: chat }),
+  );
   const desktops = answer?.desktops.filter(one => one.available) ?? [];
   const refused = answer?.desktops.filter(one => one.connected && !one.available) ?? [];
   if (!answer) return null;
   const { cloud } = answer;
   const why = CLOUD_REASONS.find(one => one === cloud.reason);
   async function open(nodeId: string | null) {
+    const home = openHome();
     const session = await opening.run(nodeId);
-    if (session) openView(BROWSER_ELSEWHERE, { sessionId: session.sessionId });
+    if (session) openView(BROWSER_ELSEWHERE, { sessionId: session.sessionId }, home);
   }
   return (
     <div className="RemoteChoice">

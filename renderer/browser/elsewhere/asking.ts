@@ -6,6 +6,7 @@ import {
   readBrowserExtensionTabGrant,
 } from '../../../core-adapter/run-step-facts/browser/browserExtensionFacts.ts';
 import {
+  type BrowserSession,
   browserSessionBffPath,
   readBrowserSession,
   readBrowserSessionInputAnswer,
@@ -43,6 +44,7 @@ export const grantsOf = (conversationId: string) =>
 export const endGrant = (browserGrantId: string) =>
   ask(revokeTabGrant.path({ browserGrantId }), { method: 'POST', body: {} });
 
+const CLOCKS_DIFFER_MS = 5_000;
 const readSessions = record({ sessions: readable(value => readBrowserSession(value) ?? undefined) }); // assumed
 const sessionPath = browserSessionBffPath;
 
@@ -66,6 +68,21 @@ export const sessionOfChat = (chat: string) =>
   });
 export const openSession = (of: { plane: 'cloud' | 'desktop'; nodeId: string | null; conversationId: string | null }) =>
   part(ask(sessionPath('sessions'), { method: 'POST', body: of }), ({ payload }) => readBrowserSession(payload));
+/** What became of opening one without an answer: the newest that is there since; false for none. */
+export async function openedSince(
+  since: number,
+  { nodeId, conversationId }: { nodeId: string | null; conversationId: string | null },
+) {
+  const all = await part(ask(sessionPath('sessions')), ({ payload }) => readSessions(payload)?.sessions);
+  if (isRefusal(all)) return null;
+  const isIt = (one: BrowserSession) =>
+    one.closedAt === null &&
+    one.conversationId === conversationId &&
+    one.nodeId === nodeId &&
+    // The clocks of Core and this computer differ by a little.
+    Date.parse(one.createdAt) > since - CLOCKS_DIFFER_MS;
+  return all.findLast(isIt) ?? false;
+}
 export const readSession = (sessionId: string) =>
   part(ask(sessionPath('session', { sessionId })), ({ payload }) => readBrowserSession(payload));
 export const closeSession = (sessionId: string) => ask(sessionPath('session', { sessionId }), { method: 'DELETE' });

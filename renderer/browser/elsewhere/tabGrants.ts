@@ -5,7 +5,7 @@ import {
 } from '../../../core-adapter/run-step-facts/browser/browserExtensionFacts.ts';
 import { every, systemClock } from '../../../shared/clock.ts';
 import { ongoingWork } from '../../page/asks.ts';
-import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { api, isRefusal, settled } from '../../state/bridge.ts';
 import { route, session } from '../../state/stores.ts';
 import type { Text } from '../../words/useWords.ts';
 import { endGrant, extensionHosts, grantsOf, lending } from './asking.ts';
@@ -41,7 +41,12 @@ function wordsOf({ site, ...grant }: BrowserExtensionTabGrant, runActive: boolea
 }
 
 async function end(grantId: string, chat: string) {
-  if (isRefusal(await ask(endGrant(grantId)))) notEnded.add(grantId);
+  const ended = await settled(endGrant(grantId), async () => {
+    const now = await grantsOf(chat);
+    const phaseOf = (grant: BrowserExtensionTabGrant) => browserExtensionTabGrantPhase(grant, { runActive: true });
+    return isRefusal(now) ? null : !now.some(one => one.grantId === grantId && phaseOf(one) !== 'ended');
+  });
+  if (isRefusal(ended)) notEnded.add(grantId);
   else notEnded.delete(grantId);
   await look(chat);
 }

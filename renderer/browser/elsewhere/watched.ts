@@ -1,6 +1,6 @@
 /** The one browser elsewhere that the window watches now, and who has the hand there. */
 import type { Hand } from '../../page/slots.ts';
-import { isRefusal, type Refusal } from '../../state/bridge.ts';
+import { isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { barWords } from './barWords.ts';
 import type { RemoteSession } from './remoteSession.ts';
@@ -20,8 +20,13 @@ const controlOf = ({ now }: Watched) => (now && now.end === null && activeTab(no
 async function handBack() {
   const { now } = watchedBrowser.get();
   if (!now || now.activeTabId === null) return;
-  const { handBack: ask } = await import('./asking.ts');
-  const answer = await ask(now.sessionId, now.activeTabId);
+  const { handBack: ask, readSession } = await import('./asking.ts');
+  const { sessionId, activeTabId } = now;
+  const answer = await settled(ask(sessionId, activeTabId), async () => {
+    const session = await readSession(sessionId);
+    if (isRefusal(session)) return null;
+    return !session.tabs.find(({ tabId }) => tabId === activeTabId)?.controlledBy?.takenOver;
+  });
   watchedBrowser.set(held =>
     held.now?.sessionId === now.sessionId ? { ...held, notHandedBack: isRefusal(answer) ? answer : null } : held,
   );

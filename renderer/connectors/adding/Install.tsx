@@ -17,10 +17,10 @@ import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { codeOf } from '../../page/Answered.tsx';
-import { isRefusal, isUnclear, type Refusal } from '../../state/bridge.ts';
+import { isRefusal, isUnclear, type Refusal, settled } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
-import { askKernel, connectorCatalog, lookAtConnectors, useThisComputer } from '../catalog/catalog.ts';
+import { askKernel, connectorCatalog, useThisComputer } from '../catalog/catalog.ts';
 import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import { oneWords } from '../one/oneWords.ts';
 import { egressOf } from '../one/Reach.tsx';
@@ -52,6 +52,15 @@ const START: State = { about: '', isBusy: false, plan: null, problem: null, isSt
 const NO_PROGRAMS = { of: '', bins: [] as readonly string[], chosen: '' };
 const payloadOf = (answer: object): unknown => ('payload' in answer ? answer.payload : null);
 
+/** Its answer was lost, and the new connector is there. */
+const STARTED = { isStarted: true } as const;
+
+/** The connector of a program that was not there before; null when nobody could look. */
+const madeSince = (before: ReadonlySet<string>) => async () => {
+  const now = await connectorCatalog.lookWhole();
+  return now && (now.list.find(({ serverId, entry }) => entry?.managedInstall && !before.has(serverId)) ?? false);
+};
+
 /** Installs a program on this computer: Core makes a plan, the person reads it, and one click installs just that. */
 export function Install({ source, variables, from }: InstallProps) {
   const t = useWords(findWords);
@@ -76,9 +85,22 @@ export function Install({ source, variables, from }: InstallProps) {
   /** What comes too late for a wish is dropped. */
   const become = (next: Partial<State>) => setLast(now => (now.about === about ? { ...now, ...next } : now));
 
-  async function ask(path: string, sent: unknown, problem: 'notPlanned' | 'notInstalled') {
+  /** `find`: what the request makes. */
+  async function ask(
+    path: string,
+    sent: unknown,
+    problem: 'notPlanned' | 'notInstalled',
+    find: () => Promise<object | null | false> = async () => false,
+  ) {
     setLast({ ...state, about, isBusy: true, problem: null, refusal: null });
-    const answer = await askKernel(path, 'POST', sent);
+    const answer = await settled<Awaited<ReturnType<typeof askKernel>>, typeof STARTED>(
+      askKernel(path, 'POST', sent),
+      async () => {
+        const found = await find();
+        return found && STARTED;
+      },
+    );
+    if (answer === STARTED) return STARTED;
     if (!isRefusal(answer)) return payloadOf(answer);
     const { bins: offered, plan } = kernelMcpInstallRefusalDetails(payloadOf(answer));
     if (offered.length > 0) setPrograms({ of, bins: offered, chosen: '' });
@@ -100,12 +122,11 @@ export function Install({ source, variables, from }: InstallProps) {
   async function install({ planDigest }: KernelMcpInstallPlan) {
     const before = new Set(connectorCatalog.get().answer?.list.map(({ serverId }) => serverId));
     const sent = buildKernelMcpInstallRequest({ ...asked, planDigest });
-    const payload = await ask(kernelMcpRegistryPaths.install(), sent, 'notInstalled');
+    const payload = await ask(kernelMcpRegistryPaths.install(), sent, 'notInstalled', madeSince(before));
     if (payload === null) return;
-    const isStarted = readKernelMcpInstallStarted(payload) !== null;
+    const isStarted = payload === STARTED || readKernelMcpInstallStarted(payload) !== null;
     become({ isBusy: false, plan: null, isStarted, problem: isStarted ? null : 'unclear' });
-    await lookAtConnectors();
-    const made = connectorCatalog.get().answer?.list.find(({ serverId }) => !before.has(serverId));
+    const made = await madeSince(before)();
     if (made) await showNew(made.serverId, from);
   }
 

@@ -8,7 +8,7 @@ import {
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
 import { mcpHostIsLocal } from '../../../core-contracts/mcp/forms.ts';
 import { dropView } from '../../page/openView.ts';
-import { isRefusal, type Refusal } from '../../state/bridge.ts';
+import { isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { askKernel, connectorCatalog, lookAtConnectors, openConnector, thisComputer } from '../catalog/catalog.ts';
 
 /** Core names a server by an id of letters and digits. It is made of the name, and differs from all others. */
@@ -65,7 +65,16 @@ async function addConnector(typed: TypedConnector): Promise<{ serverId: string }
     server: serverOf(typed, thisComputer()),
   });
   if (!body) return { success: false, code: 'config_invalid' };
-  const answer = await askKernel(kernelMcpPaths.createConfig(), 'POST', body);
+  const answer = await settled<Awaited<ReturnType<typeof askKernel>>, { serverId: string }>(
+    askKernel(kernelMcpPaths.createConfig(), 'POST', body),
+    async () => {
+      const now = await connectorCatalog.lookWhole();
+      // Its id was free just now.
+      const isThere = now?.list.some(one => one.serverId === serverId) ?? null;
+      return isThere && { serverId };
+    },
+  );
+  if ('serverId' in answer) return answer;
   const payload = 'payload' in answer ? answer.payload : null;
   if (!isRefusal(answer)) return { serverId: readKernelMcpConfigCreateResult(payload)?.config.serverId ?? serverId };
   const refusal = kernelMcpConfigCreateRefusalOf(payload);

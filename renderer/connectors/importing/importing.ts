@@ -12,7 +12,7 @@ import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import { part } from '../../page/answers.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
 import { askKernel, lookAtConnectors, readKernel, thisComputer } from '../catalog/catalog.ts';
@@ -54,6 +54,19 @@ export interface Imported {
 
 const TASKS_AT_ONCE = 64;
 
+/** Which of the chosen ones are connectors by now. The keys that they want stand on their pages. */
+async function takenOver(nodeId: string, selections: readonly ImportSelection[]) {
+  const now = await readKernel(kernelMcpPaths.candidates(nodeId), readKernelMcpImportCandidates);
+  if (isRefusal(now)) return null;
+  const existing = (id: string) => now.candidates.find(({ draftId }) => draftId === id)?.existing ?? null;
+  const imported = selections.flatMap(({ draftId }) => {
+    const { state, endpointId = '' } = existing(draftId) ?? {};
+    return state === 'same' ? [{ draftId, endpointId, credentialTasks: [] }] : [];
+  });
+  const refused = selections.filter(({ draftId }) => existing(draftId)?.state !== 'same');
+  return imported.length > 0 && { imported, refused };
+}
+
 export async function takeOver(
   { nodeId, candidates }: KernelMcpImportCandidates,
   selections: readonly ImportSelection[],
@@ -61,7 +74,10 @@ export async function takeOver(
   const body = buildKernelMcpImportCommit({ nodeId, selections });
   if (!body) return { success: false, code: 'request_invalid' };
   const commit = askKernel(kernelMcpPaths.importCommit(), 'POST', body);
-  const result = await part(commit, it => readKernelMcpImportCommitResult(it.payload));
+  const result = await settled(
+    part(commit, it => readKernelMcpImportCommitResult(it.payload)),
+    () => takenOver(nodeId, selections),
+  );
   if (isRefusal(result)) {
     void lookAtConnectors();
     return result;

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { sameJson } from '../../../shared/json.ts';
 import { firstValue } from '../../../shared/reading/loose.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
@@ -92,8 +93,14 @@ function Items({ nodeId, list }: { nodeId: string; list: List }) {
   const states: Partial<Record<string, string>> = useWords(stateWords);
   const seen = useAnswer(() => callNode(api.core, { kind: 'observe', nodeId, tool: TOOLS[list] }), `${nodeId} ${list}`);
   const [isWaiting, setWaiting] = useState(false);
-  const stopping = useAction((stop: { tool: string; given: object }) =>
-    callNode(api.core, { kind: 'control', nodeId, ...stop, waits: setWaiting }),
+  const stopping = useAction(
+    (stop: { tool: string; given: object }) =>
+      callNode(api.core, { kind: 'control', nodeId, ...stop, waits: setWaiting }),
+    async stop => {
+      const now = await seen.again();
+      // What still goes on may be about to end.
+      return now && !now.items.some(item => sameJson(stopOf(list, item), stop)) ? true : null;
+    },
   );
   return (
     <>

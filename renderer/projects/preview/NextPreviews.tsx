@@ -5,7 +5,7 @@ import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { AnswerPartProps } from '../../page/slots.ts';
 import { folderRefOf } from '../../runner/changes/ChangedFiles.tsx';
@@ -38,10 +38,11 @@ function NextPreview({ chat, runId, action }: Omit<OfActionsProps, 'actions'> & 
   const t = useWords(previewWords);
   const problems: Partial<Record<string, string>> = useWords(previewProblems);
   const starting = useAction(async () => {
+    const home = openHome();
     const here = await ask(operationAnswer(localRunner.getAgentRun(runId)));
     if (here === null) {
       // Its project may be kept in the cloud, and the view knows how to show that.
-      openView('preview', folderRefOf(chat));
+      openView('preview', folderRefOf(chat), home);
       return { previewId: null };
     }
     const served = await operationAnswer(
@@ -51,7 +52,7 @@ function NextPreview({ chat, runId, action }: Omit<OfActionsProps, 'actions'> & 
     );
     if (isRefusal(served)) return served;
     const { previewId, projectId, rootId } = served;
-    openView('preview', { previewId, projectId, rootId });
+    openView('preview', { previewId, projectId, rootId }, home);
     return { previewId };
   });
   return (

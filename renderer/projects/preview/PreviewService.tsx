@@ -16,7 +16,7 @@ import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useKeptAction } from '../../page/keptAction.ts';
-import { openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { AnswerPartProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -64,6 +64,7 @@ function Proposed({ runId, of }: { runId: string; of: AssistantRunPreviewService
     path,
   );
   const starting = useKeptAction(`start ${runId}`, async () => {
+    const home = openHome();
     // What can't run on this computer has not failed: the person may start it where its folder is.
     const here = await ask(operationAnswer(api.localRunner.getAgentRun(runId)));
     if (here === null) return { success: false as const, code: NOT_HERE };
@@ -78,12 +79,20 @@ function Proposed({ runId, of }: { runId: string; of: AssistantRunPreviewService
     const told = path === null ? null : await tell(path, 'start', ended);
     if (isRefusal(served)) return served;
     const { previewId, projectId, rootId } = served;
-    openView('preview', { previewId, projectId, rootId });
+    openView('preview', { previewId, projectId, rootId }, home);
     return { isRemembered: told !== null && !isRefusal(told) && told.consentRemembered };
   });
-  const skipping = useKeptAction(`skip ${runId}`, () => tell(path!, 'skip'));
+  const isDecidedIn = (told: typeof held.answer) => told?.record != null && told.record.outcome !== 'pending';
+  const skipping = useKeptAction(
+    `skip ${runId}`,
+    () => tell(path!, 'skip'),
+    async () => {
+      const now = await held.again();
+      return now && isDecidedIn(now);
+    },
+  );
 
-  const isDecided = held.answer?.record != null && held.answer.record.outcome !== 'pending';
+  const isDecided = isDecidedIn(held.answer);
   if (starting.answer) return starting.answer.isRemembered && <Notice>{t.startsByItself}</Notice>;
   if (skipping.answer || (path !== null && (isDecided || (!held.answer && !held.refusal)))) return null;
   const canStart = kind === 'dev_server' ? command !== null : true;

@@ -2,8 +2,10 @@ import { useState } from 'react';
 import {
   LOCAL_TASK_SCOPE_OPERATIONS,
   sanitizeTaskScopeOffer,
+  type TaskScopeGrant,
   type TaskScopeOfferV1,
 } from '../../../core-contracts/runner/approvals/taskScope.ts';
+import { sameJson } from '../../../shared/json.ts';
 import { FormDialog } from '../../design/FormDialog.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Refused } from '../../page/Answered.tsx';
@@ -34,13 +36,21 @@ export function AllowAhead({ runId, rootId, onClose }: { runId: string; rootId: 
   const [places, setPlaces] = useState('');
   const [operations, setOperations] = useState<readonly Operation[]>(['write']);
   const scope = scopeOf(places, operations);
-  const asking = useAction(async (wanted: TaskScopeOfferV1) => {
-    const asked = await operationAnswer(localRunner.requestTaskScope(runId, rootId, wanted));
-    if (isRefusal(asked)) return asked;
-    const decided = await operationAnswer(localRunner.decideApproval(asked.approvalId, { approve: true }));
-    // Then its card comes later than the answer, and stands in the chat of the task.
-    return isRefusal(decided) && decided.code !== 'approval_not_found' ? decided : { isAsked: true };
-  });
+  const asking = useAction(
+    async (wanted: TaskScopeOfferV1) => {
+      const asked = await operationAnswer(localRunner.requestTaskScope(runId, rootId, wanted));
+      if (isRefusal(asked)) return asked;
+      const decided = await operationAnswer(localRunner.decideApproval(asked.approvalId, { approve: true }));
+      // Then its card comes later than the answer, and stands in the chat of the task.
+      return isRefusal(decided) && decided.code !== 'approval_not_found' ? decided : { isAsked: true };
+    },
+    async wanted => {
+      const now = await operationAnswer(localRunner.listTaskScopes(runId, rootId));
+      const isIt = ({ state, scopes, operations }: TaskScopeGrant) =>
+        state === 'active' && sameJson([scopes, operations], [wanted.scopes, wanted.operations]);
+      return isRefusal(now) ? null : now.some(isIt) && { isAsked: true };
+    },
+  );
   const isDeclined = asking.refusal?.code === 'approval_native_dialog_cancelled';
   return (
     <FormDialog

@@ -20,7 +20,7 @@ import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { chatOf, openHome } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import { api } from '../../state/bridge.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
 import type { Language } from '../../state/settings.ts';
 import { placeCommand } from '../../terminal/terminals.ts';
 import { type Text, useLanguage, useText, useWords } from '../../words/useWords.ts';
@@ -66,11 +66,17 @@ export function RunNews({ run, again }: RunNewsProps) {
 function Paused({ run: { runId, pauseReason, coreRejection }, again }: RunNewsProps) {
   const t = useWords(programWords);
   const say = useText();
-  const goingOn = useAction(() =>
-    // What waited for a permission here goes on here, and all else through Core.
-    pauseReason === 'approval_required'
-      ? operationAnswer(api.localRunner.resumeAgentRun(runId))
-      : tellCore(api.core, 'decision', runId, { decision: 'resume' }).then(refusal => refusal ?? { resumed: true }),
+  const goingOn = useAction(
+    () =>
+      // What waited for a permission here goes on here, and all else through Core.
+      pauseReason === 'approval_required'
+        ? operationAnswer(api.localRunner.resumeAgentRun(runId))
+        : tellCore(api.core, 'decision', runId, { decision: 'resume' }).then(refusal => refusal ?? { resumed: true }),
+    async () => {
+      const now = await operationAnswer(api.localRunner.getAgentRun(runId));
+      // Core passes it on, so that it may be a moment until the run goes on.
+      return now && !isRefusal(now) && now.state !== 'paused' ? { resumed: true } : null;
+    },
   );
   const isHeld = goingOn.answer?.resumed === false;
   return (

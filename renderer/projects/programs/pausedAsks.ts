@@ -8,7 +8,7 @@ import type { WindowApi } from '../../../window-contract/api.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
 import type { RunChats } from '../../runner/approvals/runChats.ts';
-import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { ask, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import type { Language } from '../../state/settings.ts';
 import type { Text } from '../../words/useWords.ts';
@@ -54,8 +54,12 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
   }
 
   /** A card that was refused stays: whether the run still waits, the list says. */
-  async function settled(runId: string, telling: Promise<Refusal | null>): Promise<Refusal | null> {
-    const refusal = await telling;
+  async function answered(runId: string, telling: Promise<Refusal | null>): Promise<Refusal | null> {
+    const told = await settled(
+      telling.then(refusal => refusal ?? true),
+      () => goesOn(runId),
+    );
+    const refusal = isRefusal(told) ? told : null;
     const held = shown.get(runId);
     if (refusal) void runs.load();
     else if (held) {
@@ -65,11 +69,17 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
     return refusal;
   }
 
+  /** Core passes an answer on, so that it may be a moment until the run goes on. */
+  async function goesOn(runId: string): Promise<true | null> {
+    const now = await operationAnswer(localRunner.getAgentRun(runId));
+    return now && !isRefusal(now) && now.state !== 'paused' ? true : null;
+  }
+
   const stop = (runId: string): AskChoice => ({
     verb: pausedWords.stop,
     kind: 'danger',
     async run() {
-      const answer = await ask(operationAnswer(localRunner.cancelAgentRun(runId)));
+      const answer = await settled(operationAnswer(localRunner.cancelAgentRun(runId)), () => goesOn(runId));
       void runs.load();
       return isRefusal(answer) ? answer : null;
     },
@@ -79,7 +89,7 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
     async function answer(words: string): Promise<Refusal | null> {
       const body = localRunnerClarificationBody(stepKey, words);
       if (!body) return { success: false, error: say(words.trim() === '' ? pausedWords.isEmpty : pausedWords.isLong) };
-      return settled(runId, tellCore(core, 'clarification', runId, body));
+      return answered(runId, tellCore(core, 'clarification', runId, body));
     }
     const asked = question ?? pausedWords.hasQuestion;
     if (choices.length > 0) {
@@ -95,7 +105,7 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
       // Only what the card says is agreed to.
       const now = await decisionAt(runId);
       if (isRefusal(now)) return now;
-      if (isSamePrice(now.decision, asked)) return settled(runId, tellCore(core, 'decision', runId, { decision }));
+      if (isSamePrice(now.decision, asked)) return answered(runId, tellCore(core, 'decision', runId, { decision }));
       void runs.load();
       return { success: false, error: say(pausedWords.changed) };
     }

@@ -19,8 +19,12 @@ export function KeptPictures() {
   const t = useWords(accessWords);
   const language = useLanguage();
   const kept = useAnswer(() => operationAnswer(api.localRunner.listEvidence()));
-  const deleting = useAction((scope: { all: true } | { runId: string }) =>
-    operationAnswer(api.localRunner.clearEvidence(scope)),
+  const deleting = useAction(
+    (scope: { all: true } | { runId: string }) => operationAnswer(api.localRunner.clearEvidence(scope)),
+    async scope => {
+      const now = await kept.again();
+      return now && !now.runs.some(({ runId }) => 'all' in scope || runId === scope.runId);
+    },
   );
   async function clear(scope: { all: true } | { runId: string }, message: string) {
     const choice = { message, detail: t.deletePicturesAbout, confirmLabel: t.delete, destructive: true };

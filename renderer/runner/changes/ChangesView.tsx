@@ -14,6 +14,7 @@ import type { ViewProps } from '../../page/slots.ts';
 import type { ProjectSource } from '../../projects/source/source.ts';
 import { useFollowedAnswer } from '../../projects/source/useFollowed.ts';
 import { WithSource } from '../../projects/source/WithSource.tsx';
+import { isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { changeWords, noteWords } from './changeWords.ts';
 import { FileDiff } from './FileDiff.tsx';
@@ -69,7 +70,19 @@ function Run({ source, run, isNewest }: RunProps) {
   const language = useLanguage();
   const [open, setOpen] = useState<string | null>(null);
   const [shown, setShown] = useState(SHOWN_FILES);
-  const undoing = useAction((paths: string[] | null) => source.undo!(runId, paths));
+  const undoing = useAction(
+    (paths: string[] | null) => source.undo!(runId, paths),
+    async paths => {
+      const list = await source.changes();
+      if (isRefusal(list)) return null;
+      const now = list.find(one => one.runId === runId)?.files ?? [];
+      const asked = files.filter(({ path, state }) => state !== 'reverted' && (paths?.includes(path) ?? true));
+      const reverted = asked.flatMap(({ path }) =>
+        now.some(one => one.path === path && one.state === 'reverted') ? [path] : [],
+      );
+      return reverted.length > 0 && { reverted, conflicts: [] };
+    },
+  );
   const restoring = useAction(() => source.restore!(runId));
   const { reverted = [], conflicts = [] } = undoing.answer ?? {};
   const isKept = ({ recoverability: told }: (typeof files)[number]) => (told ?? 'recoverable') === 'recoverable';

@@ -14,6 +14,7 @@ import {
   type PermissionPresetRow,
 } from '../../../core-contracts/runner/approvals/permissionPresets.ts';
 import { permissionRuleKey } from '../../../core-contracts/runner/approvals/taskScope.ts';
+import { sameJson } from '../../../shared/json.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { Button } from '../../design/Button.tsx';
 import { CardRow } from '../../design/Card.tsx';
@@ -48,10 +49,17 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
   const [presets, details] = [useWords(presetWords), useWords(presetDetails)];
   const [approvals, networks] = [useWords(approvalWords), useWords(networkWords)];
   const { rootId, displayPath, policy } = folder;
-  const saving = useAction(async (change: PolicyChange) => {
-    const now = await operationAnswer(localRunner.getPolicy(rootId));
-    return isRefusal(now) ? now : operationAnswer(localRunner.setPolicy(rootId, change(now.policy)));
-  });
+  const saving = useAction(
+    async (change: PolicyChange) => {
+      const now = await operationAnswer(localRunner.getPolicy(rootId));
+      return isRefusal(now) ? now : operationAnswer(localRunner.setPolicy(rootId, change(now.policy)));
+    },
+    async change => {
+      const now = await operationAnswer(localRunner.getPolicy(rootId));
+      // Where it holds already, it changes nothing more.
+      return isRefusal(now) ? null : sameJson(change(now.policy), now.policy) && { notice: null };
+    },
+  );
   useEffect(() => {
     // Where the Runner holds another one than is shown, the folders are told anew.
     void ask(localRunner.getPolicy(rootId));
@@ -122,7 +130,7 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
           }
         />
       </CardRow>
-      {(isListing || policy.network === 'allowlist') && <Hosts policy={policy} onSave={save} />}
+      {(isListing || policy.network === 'allowlist') && <Hosts policy={policy} isBusy={saving.isBusy} onSave={save} />}
       <FolderData
         policy={folder.dataPolicy}
         busy={saving.isBusy}
@@ -158,7 +166,13 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
   );
 }
 
-function Hosts({ policy, onSave }: { policy: PermissionPolicyV2; onSave(change: PolicyChange): void }) {
+interface HostsProps {
+  policy: PermissionPolicyV2;
+  isBusy: boolean;
+  onSave(change: PolicyChange): void;
+}
+
+function Hosts({ policy, isBusy, onSave }: HostsProps) {
   const t = useWords(folderWords);
   const [text, setText] = useState(policy.allowlist.join(', '));
   const hosts = text.split(/[\s,，、]+/).filter(Boolean);
@@ -171,7 +185,7 @@ function Hosts({ policy, onSave }: { policy: PermissionPolicyV2; onSave(change: 
   return (
     <form className="FolderPermissions-hosts" onSubmit={save}>
       <TextField label={t.hosts} value={text} onValue={setText} hint={t.hostsHint} />
-      <Button type="submit" disabled={!isReadable}>
+      <Button type="submit" busy={isBusy} disabled={!isReadable}>
         {t.save}
       </Button>
     </form>

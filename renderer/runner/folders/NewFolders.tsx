@@ -1,9 +1,8 @@
-import type { LocalRunnerHostSettings } from '../../../window-contract/requests/runner/runnerHost.ts';
 import { CardRow } from '../../design/Card.tsx';
 import { Select } from '../../design/Select.tsx';
 import { Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { useChanges } from '../../page/useChanges.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { folderWords, presetDetails, presetWords } from './folderWords.ts';
@@ -19,23 +18,19 @@ export function NewFolders() {
   const t = useWords(folderWords);
   const [names, details] = [useWords(presetWords), useWords(presetDetails)];
   const held = useAnswer(() => api.localRunner.getSettings());
-  const saving = useAction((defaultPreset: LocalRunnerHostSettings['defaultPreset']) =>
-    api.localRunner.updateSettings({ defaultPreset }),
-  );
-  const settings = saving.answer ?? held.answer;
-  if (!settings) return null;
+  const { shown, refusal, change } = useChanges(held, part => api.localRunner.updateSettings(part));
+  if (!shown) return null;
   return (
     <>
       <CardRow label={t.newFolders}>
         <Select
           label={t.newFolders}
-          value={settings.defaultPreset}
+          value={shown.defaultPreset}
           options={CHOICES.map(([value, name]) => ({ value, label: names[name], detail: details[name] }))}
-          onValue={preset => void saving.run(preset)}
-          disabled={saving.isBusy}
+          onValue={defaultPreset => void change({ defaultPreset })}
         />
       </CardRow>
-      <Refused refusal={saving.refusal}>{t.refused}</Refused>
+      <Refused refusal={refusal}>{t.refused}</Refused>
     </>
   );
 }

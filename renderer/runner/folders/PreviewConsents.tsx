@@ -4,7 +4,7 @@ import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { CardRow } from '../../design/Card.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
-import { part, useAction } from '../../page/answers.ts';
+import { isGone, part, useAction } from '../../page/answers.ts';
 import { isOutOfReach, useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -25,10 +25,12 @@ export function PreviewConsents({ bindingId }: { bindingId: string }) {
       ),
     bindingId,
   );
-  const forgetting = useAction((consentId: string) =>
-    api.core.localRunnerRelayRequest(localRunnerRoutes.previewConsent.path({ bindingId, consentId }), {
-      method: 'DELETE',
-    }),
+  const forgetting = useAction(
+    (consentId: string) =>
+      api.core.localRunnerRelayRequest(localRunnerRoutes.previewConsent.path({ bindingId, consentId }), {
+        method: 'DELETE',
+      }),
+    consentId => isGone(held.again, one => one.consentId === consentId),
   );
   const { answer, again } = held;
   // That none is listed must not look as if there were none.
