@@ -20,8 +20,8 @@ import { call } from './connection/operation.ts';
 import {
   LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE,
   LOCAL_RUNNER_NODE_EVIDENCE_FEATURE,
-  soonConnected,
   requireConnection,
+  soonConnected,
 } from './connection/runnerLink.ts';
 import { readRunnerTokenFile } from './connection/tokenFile.ts';
 import { createJsonFileHostStore } from './folders/hostStore.ts';
@@ -83,12 +83,16 @@ const wasCutOff = (answer: unknown) => own(object(answer) ?? {}, 'code') === 'ru
 
 /** What was lost with its connection is told once there is a new one: whoever looks again then finds what is so. */
 function onceConnected<All extends Handlers>(handlers: All, link: Parameters<typeof soonConnected>[0]): All {
+  async function told(asked: Promise<unknown>) {
+    const answer = await asked;
+    if (wasCutOff(answer)) await soonConnected(link);
+    return answer;
+  }
   const entries = Object.entries(handlers).map(([channel, handler]) => [
     channel,
-    async (...args: never[]) => {
-      const answer = await handler(...args);
-      if (wasCutOff(answer)) await soonConnected(link);
-      return answer;
+    (...args: never[]) => {
+      const answer = handler(...args);
+      return answer instanceof Promise ? told(answer) : answer;
     },
   ]);
   return Object.fromEntries(entries) as All;

@@ -3,7 +3,7 @@ import { type RunnerBinding, sanitizeRunnerBinding } from '../../../core-contrac
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import { isUnanswered, type RequestOptions } from '../connection/rpcClient.ts';
-import { soonConnected, type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
+import { type RunnerLink, requireConnection, soonConnected } from '../connection/runnerLink.ts';
 
 export interface FolderChangeOptions {
   link: Pick<RunnerLink, 'current' | 'onConnected'>;

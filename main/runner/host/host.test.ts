@@ -109,11 +109,12 @@ test('one that dies in the middle of a line leaves no request open', async t => 
   app.start();
   await app.until('running');
   desk.set({ breakOff: { method: 'deviceAgent.resume', bytes: 15 * 1024 * 1024 } });
-  const answer = await app.handlers['localRunner:resumeAgent']();
-  assert.deepEqual([answer.ok, !answer.ok && answer.code], [false, 'runner_disconnected']);
-  desk.set({});
+  const asked = app.handlers['localRunner:resumeAgent']();
   await app.until('restarting');
+  desk.set({});
   await app.until('running');
+  const answer = await asked;
+  assert.deepEqual([answer.ok, !answer.ok && answer.code], [false, 'runner_disconnected']);
 });
 
 test('a line without an end is no reason to fill the memory', async t => {
