@@ -2,6 +2,7 @@ import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import { type Change, changeInSilence, type Loss, type Place } from './testing/lostChange.ts';
 import { administration } from './testing/lostChanges/administration.ts';
+import { chats } from './testing/lostChanges/chats.ts';
 import { agents, knowledge } from './testing/lostChanges/knowledge.ts';
 import { theirSettings } from './testing/lostChanges/settings.ts';
 import { tasks } from './testing/lostChanges/tasks.ts';
@@ -9,6 +10,7 @@ import { allowDesktop, signIn } from './testing/person.ts';
 
 /** Those of one subject happen in the same window, one after the other, and may build on each other. */
 const CHANGES: Readonly<Record<string, readonly Change[]>> = {
+  chats,
   settings: theirSettings,
   tasks,
   knowledge,

@@ -1,0 +1,65 @@
+import { dash } from '../hurry.ts';
+import type { Change, Place } from '../lostChange.ts';
+import { aChoice, settings } from './shown.ts';
+
+/** The first chats in the list, and which one is open. */
+const listed = ({ page }: Place) =>
+  page.waitFor(() => {
+    const rows = [...document.querySelectorAll<HTMLElement>('[data-conversation]')].slice(0, 8);
+    return rows.map(row => (row.ariaCurrent ? `> ${row.title}` : row.title)).join('\n');
+  });
+
+const byMenu =
+  (verb: string, name: string) =>
+  async ({ page, electron }: Place) => {
+    await electron.answerMenu(verb);
+    await page.click({ role: 'button', name }, { button: 'right' });
+  };
+
+const ofChat = (of: Pick<Change, 'name' | 'act' | 'by'> & Partial<Change>): Change => ({
+  open: async () => {},
+  shown: listed,
+  ...of,
+});
+
+export const chats: readonly Change[] = [
+  ofChat({ name: 'a chat is begun', act: ({ page }) => dash(page, 'Hello from nowhere'), by: /\/conversations$/ }),
+  ofChat({
+    name: 'a chat is renamed',
+    async act(at) {
+      await byMenu('Rename', 'Packing for the coast')(at);
+      await at.page.waitFor(() => document.activeElement?.matches('.ConversationRow-field'));
+      await at.page.type('Packing');
+      await at.page.press('Enter');
+    },
+    by: /\/metadata$/,
+  }),
+  ofChat({ name: 'a chat is pinned', act: byMenu('Pin', 'Sorting a list in TypeScript'), by: /\/metadata$/ }),
+  ofChat({
+    name: 'a chat is deleted',
+    async act(at) {
+      await at.electron.answerMessageBox('Delete');
+      await byMenu('Delete…', 'Comparing two flats')(at);
+    },
+    by: /\/conversations\/[^/]+$/,
+  }),
+  ofChat({
+    name: 'a chat is carried on in a new one',
+    async act({ page }) {
+      await page.click({ role: 'button', name: 'More for this chat' });
+      await page.click({ role: 'menuitem', name: 'Carry on in a new chat' });
+    },
+    by: /\/carry-over$/,
+  }),
+  ofChat({
+    name: 'another model answers in a chat',
+    async act({ page }) {
+      await page.click('.ModelMenu-trigger');
+      await page.click({ role: 'menuitemradio', name: 'GPT-6 Luna' });
+    },
+    shown: ({ page }) => page.waitFor(() => document.querySelector('.ModelMenu-trigger')?.textContent),
+    by: /\/preferences\/conversations\//,
+  }),
+  aChoice(settings('Models'), 'New chats begin with', /new-chat-default$/),
+  aChoice(settings('Models'), 'Subtasks use', /\/delegation$/),
+];
