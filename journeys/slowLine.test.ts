@@ -9,7 +9,7 @@ import { createTestDesktop } from '../stand-ins/core/testDesktop.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { dash, notePresses } from './testing/hurry.ts';
 import type { Page } from './testing/page.ts';
-import { openConversation, signIn, wholeAnswer } from './testing/person.ts';
+import { decide, openConversation, signIn, wholeAnswer } from './testing/person.ts';
 
 type Desk = Awaited<ReturnType<typeof setUpDesk>>;
 const button = (name: string) => ({ role: 'button', name });
@@ -67,6 +67,19 @@ test('who is in a hurry on a slow line finds every word where it belongs, once, 
   for (const title of ['A day at the sea', 'Names for a boat']) {
     await page.waitFor(of => document.querySelector(`[data-conversation][title^="${of}"]`) !== null, title);
   }
+
+  // A name and a decision are what they were made, though the person goes on at once.
+  await page.click(button('Packing for the coast'), { count: 2 });
+  await page.type('Packing');
+  await page.press('Enter');
+  await page.click(button('New chat'));
+  await dash(page, '/decision connector');
+  await decide(page, 'Allow once');
+  await openConversation(page, 'Packing');
+  await openConversation(page, '/decision connector');
+  await page.waitForText('The message is sent.');
+  const titles = () => core.conversations.of(core.people.user.userId).map(({ title }) => title);
+  await comesTo(() => titles().filter(title => /^Packing(?: for the coast)?$/.test(title ?? '')), ['Packing']);
   const seen = (await presses()).map(one => one.seenAfter ?? Number.POSITIVE_INFINITY).sort((a, b) => a - b);
   // On a busy machine a picture may come late, but never as late as an answer.
   assert.ok(seen[seen.length >> 1]! < 100 && seen.at(-1)! < 300, JSON.stringify(await presses()));
