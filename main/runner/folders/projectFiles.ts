@@ -1,4 +1,5 @@
 /** Files of bound folders, through the Runner: it knows the place, keeps to the policy and notes every change. */
+import { createHash } from 'node:crypto';
 import {
   fileRevision,
   isFileSearchQuery,
@@ -18,13 +19,15 @@ import {
 } from '../../../core-contracts/runner/runs/eventChannels.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { cut, int, object, text } from '../../../shared/reading/values.ts';
+import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
-import { hasFeature, type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
+import { isUnanswered } from '../connection/rpcClient.ts';
+import { hasFeature, type RunnerLink, requireConnection, soonConnected } from '../connection/runnerLink.ts';
 import type { FolderRecords } from './folderRecords.ts';
 
 export interface ProjectFilesOptions {
-  link: Pick<RunnerLink, 'current'>;
+  link: Pick<RunnerLink, 'current' | 'onConnected'>;
   records: Pick<FolderRecords, 'requireFolder' | 'bindingForProject'>;
   /** Why nothing can be reached now; null while the Runner runs. */
   unavailable(): 'runner_not_installed' | 'runner_unavailable' | null;
@@ -83,6 +86,22 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
   const encodingOf = (options: unknown) =>
     own(object(options) ?? {}, 'encoding') === 'base64' ? ('base64' as const) : ('utf8' as const);
 
+  /** For a change whose answer was lost: the revision that the file has now, null where there is none. */
+  async function revisionAfter(error: unknown, rootId: string, path: string): Promise<string | null> {
+    if (!isUnanswered(error)) throw error;
+    await soonConnected(link);
+    try {
+      const params = { rootId, path, offset: 0, length: 1, encoding: 'base64' };
+      const { revision } = answered(sanitizeFileContent(await request('files.read', params), path));
+      noteFound();
+      return revision;
+    } catch (failure) {
+      if (codeOfFailure(failure, '') !== 'file_not_found') throw error;
+      noteFound();
+      return null;
+    }
+  }
+
   const filesList = (root: unknown, directory: unknown = '') =>
     call(async () => {
       const rootId = checkedRoot(root);
@@ -116,7 +135,15 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
       const told = text()(own(object(options) ?? {}, 'summary')) ?? '';
       const summary = cut(told.replace(/[\u0000-\u001f\u007f]/g, ' ').trim(), summaryChars);
       const params = { rootId, path, content, encoding, ...revisionOf(options), ...(summary && { summary }) };
-      const receipt = answered(sanitizeFileWriteReceipt(await request('files.write', params, 60_000), path));
+      const bytes = Buffer.from(content, encoding);
+      const receipt = await request('files.write', params, 60_000).then(
+        answer => answered(sanitizeFileWriteReceipt(answer, path)),
+        async error => {
+          const revision = await revisionAfter(error, rootId, path);
+          if (revision !== createHash('sha256').update(bytes).digest('hex')) throw error;
+          return { path, revision, bytes: bytes.length, changeId: null };
+        },
+      );
       changed(rootId, null);
       return receipt;
     }, 'files_write_failed');
@@ -128,7 +155,13 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
       const revision = revisionOf(options);
       records.requireFolder(rootId);
       const params = { rootId, path, ...revision };
-      const receipt = answered(sanitizeFileDeleteReceipt(await request('files.delete', params, 60_000), path));
+      const receipt = await request('files.delete', params, 60_000).then(
+        answer => answered(sanitizeFileDeleteReceipt(answer, path)),
+        async error => {
+          if ((await revisionAfter(error, rootId, path)) !== null) throw error;
+          return { path, previousRevision: revision.expectedRevision ?? null, changeId: null, runId: null };
+        },
+      );
       changed(rootId, receipt.runId);
       return receipt;
     }, 'files_delete_failed');

@@ -11,7 +11,7 @@ import { coreErrorCode } from '../../../shared/coreErrorBody.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { part } from '../../page/answers.ts';
 import { isRefusal, type Refusal, settled } from '../../state/bridge.ts';
-import { type ProjectSource, writtenIn } from './source.ts';
+import type { ProjectSource } from './source.ts';
 
 type Relay = Pick<WindowApi['core'], 'localRunnerRelayRequest'>;
 const refusal = (code: string): Refusal => ({ success: false, code });
@@ -63,7 +63,11 @@ export function farSource(core: Relay, { bindingId, name }: { bindingId: string;
     async write({ path, revision: expectedRevision }, content) {
       const body = { path, content, expectedRevision }; // assumed
       const options = { method: 'POST', body };
-      const read = () => writtenIn(this.read(path, 'utf8'), content);
+      /** Whether the text stands there now. */
+      const read = async () => {
+        const now = await this.read(path, 'utf8');
+        return isRefusal(now) || now.truncated ? null : now.content === content && { revision: now.revision };
+      };
       const request = relayed(localRunnerRoutes.fileWrite.path({ bindingId }), options);
       const written = await settled(
         part(request, ({ payload }) => sanitizeFileWriteReceipt(payload, path)),

@@ -14,7 +14,7 @@ import type {
 } from '../../../window-contract/requests/runner/runner.ts';
 import type { IsolatedImageSource } from '../../../window-contract/viewers/isolatedImage.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import { api, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
+import { api, type Refusal } from '../../state/bridge.ts';
 import { settings } from '../../state/stores.ts';
 import { wordsIn } from '../../words/useWords.ts';
 import { sourceWords } from './sourceWords.ts';
@@ -62,12 +62,6 @@ export const isRunIn =
   (run: LocalAgentRun): boolean =>
     run.rootId === rootId && isOpenRun(run);
 
-/** For a text whose saving was not answered: whether it stands there now. */
-export async function writtenIn(file: Told<LocalFileContent>, text: string) {
-  const now = await file;
-  return isRefusal(now) || now.truncated ? null : now.content === text && { revision: now.revision };
-}
-
 /** A folder of this computer, read through the Local Runner. */
 export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary): ProjectSource => ({
   id: rootId,
@@ -77,15 +71,9 @@ export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary)
   viewed: async path => ({ kind: 'bound_file', rootId, path }),
   search: query => operationAnswer(localRunner.filesSearch(rootId, query)),
   write: ({ path, revision: expectedRevision }, text) =>
-    settled(
-      operationAnswer(localRunner.filesWrite(rootId, path, text, { expectedRevision, summary: editOf(path) })),
-      () => writtenIn(operationAnswer(localRunner.filesRead(rootId, path, { encoding: 'utf8' })), text),
-    ),
+    operationAnswer(localRunner.filesWrite(rootId, path, text, { expectedRevision, summary: editOf(path) })),
   remove: ({ path, revision: expectedRevision }) =>
-    settled(operationAnswer(localRunner.filesDelete(rootId, path, { expectedRevision })), async () => {
-      const now = await operationAnswer(localRunner.filesRead(rootId, path, { encoding: 'base64' }));
-      return isRefusal(now) ? now.code === 'file_not_found' || null : false;
-    }),
+    operationAnswer(localRunner.filesDelete(rootId, path, { expectedRevision })),
   changes: () => operationAnswer(localRunner.listChanges(rootId)),
   diff: (runId, path) => operationAnswer(localRunner.fileDiff(rootId, runId, path)),
   undo: (runId, paths) => operationAnswer(localRunner.revert(rootId, runId, paths)),

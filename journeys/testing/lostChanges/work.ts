@@ -1,0 +1,110 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import type { Change, Place } from '../lostChange.ts';
+import { aSwitch, button, field, place, settings } from './shown.ts';
+
+declare const veskBrell: WindowApi;
+
+const connectors = settings('Connectors and skills 2 waiting for you');
+const textsOf =
+  (selector: string) =>
+  ({ page }: Place) =>
+    page.evaluate(found => [...document.querySelectorAll(found)].map(one => one.textContent), selector);
+
+function folder({ desk }: Place, name: string, files: Readonly<Record<string, string>>): string {
+  const path = join(desk.folder, name);
+  mkdirSync(path, { recursive: true });
+  for (const [file, text] of Object.entries(files)) writeFileSync(join(path, file), text);
+  return path;
+}
+
+const projects = place('Projects');
+const isQuiet = ({ page }: Place) => page.waitFor(() => document.querySelector('[aria-busy="true"]') === null);
+/** A view beside the project, or only its page. */
+const project = (name: string, view?: string) => async (at: Place) => {
+  await projects(at);
+  await at.page.waitFor(wanted => {
+    const rows = [...document.querySelectorAll<HTMLElement>('.ProjectsPage li > button')];
+    const row = rows.find(one => one.querySelector('b')?.textContent === wanted);
+    row?.click();
+    return row !== undefined;
+  }, name);
+  if (view) await at.page.click(button(view));
+};
+
+/** The Runner's answers are lost with its connection: it has more time for them than anybody would wait here. */
+export const work: readonly Change[] = [
+  {
+    name: 'a new folder',
+    async open(at) {
+      await at.page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
+      await projects(at);
+    },
+    async act(at) {
+      await at.electron.answerOpenDialog([folder(at, 'site', { 'a.txt': 'one\n' })]);
+      await at.page.click(button('Add a folder…'));
+    },
+    shown: textsOf('.ProjectsPage li b'),
+    by: 'binding.create',
+  },
+  aSwitch(connectors, 'Use Letters', /\/skills\/[^/]+\/policy$/),
+  aSwitch(connectors, 'Use skills', /\/directory\/tools\//),
+  {
+    name: 'a file of a folder',
+    open: project('site', 'Files'),
+    async act({ page }) {
+      await page.click(button('Edit'));
+      await page.type('more', field('Text of a.txt'));
+      await page.click(button('Save'));
+    },
+    shown: ({ page }) =>
+      page.waitFor(() => {
+        document.querySelector<HTMLElement>('.FilesView-list button')?.click();
+        // While it is edited it stands in a field.
+        return document.querySelector('.FilesView code')?.textContent;
+      }),
+    by: 'files.write',
+  },
+  {
+    name: 'a rule of a project',
+    async open(at) {
+      await projects(at);
+      await at.electron.answerOpenDialog([folder(at, 'garden', { 'plan.md': 'Sow peas\n' })]);
+      await at.page.click(button('Import a folder…'));
+      await at.page.waitForText('Last synced');
+      // Another state of it, so that there is an earlier one.
+      folder(at, 'garden', { 'plan.md': 'Sow beans\n' });
+      await at.page.click(button('Sync'));
+      await isQuiet(at);
+    },
+    async act({ page }) {
+      await page.type('Write short lists.', field('New rule'));
+      await page.click(button('Add'));
+    },
+    shown: textsOf('.Card:has(.ProjectRules-edit) .Card-words > div:first-child'),
+    by: /\/memory$/,
+  },
+  aSwitch(connectors, 'Use Club archive', /\/configs\/[^/]+\/enabled$/),
+  {
+    name: 'a folder that is let go',
+    open: projects,
+    async act(at) {
+      await project('site')(at);
+      await at.electron.answerMessageBox('Remove');
+      await at.page.click(button('Remove'));
+    },
+    async shown(at) {
+      await projects(at);
+      return textsOf('.ProjectsPage li b')(at);
+    },
+    by: 'binding.revoke',
+  },
+  {
+    name: 'an earlier state of a project',
+    open: project('garden', 'Changes'),
+    act: ({ page }) => page.click('.ChangesView-run:last-child header .Button'),
+    shown: textsOf('.ChangesView-run h3'),
+    by: /\/checkpoint\/restore$/,
+  },
+];
