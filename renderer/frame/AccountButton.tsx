@@ -17,7 +17,7 @@ export function AccountButton() {
 
   async function signOut() {
     if (conversations.get().running.size > 0) {
-      const choice = { message: t.signOutQuestion, detail: t.signOutAbout, confirmLabel: t.signOut };
+      const choice = { message: t.signOutQuestion, detail: t.signOutAbout, confirmLabel: t.signOut, destructive: true };
       if ((await ask(api.dialog.confirmChoice(choice))) !== true) return;
     }
     await session.signOut();

@@ -27,16 +27,20 @@ const PRESSING_KEYS: ReadonlySet<string> = new Set(['Enter', ' ']);
 const WRITES = 'textarea, [contenteditable="true"]';
 const WRITES_BLANKS = `${WRITES}, input:not([type="button"], [type="checkbox"], [type="radio"], [type="submit"])`;
 
-function heldKeys() {
-  let pressedAt: EventTarget | null = null;
-  /** Held down, a key was pressed once, for what had the focus then. */
-  return ({ key, repeat, target }: KeyboardEvent): boolean => {
-    if (!repeat) pressedAt = target;
-    if (!repeat || !PRESSING_KEYS.has(key) || !(target instanceof Element)) return false;
+function strayKeys() {
+  let last: Pick<KeyboardEvent, 'key' | 'target' | 'timeStamp'> | null = null;
+  return (event: KeyboardEvent): boolean => {
+    const { key, repeat, target, timeStamp } = event;
+    const before = last;
+    if (!repeat) last = { key, target, timeStamp };
+    if (!PRESSING_KEYS.has(key) || !(target instanceof Element)) return false;
     const writes = key === 'Enter' ? target.matches(WRITES) : target.matches(WRITES_BLANKS);
-    // Elsewhere a blank turns the page.
+    const isElsewhere = before?.target !== target;
+    // Pressed twice for what is gone by now, it would send what the person has only begun to write.
+    if (!repeat) return writes && isElsewhere && before?.key === key && timeStamp - before.timeStamp < SEEN_AFTER_MS;
+    // Held down, it was pressed once, for what had the focus then. Elsewhere a blank turns the page.
     const isPaging = key === ' ' && !target.closest(CONTROL);
-    return !((writes || isPaging) && target === pressedAt);
+    return isElsewhere || !(writes || isPaging);
   };
 }
 
@@ -71,7 +75,7 @@ function restingPointer() {
 }
 
 export function ignoreStrayPresses(page: Document): () => void {
-  const isHeld = heldKeys();
+  const isStrayKey = strayKeys();
   const pointer = restingPointer();
   const end = new AbortController();
   const hear = <K extends keyof DocumentEventMap>(type: K, listener: (event: DocumentEventMap[K]) => void) =>
@@ -84,6 +88,6 @@ export function ignoreStrayPresses(page: Document): () => void {
   hear('pointerover', pointer.onPointerOver);
   hear('pointerdown', pointer.onPointerDown);
   hear('click', event => pointer.isStrayClick(event) && drop(event));
-  hear('keydown', event => isHeld(event) && drop(event));
+  hear('keydown', event => isStrayKey(event) && drop(event));
   return () => end.abort();
 }

@@ -8,7 +8,7 @@ import { updateWords } from './updateWords.ts';
 export async function restartForUpdate(): Promise<void> {
   if (isBusy()) {
     const t = wordsIn(updateWords, settings.get().language);
-    const choice = { message: t.restartQuestion, detail: t.restartAbout, confirmLabel: t.restart };
+    const choice = { message: t.restartQuestion, detail: t.restartAbout, confirmLabel: t.restart, destructive: true };
     if ((await ask(api.dialog.confirmChoice(choice))) !== true) return;
   }
   await ask(api.update.apply());

@@ -203,8 +203,8 @@ test('what comes under a resting pointer is not pressed by mistake', async () =>
       ),
     );
   await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
-  await goesOn('second');
-  await press();
+  // One right after the other: a busy computer would give the person time to see it.
+  await Promise.all([goesOn('second'), press()]);
   assert.deepEqual(await done(page), []);
   await new Promise(resolve => setTimeout(resolve, 400));
   await press();
