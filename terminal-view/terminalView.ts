@@ -50,6 +50,18 @@ function fitAndTell() {
 /** Until this is said, more has to wait. */
 const write = (text: string) => terminal.write(text, veskTerminalView.taken);
 
+/** Those that were pressed here. One that is held down since before would run a line that was only placed on the prompt. */
+const pressed = new Set<string>();
+terminal.attachCustomKeyEventHandler(event => {
+  const { type, code, repeat } = event;
+  if (type === 'keyup') pressed.delete(code);
+  else if (!repeat) pressed.add(code);
+  const isMeant = !repeat || pressed.has(code);
+  if (!isMeant) event.preventDefault();
+  return isMeant;
+});
+addEventListener('blur', () => pressed.clear());
+
 terminal.loadAddon(fit);
 terminal.open(place);
 terminal.onData(data => veskTerminalView.input(data));
