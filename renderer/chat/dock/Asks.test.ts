@@ -203,9 +203,20 @@ test('what comes under a resting pointer is not pressed by mistake', async () =>
       ),
     );
   await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
-  // One right after the other: a busy computer would give the person time to see it.
-  await Promise.all([goesOn('second'), press()]);
-  assert.deepEqual(await done(page), []);
+  await page.evaluate(() =>
+    addEventListener('pointerdown', ({ timeStamp }) => Object.assign(window, { timeStamp }), true),
+  );
+  // A busy computer gives the person time to see it: then it counts, and shows nothing here.
+  for (let tries = 0, isSoon = false; tries < 20 && !isSoon; tries++) {
+    const changedAt = await page.evaluate(() => performance.now());
+    await goesOn(`soon ${tries}`);
+    await press();
+    isSoon = (await page.evaluate(() => Reflect.get(window, 'timeStamp') as number)) - changedAt < 200;
+    if (isSoon) assert.ok(!(await done(page)).includes(`soon ${tries}`));
+    else await new Promise(resolve => setTimeout(resolve, 400));
+  }
+  await page.evaluate(() => Reflect.get(window, 'done').splice(0));
+  await goesOn('second');
   await new Promise(resolve => setTimeout(resolve, 400));
   await press();
   assert.deepEqual(await done(page), ['second']);
