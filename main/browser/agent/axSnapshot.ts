@@ -100,8 +100,20 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
   };
   type Tree = ReadonlyMap<string, AxNode>;
   const childrenOf = (tree: Tree, { childIds = [] }: AxNode) => childIds.flatMap(id => tree.get(id) ?? []);
-  const holdsControls = (tree: Tree, node: AxNode, isMeant = (_: AxNode) => true): boolean =>
-    childrenOf(tree, node).some(child => (isControl(child) && isMeant(child)) || holdsControls(tree, child, isMeant));
+  const holding = new Map<AxNode, boolean>();
+  function holdsControls(tree: Tree, node: AxNode): boolean {
+    let holds = holding.get(node);
+    if (holds === undefined) {
+      holds = childrenOf(tree, node).some(child => isControl(child) || holdsControls(tree, child));
+      holding.set(node, holds);
+    }
+    return holds;
+  }
+  const holdsNamed = (tree: Tree, node: AxNode, name: string): boolean =>
+    holdsControls(tree, node) &&
+    childrenOf(tree, node).some(
+      child => (isControl(child) && textOf(child.name) === name) || holdsNamed(tree, child, name),
+    );
   /** Without those of the controls in it. */
   function wordsIn(tree: Tree, node: AxNode, max = MAX_NAME): string {
     let words = '';
@@ -110,7 +122,8 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
       if (isBullet(child)) continue;
       const isText = textOf(child.role) === 'StaticText';
       const next = isControl(child) ? '' : isText ? textOf(child.name) : wordsIn(tree, child, max - words.length);
-      words = `${words} ${next || (isText || isControl(child) ? '' : textOf(child.name))}`.trim();
+      const isSaid = next !== '' || isText || isControl(child) || holdsControls(tree, child);
+      words = `${words} ${isSaid ? next : textOf(child.name)}`.trim();
     }
     return words;
   }
@@ -140,7 +153,7 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
       isScripted &&
       (name === ''
         ? !around.ref && !holdsControls(tree, node)
-        : name !== around.ref?.name && !holdsControls(tree, node, inner => textOf(inner.name) === name));
+        : name !== around.ref?.name && !holdsNamed(tree, node, name));
     const isActionable = isControl(node) || isPressed;
     const isSilent =
       (node.ignored && !isPressed) ||

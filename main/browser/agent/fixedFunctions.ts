@@ -233,7 +233,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
 
   /**
    * Where a press is one on this element and on nothing else that could be pressed: on its first visible piece, its own
-   * words, any other place of it, or its label. Counted from the corner of its box. The others are elements in it that
+   * words, any other place of it, or its label. Counted in its own document. The others are elements in it that
    * only a script makes pressable.
    */
   pressPlace: `function (...heard) {
@@ -325,7 +325,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
         const hit = top(x, y);
         const rank = rankOf(hit);
         if (!best || rank > best.rank) {
-          best = { x: x - box.left, y: y - box.top, width: box.width, height: box.height, rank, isInner: this.contains(hit) && hit !== this, isFramed: view !== view.parent };
+          best = { x, y, left: box.left, top: box.top, width: box.width, height: box.height, rank, isInner: this.contains(hit) && hit !== this, isFramed: view !== view.parent };
           if (rank === 0 && !(hit && hit.contains(this))) best.over = String((hit && (hit.getAttribute('aria-label') || hit.innerText)) || '').trim().replace(/\\s+/g, ' ').slice(0, 60);
         }
         if (rank === OWN) break;

@@ -26,7 +26,7 @@ const LEVELS = 3;
 const OPTION_NAME = 30;
 
 export const DISMISS_WORDS =
-  /^(?:[×✕✖x]|ok)$|关闭|取消|拒绝|同意|接受|知道了|以后再说|跳过|\b(?:close|dismiss|cancel|accept|agree|allow|reject|decline|deny|got it|no,? thanks|not now|later|skip|continue)\b/i;
+  /^(?:[×✕✖x]$|ok\b)|关闭|取消|拒绝|同意|接受|知道了|以后再说|跳过|\b(?:close|dismiss|cancel|accept|agree|allow|reject|decline|deny|got it|no,? thanks|not now|later|skip|continue)\b/i;
 
 const INTERACTIVE_NODE_NAMES = new Set([
   'A',

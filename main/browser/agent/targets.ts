@@ -49,8 +49,10 @@ export interface PressTarget extends ResolvedTarget {
   isShared: boolean;
 }
 
-/** Of `pressPlace`: from the corner of the element's box, in pixels of its own document. */
+/** Of `pressPlace`: a point, and the element's box, in pixels of its own document. */
 interface PressPlace extends Box {
+  left: number;
+  top: number;
   /** -1: nothing of it is in view. 0: a press there is one on something else. 3: it is one on this element alone. */
   rank: number;
   /** What lies there instead; empty where the page lets presses through. */
@@ -66,6 +68,8 @@ function readPressPlace(value: unknown): PressPlace | null {
   return {
     x: number('x'),
     y: number('y'),
+    left: number('left'),
+    top: number('top'),
     width: number('width'),
     height: number('height'),
     rank: number('rank'),
@@ -76,9 +80,10 @@ function readPressPlace(value: unknown): PressPlace | null {
 }
 
 /** In the page around its frame, which may be drawn at another size. */
-function pointIn(box: Box, { x, y, width, height }: PressPlace): Point {
+function pointIn(box: Box, { x, y, left, top, width, height, isFramed }: PressPlace): Point {
+  if (!isFramed) return { x, y };
   const scale = (drawn: number, own: number) => (drawn > 0 && own > 0 ? drawn / own : 1);
-  return { x: box.x + x * scale(box.width, width), y: box.y + y * scale(box.height, height) };
+  return { x: box.x + (x - left) * scale(box.width, width), y: box.y + (y - top) * scale(box.height, height) };
 }
 
 const DEFAULT_VIEWPORT = { width: 1280, height: 800 };
