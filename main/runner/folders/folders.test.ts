@@ -79,6 +79,8 @@ test('while the drive of a folder is gone, nothing is read, written or begun in 
   assert.deepEqual(await desk.handlers['localRunner:rebindFolder'](null, rootId), away, 'not even when it is picked');
 
   rmdirSync(site);
+  // The Runner finds nothing to work in, and the person is told.
+  assert.notEqual(runTargets.runTargetForProject(projectId), null);
   renameSync(drive, site);
   assert.ok((await files.filesWrite(rootId, 'b.txt', 'two')).ok);
   assert.deepEqual(readdirSync(site).sort(), ['a.txt', 'b.txt']);

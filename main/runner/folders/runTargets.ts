@@ -1,12 +1,15 @@
 /** Whether a run works in a bound folder of this computer, rather than in the cloud. */
-import { realpathSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { buildLocalRunTargetRequest } from '../../../core-adapter/projects/localWorkspaceBinding.ts';
 import type { FolderRecords } from './folderRecords.ts';
 import { isWithin } from './protectedFolders.ts';
 
 export interface RunTargetsOptions {
-  records: Pick<FolderRecords, 'all' | 'isOwn' | 'isRootThere' | 'absoluteRootOf' | 'bindingForProject'>;
+  records: Pick<
+    FolderRecords,
+    'all' | 'isOwn' | 'isRootThere' | 'absoluteRootOf' | 'bindingForProject' | 'rootPathForProject'
+  >;
   /** The person's own setting for this computer. */
   agentDispatch(): boolean;
 }
@@ -22,11 +25,16 @@ const realOf = (path: string) => {
 
 /** Any doubt answers null, and the run stays in the cloud. */
 export function createRunTargets({ records, agentDispatch }: RunTargetsOptions) {
+  /** It would be worked in. Where nothing is, the Runner refuses, and the person hears what is missing. */
+  function hasOtherInPlace(projectId: string | null): boolean {
+    return !records.isRootThere(projectId) && existsSync(records.rootPathForProject(projectId) ?? '');
+  }
+
   function runTargetForProject(projectId: string | null): RunTarget | null {
     const folder = agentDispatch() ? records.bindingForProject(projectId) : null;
     if (
       !folder?.attached ||
-      !records.isRootThere(projectId) ||
+      hasOtherInPlace(projectId) ||
       folder.storageLocation !== 'device' ||
       !folder.workspaceBindingId
     )
