@@ -34,7 +34,7 @@ export async function newIn<One extends object>(
 }
 
 /** Functions are told apart by nothing that stands in them. */
-const isSameWish = (one: readonly unknown[], other: readonly unknown[]) =>
+export const isSameWish = (one: readonly unknown[], other: readonly unknown[]) =>
   one.length === other.length &&
   one.every((given, at) => given === other[at] || (typeof given !== 'function' && sameJson(given, other[at])));
 
