@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { runnerDesk } from '../testing/runnerDesk.ts';
+
+test('what the Runner did with a folder before its line was cut is told as done', async t => {
+  const desk = runnerDesk(t);
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'cut-')));
+  t.after(() => rmSync(home, { recursive: true, force: true }));
+  const [site, moved] = [join(home, 'site'), join(home, 'moved')];
+  for (const folder of [site, moved]) mkdirSync(folder);
+  writeFileSync(join(moved, 'a.txt'), 'old');
+  let picked = site;
+  const app = desk.open(
+    { pickFolder: async () => picked, timings: { healthTimeoutMs: 5_000, stableAfterMs: 0 } },
+    { ownerKey: () => 'owner-a' },
+  );
+  app.start();
+  await app.until('running');
+  const { handlers } = app;
+  const cut = <T>(method: string, asked: () => T): T => {
+    desk.set({ lose: { [method]: 'cut' } });
+    return asked();
+  };
+
+  const bound = await cut('binding.create', () => handlers['localRunner:bindFolder'](null, null));
+  assert.ok(bound.ok, JSON.stringify(bound));
+  const { rootId } = bound.value.binding;
+  picked = moved;
+  const rebound = await cut('binding.rebind', () => handlers['localRunner:rebindFolder'](null, rootId));
+  assert.ok(rebound.ok && rebound.value.binding.displayPath === moved, JSON.stringify(rebound));
+  const read = await handlers['localRunner:filesRead'](null, rootId, 'a.txt', null);
+  const expectedRevision = read.ok ? read.value.revision : '';
+  const file = [null, rootId, 'a.txt'] as const;
+  const write = () => handlers['localRunner:filesWrite'](...file, 'new', { expectedRevision });
+  const written = await cut('files.write', write);
+  assert.ok(written.ok, JSON.stringify(written));
+  assert.equal(readFileSync(join(moved, 'a.txt'), 'utf8'), 'new');
+  const { revision } = written.value;
+  const deleted = await cut('files.delete', () =>
+    handlers['localRunner:filesDelete'](...file, { expectedRevision: revision }),
+  );
+  assert.ok(deleted.ok && !existsSync(join(moved, 'a.txt')), JSON.stringify(deleted));
+  const gone = await cut('binding.revoke', () => handlers['localRunner:revokeBinding'](null, rootId));
+  assert.ok(gone.ok, JSON.stringify(gone));
+  assert.deepEqual(handlers['localRunner:listBindings'](null), []);
+});
