@@ -295,10 +295,10 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
       };
     },
     /** Somebody may have written in the open chat elsewhere. What runs here is told live, and read once it is over. */
-    lookAgain() {
+    async lookAgain(): Promise<void> {
       if (open === null) return;
       const chat = of(open);
-      if (chat.isLoaded && !chat.isLoading && !chat.isSending && !runningIn(chat)) void load(open);
+      if (chat.isLoaded && !chat.isLoading && !chat.isSending && !runningIn(chat)) await load(open);
     },
     /** The network may be back. */
     retry() {

@@ -11,7 +11,7 @@ import { createChats } from './chats.ts';
 import { createDrafts } from './drafts.ts';
 import { createSending } from './sending.ts';
 
-function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[]) {
+function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[], isThere = async () => true) {
   const clock = new TestClock();
   const fake = createFakeApi({ ...fakeDrafts(), 'chat:send': () => answers.shift()! });
   const chats = createChats({ api: fake.api, clock });
@@ -35,6 +35,7 @@ function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[]) {
       },
     },
     onCreated: id => opened.push(id),
+    isThere,
   });
   const sent = () =>
     fake.asked.filter(([name]) => name === 'chat:send').map(([, text, id, , options]) => [text, id, options]);
@@ -163,4 +164,10 @@ test('a message that Core had taken before its run was stopped stands in its cha
   await turn();
   assert.deepEqual([removed, drafts.textOf('made'), shown('made')[0]], [[], 'Hello', 'Hello']);
   assert.equal(chats.of('made').problem?.wasStopped, true);
+});
+
+test('nothing is sent to a chat that was deleted elsewhere, and the text stays', async () => {
+  const { chats, drafts, sending, sent, shown } = ready([], async () => false);
+  await sending.send('c', 'Hello');
+  assert.deepEqual([sent(), shown('c'), drafts.textOf('c'), chats.of('c').isSending], [[], [], 'Hello', false]);
 });

@@ -21,6 +21,8 @@ export interface SendingOptions {
   onMoved?(from: string, to: string): void;
   /** Shows the conversation that a new chat has got. */
   onCreated(conversationId: string): void;
+  /** False for a conversation that was deleted elsewhere: what is sent there would go into nothing. */
+  isThere?(conversationId: string): Promise<boolean>;
   /** Gives whether the person is still there by then: nobody is taken to the new conversation from somewhere else. */
   markPlace?(): () => boolean;
   /** Its first message did not come about, and so neither did the conversation. */
@@ -50,7 +52,7 @@ export type Sending = ReturnType<typeof createSending>;
 export function createSending(options: SendingOptions) {
   const { api, chats, drafts, conversations, onCreated, choices = async () => ({}), clock = systemClock } = options;
   const { makeId = () => crypto.randomUUID(), attachments, onTakenBack = () => {}, onMoved = () => {} } = options;
-  const { markPlace = () => () => true } = options;
+  const { markPlace = () => () => true, isThere = async () => true } = options;
   /** A text that Core refused keeps its id when it is sent again as it was. */
   let refused: { id: string; text: string } | null = null;
   /** Messages whose files still go up, by conversation. */
@@ -108,13 +110,16 @@ export function createSending(options: SendingOptions) {
       place = made.id;
       move(mine.place, place);
       if (isStillHere()) onCreated(place);
+    } else if (!(await isThere(place))) {
+      if (isOnTheWay(place, id)) failed(place, id, null);
+      return;
     }
     const along = brings ? await leave(place, id) : [];
     if (!along) return;
     const chosen = { ...(await choices(place, conversationId === null, isTyped)), ...more };
-    const isThere = await deliver(place, id, text, chosen, along);
+    const hasArrived = await deliver(place, id, text, chosen, along);
     // What was uploaded for it belongs to the conversation.
-    if (conversationId === null && !isThere && along.length === 0) await takeBack(place);
+    if (conversationId === null && !hasArrived && along.length === 0) await takeBack(place);
   }
 
   /** The text is in the field of the new chat again, also where the person has begun another one since. */

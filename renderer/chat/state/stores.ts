@@ -68,9 +68,25 @@ function followList() {
   const listed = listedOf(id);
   const { lastMessage = '' } = listed ?? {};
   const isHere = chats.of(id).messages.at(-1)?.content?.startsWith(lastMessage.slice(0, COMPARED));
-  if (listed && !isHere && lastMessage !== '' && readWith.get(id) !== newestOf(listed)) chats.lookAgain();
+  if (listed && !isHere && lastMessage !== '' && readWith.get(id) !== newestOf(listed)) void chats.lookAgain();
   else conversations.see(id);
 }
+
+/** Who was elsewhere for so long may have deleted the chat there. */
+const AWAY_MS = 60_000;
+let leftAt = 0;
+/** The reading with which a return to the window begins. */
+let afterReturn: Promise<void> | null = null;
+
+async function isThere(id: string): Promise<boolean> {
+  if (afterReturn) {
+    await afterReturn;
+    afterReturn = null;
+    if (chats.of(id).failure) await conversations.lookUp(id);
+  }
+  return conversations.get().unlisted.get(id) !== null;
+}
+
 export const wishes = createKeptByConversation({
   name: 'wishes',
   read: readWishes,
@@ -83,6 +99,7 @@ export const sending = createSending({
   chats,
   drafts,
   conversations,
+  isThere,
   markPlace: () => markPlace({ mayWrite: true }),
   onMoved: panes.move,
   onCreated: route.openChat,
@@ -161,8 +178,13 @@ session.onIdentity(now => {
 });
 connection.onChanged(online => void (online && chats.retry()));
 for (const { subscribe } of [conversations, route]) subscribe(followList);
+addEventListener('blur', () => void (leftAt = systemClock.now()));
 onLookAgain(isBack => {
-  if (isBack) chats.lookAgain();
+  if (isBack) {
+    const isLong = systemClock.now() - leftAt > AWAY_MS;
+    const reading = chats.lookAgain();
+    if (isLong) afterReturn = reading;
+  }
   const id = inSight();
   if (id !== null) void modelChoice.open(id);
 });
