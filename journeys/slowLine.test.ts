@@ -107,11 +107,18 @@ test('what the same person does on another device is seen here, and nothing that
 
   const { delete: gone } = conversationRoutes;
   await phone.ask(gone, gone.path({ conversationId }), { method: 'DELETE' });
-  await pause(5_000);
-  await comeBack();
-  await page.waitForText('This chat was deleted');
   const before = core.requests(runRoutes.create).length;
+  // Sent before anybody can know.
+  await pause(5_000);
+  const sent = Promise.withResolvers<void>();
+  core.steerAll({ until: sent.promise, when: ({ path }) => path.startsWith('/api/conversations') });
+  await comeBack();
   await dash(page, 'ence');
-  await page.waitFor(() => document.querySelector('[data-conversation][aria-current]') === null);
+  sent.resolve();
+  await page.waitForText('This chat was deleted');
+  await page.waitFor(() => document.querySelector<HTMLTextAreaElement>('.Composer-field')?.value === 'Half a sentence');
+  await page.click({ role: 'textbox', name: 'Message' });
+  await page.press('Enter');
+  await page.waitFor(() => !document.querySelector('main')?.textContent.includes('This chat was deleted'));
   assert.deepEqual([await draft(page), core.requests(runRoutes.create).length], ['Half a sentence', before]);
 });
