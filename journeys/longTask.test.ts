@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { subtaskRoutes } from '../core-contracts/conversations/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -82,6 +83,8 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.waitForText('Tried 5 times');
   await page.click('.TaskView-actions button');
   await page.waitFor(() => document.querySelector('.TaskView-actions button')?.textContent === 'Go on');
+  // It has come in the place of another one: nobody presses it sooner than they have seen it.
+  await pause(500);
   await page.click('.TaskView-actions button');
   await page.waitForText('Please go on with this task.');
   assert.match(await wholeAnswer(page), /14 things/);
