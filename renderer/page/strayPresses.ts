@@ -45,31 +45,34 @@ function strayKeys() {
 }
 
 function restingPointer() {
-  let under: { control: Element | null; x: number; y: number } | null = null;
-  /** When something else came under it, without a movement of the hand. */
-  let cameAt = Number.NEGATIVE_INFINITY;
+  let at: { x: number; y: number } | null = null;
+  let under: Element | null = null;
+  /** What was under it since the hand last moved, and since when. What it was moved to was there before. */
+  let seen = new Map<Element | null, number>();
   let isStray = false;
   let first: Element | null = null;
+  const isAt = ({ screenX, screenY }: MouseEvent) => at !== null && at.x === screenX && at.y === screenY;
   return {
-    onPointerMove({ screenX: x, screenY: y }: PointerEvent) {
-      if (under) under = { control: under.control, x, y };
+    onPointerMove(event: PointerEvent) {
+      if (isAt(event)) return;
+      at = { x: event.screenX, y: event.screenY };
+      seen = new Map([[under, seen.get(under) ?? Number.NEGATIVE_INFINITY]]);
     },
-    onPointerOver({ target, screenX: x, screenY: y, timeStamp }: PointerEvent) {
-      const control = controlOf(target);
-      if (control !== under?.control) {
-        cameAt = under && under.x === x && under.y === y ? timeStamp : Number.NEGATIVE_INFINITY;
-      }
-      under = { control, x, y };
+    onPointerOver(event: PointerEvent) {
+      const rests = isAt(event);
+      if (!rests) seen.clear();
+      at = { x: event.screenX, y: event.screenY };
+      under = controlOf(event.target);
+      if (!seen.has(under)) seen.set(under, rests ? event.timeStamp : Number.NEGATIVE_INFINITY);
     },
     onPointerDown({ timeStamp, pointerType }: PointerEvent) {
-      isStray = pointerType === 'mouse' && timeStamp - cameAt < SEEN_AFTER_MS;
+      isStray = pointerType === 'mouse' && timeStamp - (seen.get(under) ?? Number.NEGATIVE_INFINITY) < SEEN_AFTER_MS;
     },
     /** `detail` counts the clicks: the second of a double click is meant for what the first one met. */
     isStrayClick({ detail, target }: MouseEvent): boolean {
       const control = controlOf(target);
       if (detail === 1) first = control;
-      if (detail === 0 || !control) return false;
-      return isStray || control !== first;
+      return detail > 0 && control !== null && (isStray || control !== first);
     },
   };
 }
