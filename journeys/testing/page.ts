@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
 import type ProtocolMapping from 'devtools-protocol/types/protocol-mapping.js';
 import type { Remote } from '../../stand-ins/electron/controlClient.ts';
 import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
@@ -16,10 +17,19 @@ const LOOK_EVERY_MS = 20;
 const LOOKED_AT = 'looked at';
 const describe = (target: Target) => (typeof target === 'string' ? target : `${target.role} “${target.name ?? ''}”`);
 
+interface Point {
+  x: number;
+  y: number;
+}
+/** What has come in the place of something that was pressed is seen before it is pressed, too. */
+const SEES_AFTER_MS = 300;
+const isBeside = (one: Point, other: Point) => Math.abs(one.x - other.x) < 150 && Math.abs(one.y - other.y) < 20;
+
 /** A page of the application, as a person before it sees and uses it. */
 export class Page {
   readonly id: number;
   readonly #control: PageControl;
+  #pressed: Point | null = null;
 
   constructor(control: PageControl, id: number) {
     this.#control = control;
@@ -97,6 +107,8 @@ export class Page {
       },
       async () => `${describe(target)} could not be clicked. The page shows:\n${await this.text()}`,
     );
+    if (this.#pressed && isBeside(place, this.#pressed)) await pause(SEES_AFTER_MS);
+    this.#pressed = place;
     await this.#control.click(this.id, { ...place, ...options });
   }
 
