@@ -48,6 +48,7 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['click', 'Toppings', {}, 'toppings'],
     ['click', 'Bremen', {}, 'Bremen'],
     ['click', 'Later', {}, null, /disabled/],
+    ['click', 'Renewed', {}, null, /Nothing tells/],
     ['click', 'a link in it goes on in the second one', {}, 'went #broken'],
     ['click', 'Far', {}, null, /First column.* lies over it/],
     ['click', 'Country 150', {}, 'country 150'],

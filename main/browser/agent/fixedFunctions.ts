@@ -150,22 +150,30 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     if (!isPress) return;
     const kinds = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'contextmenu'];
     const end = () => kinds.forEach(kind => view.removeEventListener(kind, hear, true));
-    const state = { isMissed: null, end };
+    const state = { isMissed: null, isClicked: false, end };
     const hear = event => {
       state.isMissed ??= !isPress(event.composedPath()[0]);
-      if (!state.isMissed) return end();
+      state.isClicked = /click|menu/.test(event.type);
+      if (state.isClicked) end();
+      if (!state.isMissed) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      if (/click/.test(event.type)) end();
     };
     kinds.forEach(kind => view.addEventListener(kind, hear, true));
     setTimeout(end, 500);
     this.lastPress = state;
   }`,
 
-  /** Null when no press came where the element is; undefined where nobody listened. */
+  /**
+   * Null when no press came where the element is, or no click came of it: the page may have changed between the two.
+   * Undefined where nobody listened.
+   */
   hasMissed: `function () {
-    return this.lastPress && this.lastPress.isMissed;
+    if (!this.lastPress) return undefined;
+    const { isMissed, isClicked } = this.lastPress;
+    // What works by the press alone is often gone by then, and a list of the system takes the rest.
+    const waits = this.isConnected && this.getClientRects().length > 0 && this.localName !== 'select';
+    return isMissed === false && !isClicked && waits ? null : isMissed;
   }`,
 
   /** Null where what is written is drawn elsewhere. */
