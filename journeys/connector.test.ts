@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { CONNECTOR_HOST, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
+import { CONNECTOR_HOST, ISSUER, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
 import { visitSignIn } from '../stand-ins/connectors/visitor.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
@@ -64,7 +64,8 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await page.click({ role: 'button', name: 'Sign in' });
   const opened = await electron.nextCall('shell.openExternal');
   await page.waitForText('Go on in your browser.');
-  const visit = await visitSignIn(String(opened.args[0]), site);
+  // A browser that knows none of the names here reaches the page by a number.
+  const visit = await visitSignIn(String(opened.args[0]).replace(ISSUER, site.signInUrl), site);
   assert.equal(visit.status, 200);
   await page.waitForText(`Signed in at ${SIGN_IN_HOST}`);
   await page.click({ role: 'button', name: 'Allow 1 tool' });

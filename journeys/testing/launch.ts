@@ -9,7 +9,7 @@ import { controlOf, type Remote } from '../../stand-ins/electron/controlClient.t
 import type { macControl } from '../../stand-ins/electron/macControl.ts';
 import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
 import { builtApplication } from './builtApplication.ts';
-import { electronProgram, handOnElectron, isOnElectron, LEFT_OUT, serveSecurely } from './onElectron.ts';
+import { electronProgram, handOnElectron, isOnElectron, LEFT_OUT, packageOf, serveSecurely } from './onElectron.ts';
 import { Page } from './page.ts';
 
 export interface LaunchOptions {
@@ -61,8 +61,9 @@ if (process.env.NODE_TEST_CONTEXT) after(() => Promise.all([...running].map(clos
 /** Starts the whole application on the stand-in, with nothing of the person who runs the test. */
 export async function launch(options: LaunchOptions = {}): Promise<LaunchedApplication> {
   if (isOnElectron && options.onMac) throw new Error(`${LEFT_OUT}nobody plays a Mac there.`);
-  const main = options.main ?? (await builtApplication());
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'journey-'));
+  const built = options.main ?? (await builtApplication());
+  const main = isOnElectron && !options.main ? packageOf(built, folder) : built;
   const userData = join(folder, 'user-data');
   const home = join(folder, 'home');
   for (const place of [userData, home]) mkdirSync(place, { recursive: true });

@@ -1,6 +1,7 @@
 /** Journeys on Electron itself, where its program can be had: `npm test -- --electron journeys/…`. */
 import type { ChildProcess } from 'node:child_process';
-import { join, resolve } from 'node:path';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, relative, resolve } from 'node:path';
 import { openConnectorSite } from '../../stand-ins/connectors/connectorSite.ts';
 import { controlOf, type Remote } from '../../stand-ins/electron/controlClient.ts';
 import { type Click, clickBy } from '../../stand-ins/electron/page/input.ts';
@@ -15,12 +16,25 @@ export const isOnElectron = Boolean(program);
 export const LEFT_OUT = 'Left out: ';
 
 const control = join(import.meta.dirname, 'electronControl.cjs');
-const standIn = resolve(import.meta.dirname, '../../stand-ins/electron/run.mjs');
+const root = resolve(import.meta.dirname, '../..');
+const standIn = join(root, 'stand-ins/electron/run.mjs');
 
 export function electronProgram(switches: string[]): { command: string; args: string[] } {
   const args = [...switches, '--require', control];
   if (program && program !== 'stand-in') return { command: program, args };
   return { command: process.execPath, args: [standIn, '--headless', ...args] };
+}
+
+/** Electron asks a package for the application's name and version: for a mere script it gives its own. */
+export function packageOf(main: string, folder: string): string {
+  const place = join(folder, 'application');
+  mkdirSync(place, { recursive: true });
+  const { name, productName, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  writeFileSync(
+    join(place, 'package.json'),
+    JSON.stringify({ name, productName, version, main: relative(place, main) }),
+  );
+  return place;
 }
 
 /** Sites with `https`: a browser asks for a certificate, and one server that has it answers for all of them. */
