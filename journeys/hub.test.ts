@@ -3,6 +3,7 @@ import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:f
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ADMIN_TOKEN_HEADER, DEVICE_SIGNATURE_HEADERS } from '../core-contracts/headers.ts';
+import { hubRoutes } from '../core-contracts/hub/routes.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import type { JsonRecord } from '../shared/reading/read.ts';
 import type { WindowApi } from '../window-contract/api.ts';
@@ -178,7 +179,9 @@ test('no path of the page leads beyond the routes that it may ask', async () => 
     const answer = (await ask(application.page, channel, args)) as { success?: boolean; ok?: boolean };
     assert.equal(answer.success ?? answer.ok, false, `${channel} ${JSON.stringify(args)}`);
   }
-  const strays = desk.core.requests().filter(({ route }) => route === null);
+  // The application itself asks now and then for what only the service has.
+  const own = hubRoutes.browserUrlPolicy.path();
+  const strays = desk.core.requests().filter(({ route, path }) => route === null && path !== own);
   assert.deepEqual(
     strays.map(({ method, path }) => `${method} ${path}`),
     [],
