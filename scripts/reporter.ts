@@ -18,8 +18,12 @@ export default async function* report(events: AsyncIterable<TestEvent>) {
     if (type !== 'test:fail') continue;
     const error = data.details.error as Error & { failureType?: string };
     if (error.failureType === 'subtestsFailed') continue;
-    if (/^(?:Error: )?Left out: /.test(String((error.cause as Error | undefined)?.message ?? error.message))) {
+    const cause = error.cause instanceof Error ? error.cause : error;
+    // On Electron itself some journeys need more than it offers, and say so.
+    const [, why] = /^Left out: (.*)/.exec(cause.message) ?? [];
+    if (why) {
       leftOut++;
+      yield `Left out: ${data.name}\n  ${why}\n`;
       continue;
     }
     failed++;
@@ -28,5 +32,5 @@ export default async function* report(events: AsyncIterable<TestEvent>) {
     yield `\n✖ ${data.name}  ${place}\n${inspect(error.cause ?? error, { colors: false, depth: 8 })}\n`;
   }
   if (leftOut > 0 && failed === 0 && list) appendFileSync(list, NOTHING_FAILED);
-  yield `${passed} passed, ${failed} failed${leftOut > 0 ? `, ${leftOut} left out: they need more than Electron offers` : ''}\n`;
+  yield `${passed} passed, ${failed} failed${leftOut > 0 ? `, ${leftOut} left out` : ''}\n`;
 }

@@ -9,7 +9,7 @@ import { controlOf, type Remote } from '../../stand-ins/electron/controlClient.t
 import type { macControl } from '../../stand-ins/electron/macControl.ts';
 import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
 import { builtApplication } from './builtApplication.ts';
-import { electronProgram, handOnElectron, isOnElectron, LEFT_OUT, packageOf, serveSecurely } from './onElectron.ts';
+import { electronProgram, handOnElectron, isOnElectron, packageOf, serveSecurely } from './onElectron.ts';
 import { Page } from './page.ts';
 
 export interface LaunchOptions {
@@ -60,7 +60,7 @@ if (process.env.NODE_TEST_CONTEXT) after(() => Promise.all([...running].map(clos
 
 /** Starts the whole application on the stand-in, with nothing of the person who runs the test. */
 export async function launch(options: LaunchOptions = {}): Promise<LaunchedApplication> {
-  if (isOnElectron && options.onMac) throw new Error(`${LEFT_OUT}nobody plays a Mac there.`);
+  if (isOnElectron && options.onMac) throw new Error('Left out: nobody plays a Mac there.');
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'journey-'));
   const built = options.main ?? (await builtApplication());
   const main = isOnElectron && !options.main ? packageOf(built, folder) : built;

@@ -5,15 +5,12 @@ import { join, relative, resolve } from 'node:path';
 import { openConnectorSite } from '../../stand-ins/connectors/connectorSite.ts';
 import { controlOf, type Remote } from '../../stand-ins/electron/controlClient.ts';
 import { type Click, clickBy } from '../../stand-ins/electron/page/input.ts';
-import { findKey, keyEvents, MODIFIERS, type Modifier } from '../../stand-ins/electron/page/keys.ts';
+import { strokesOf, turnsOf } from '../../stand-ins/electron/page/keys.ts';
 import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
 
 /** Electron's program, or `stand-in` where it can't run. */
 const program = process.env.JOURNEYS_ON_ELECTRON;
 export const isOnElectron = Boolean(program);
-
-/** Begins what the reporter counts as neither passed nor failed. */
-export const LEFT_OUT = 'Left out: ';
 
 const control = join(import.meta.dirname, 'electronControl.cjs');
 const root = resolve(import.meta.dirname, '../..');
@@ -53,31 +50,15 @@ export function handOnElectron<C extends Pick<typeof pageControl, 'protocol'>>(c
   const told = controlOf<typeof pageControl>(child);
   const send = (id: number, method: string, params: object) => told.protocol(id, method, params);
   async function press(id: number, keys: string) {
-    const [, modifiers = '', key = ''] = /^((?:(?:Alt|Control|Meta|Shift)\+)*)(.+)$/s.exec(keys) ?? [];
-    const held = new Set<Modifier>();
-    const turn = (name: string, isDown: boolean) => {
-      const found = findKey(name);
-      if (!found) throw new Error(`There is no key ${JSON.stringify(name)}.`);
-      return send(id, 'Input.dispatchKeyEvent', keyEvents(found, isDown, held).event);
-    };
-    const wanted = modifiers.split('+').filter((name): name is Modifier => name in MODIFIERS);
-    for (const modifier of wanted) {
-      held.add(modifier);
-      await turn(modifier, true);
-    }
-    for (const isDown of [true, false]) await turn(key, isDown);
-    for (const modifier of wanted.toReversed()) {
-      held.delete(modifier);
-      await turn(modifier, false);
-    }
+    for (const { event } of turnsOf(keys)) await send(id, 'Input.dispatchKeyEvent', event);
   }
   const own = {
     press,
     click: (id: number, click: Click) => clickBy(event => send(id, 'Input.dispatchMouseEvent', event), click),
     async type(id: number, text: string) {
-      for (const part of text.match(/[\n -~]|[^\n -~]+/g) ?? []) {
-        if (part === '\n' || findKey(part)) await press(id, part === '\n' ? 'Enter' : part);
-        else await send(id, 'Input.insertText', { text: part });
+      for (const stroke of strokesOf(text)) {
+        if ('keys' in stroke) await press(id, stroke.keys);
+        else await send(id, 'Input.insertText', stroke);
       }
     },
   };

@@ -1,20 +1,10 @@
 import type { Protocol } from 'devtools-protocol';
 import { platformEvent } from '../session/emitter.ts';
 import type { WebContents } from '../webContents.ts';
-import { findKey, keyEvents, MODIFIERS, type Modifier } from './keys.ts';
+import { MODIFIERS, type Modifier, strokesOf, turnsOf } from './keys.ts';
 
 /** So long may a page leave its input unanswered before it counts as hanging. */
 export const patience = { hangAfterMs: 15_000 };
-
-/** What a hand at the keyboard does: the application hears each key first and may keep it from the page. */
-async function turnKey(contents: WebContents, key: string, isDown: boolean, held: ReadonlySet<Modifier>) {
-  const found = findKey(key);
-  if (!found) throw new Error(`There is no key ${JSON.stringify(key)}.`);
-  const { input, event } = keyEvents(found, isDown, held);
-  const before = platformEvent();
-  contents.emit('before-input-event', before, input);
-  if (!before.defaultPrevented) await answered(contents, session => session.send('Input.dispatchKeyEvent', event));
-}
 
 /** A key that comes over the browser's protocol. The application hears it like any other. */
 export function passesKey(contents: WebContents, event: Partial<Protocol.Input.DispatchKeyEventRequest>): boolean {
@@ -37,30 +27,21 @@ export function passesKey(contents: WebContents, event: Partial<Protocol.Input.D
   return !before.defaultPrevented;
 }
 
-/** Keys such as `Enter`, `a` or `Control+Shift+K`. */
+/** The application hears each key first, and may keep it from the page. */
 export async function pressKeys(contents: WebContents, keys: string) {
   await contents.place.typedInto(await contents.opened);
-  const [, modifiers = '', key = ''] = /^((?:(?:Alt|Control|Meta|Shift)\+)*)(.+)$/s.exec(keys) ?? [];
-  const wanted = modifiers.split('+').filter((name): name is Modifier => name in MODIFIERS);
-  const held = new Set<Modifier>();
-  for (const modifier of wanted) {
-    held.add(modifier);
-    await turnKey(contents, modifier, true, held);
-  }
-  await turnKey(contents, key, true, held);
-  await turnKey(contents, key, false, held);
-  for (const modifier of wanted.toReversed()) {
-    held.delete(modifier);
-    await turnKey(contents, modifier, false, held);
+  for (const { input, event } of turnsOf(keys)) {
+    const before = platformEvent();
+    contents.emit('before-input-event', before, input);
+    if (!before.defaultPrevented) await answered(contents, session => session.send('Input.dispatchKeyEvent', event));
   }
 }
 
-/** Characters that no key has come from an input method, which writes them at once. */
 export async function typeText(contents: WebContents, text: string) {
   await contents.place.typedInto(await contents.opened);
-  for (const part of text.match(/[\n -~]|[^\n -~]+/g) ?? []) {
-    if (part === '\n' || findKey(part)) await pressKeys(contents, part === '\n' ? 'Enter' : part);
-    else await answered(contents, session => session.send('Input.insertText', { text: part }));
+  for (const stroke of strokesOf(text)) {
+    if ('keys' in stroke) await pressKeys(contents, stroke.keys);
+    else await answered(contents, session => session.send('Input.insertText', stroke));
   }
 }
 

@@ -52,7 +52,7 @@ const shifted = ')!@#$%^&*(';
 const shiftedSigns = ':+<_>?~{|}"';
 
 /** The key of an English keyboard that gives this, or null for a character that comes from an input method. */
-export function findKey(key: string): Key | null {
+function findKey(key: string): Key | null {
   const special = named[key];
   if (special) {
     const code = key === ' ' ? 'Space' : key in MODIFIERS ? `${key}Left` : key;
@@ -69,7 +69,7 @@ export function findKey(key: string): Key | null {
 }
 
 /** The same press for the application, which is asked first, and for the page. */
-export function keyEvents(found: Key, isDown: boolean, held: ReadonlySet<Modifier>) {
+function keyEvents(found: Key, isDown: boolean, held: ReadonlySet<Modifier>) {
   const { key, code, keyCode, text } = found;
   const isCommand = held.has('Control') || held.has('Meta') || held.has('Alt');
   const input: Electron.Input = {
@@ -95,3 +95,33 @@ export function keyEvents(found: Key, isDown: boolean, held: ReadonlySet<Modifie
   };
   return { input, event };
 }
+
+/** What a hand does for `Enter`, `a` or `Control+Shift+K`, in its order. */
+export function turnsOf(keys: string): ReturnType<typeof keyEvents>[] {
+  const [, modifiers = '', key = ''] = /^((?:(?:Alt|Control|Meta|Shift)\+)*)(.+)$/s.exec(keys) ?? [];
+  const wanted = modifiers.split('+').filter((name): name is Modifier => name in MODIFIERS);
+  const held = new Set<Modifier>();
+  const turns: ReturnType<typeof keyEvents>[] = [];
+  const turn = (name: string, isDown: boolean) => {
+    const found = findKey(name);
+    if (!found) throw new Error(`There is no key ${JSON.stringify(name)}.`);
+    turns.push(keyEvents(found, isDown, held));
+  };
+  for (const modifier of wanted) {
+    held.add(modifier);
+    turn(modifier, true);
+  }
+  turn(key, true);
+  turn(key, false);
+  for (const modifier of wanted.toReversed()) {
+    held.delete(modifier);
+    turn(modifier, false);
+  }
+  return turns;
+}
+
+/** Characters that no key has come from an input method, which writes them at once. */
+export const strokesOf = (text: string): ({ keys: string } | { text: string })[] =>
+  (text.match(/[\n -~]|[^\n -~]+/g) ?? []).map(part =>
+    part === '\n' ? { keys: 'Enter' } : findKey(part) ? { keys: part } : { text: part },
+  );
