@@ -199,3 +199,8 @@ export const handlingWords: Readonly<Record<string, Text | null>> = {
   cloud_core: null,
   unavailable: null,
 };
+
+export const startWords = {
+  files: { zh: '文件', en: 'Files' },
+  dropThem: { zh: '也可以拖进来', en: 'Or drop them anywhere' },
+} as const;

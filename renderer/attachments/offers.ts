@@ -5,7 +5,7 @@ import { FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
-import { attachmentWords, waitingWords } from './attachmentWords.ts';
+import { attachmentWords, startWords, waitingWords } from './attachmentWords.ts';
 import { HandlingNote } from './DocumentChips.tsx';
 import { FileChips } from './FileChips.tsx';
 import { givenFiles } from './givenFiles.ts';
@@ -51,7 +51,18 @@ const NOTHING = {
   settle() {},
 };
 
+const choose = (chat: string) => (isStrictLocal(chat) ? void pickDocuments(chat) : chooseFiles(chat));
+
 export const offers: Offers = {
+  starts: [
+    {
+      id: 'files',
+      icon: FileIcon,
+      words: startWords.files,
+      about: () => startWords.dropThem,
+      run: choose,
+    },
+  ],
   views: [
     {
       kind: 'attachmentPicture',
@@ -99,7 +110,7 @@ export const offers: Offers = {
       id: 'files',
       icon: FileIcon,
       words: attachmentWords.files,
-      choose: chat => (isStrictLocal(chat) ? void pickDocuments(chat) : chooseFiles(chat)),
+      choose,
       take(given, chat, how) {
         const { files, folders, paths } = givenFiles(given);
         if (isStrictLocal(chat)) {

@@ -1,6 +1,8 @@
 import { barWords } from './elsewhere/barWords.ts';
 
 export const browserWords = {
+  aWebsite: { zh: '网站', en: 'A website' },
+  youWatch: { zh: '它来操作，你来看', en: 'It clicks and types, you watch' },
   ...barWords,
   browser: { zh: '浏览器', en: 'Browser' },
   newTab: { zh: '新标签页', en: 'New tab' },

@@ -85,6 +85,15 @@ export const offers: Offers = {
       Body: lazy(async () => ({ default: (await import('./elsewhere/OwnBrowserPicture.tsx')).OwnBrowserPicture })),
     },
   ],
+  starts: [
+    {
+      id: 'website',
+      icon: BrowserIcon,
+      words: browserWords.aWebsite,
+      about: () => browserWords.youWatch,
+      run: () => void openBrowser(),
+    },
+  ],
   attachments: [
     {
       id: 'browser-pages',

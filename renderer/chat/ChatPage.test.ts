@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test, { after, before } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { openPages, type ScenePage } from '../testing/pages.ts';
 
 let pages: Awaited<ReturnType<typeof openPages>>;
@@ -187,6 +188,27 @@ test('who cannot see the chat hears how an answer stands, and how it ended', asy
   await page.press('Escape');
   await say(page, '/search');
   await hears('The answer is complete');
+  await page.close();
+});
+
+test('a new chat begins with a tile, also by its keys, and with one of the folders', async () => {
+  const page = await pages.open({ scene: 'chat-new' });
+  await page.answer('localRunner:listBindings', [
+    { rootId: 'r1', projectId: 'p1', displayPath: '~/Club site', attached: true } as never,
+  ]);
+  await page.answer('contextMenu:popup', 'r1');
+  const focused = () => page.evaluate(() => document.activeElement?.querySelector('b')?.textContent);
+  await page.waitFor(() => document.querySelector('.EmptyChat section:not([data-hidden])') !== null);
+  await page.evaluate(() => document.querySelector<HTMLElement>('.EmptyChat li button')?.focus());
+  const seen = [await focused()];
+  for (const key of ['ArrowRight', 'ArrowDown', 'ArrowLeft']) {
+    await page.press(key);
+    seen.push(await focused());
+  }
+  assert.deepEqual(seen, ['A website', 'A folder', 'Your voice', 'Your services']);
+  await page.click('.EmptyChat li:nth-child(2) button');
+  while ((await page.asked('conversation:create')).length === 0) await pause(20);
+  assert.deepEqual((await page.asked('conversation:create'))[0], ['', 'p1']);
   await page.close();
 });
 

@@ -3,10 +3,15 @@ import {
   readRunStatusLineGreetingResponse,
   runStatusLineDisplayText,
 } from '../../core-adapter/run-stream/frames/statusLine.ts';
+import { stepThrough } from '../design/stepThrough.ts';
+import { useOffered } from '../page/offered.ts';
+import type { Start } from '../page/slots.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import './EmptyChat.css';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
+import { connection } from '../state/stores.ts';
+import { useText } from '../words/useWords.ts';
 import { drafts } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
@@ -35,35 +40,53 @@ function useGreeting(): string | null {
   return greeting;
 }
 
-const STARTERS = ['starterExplain', 'starterWrite', 'starterCompare', 'starterPlan'] as const;
+/** In this order, whoever offers them first. */
+const ORDER = ['website', 'folder', 'files', 'computer', 'services', 'voice'];
+const placeOf = ({ id }: Start) => ORDER.indexOf(id);
 
 export interface EmptyChatProps {
   conversationId: string | null;
   field: RefObject<HTMLTextAreaElement | null>;
 }
 
-/** A chat without messages: a greeting, and sentences to begin with. */
+/** A chat without messages: a greeting, and what one can begin with. */
 export function EmptyChat({ conversationId, field }: EmptyChatProps) {
   const { t } = useSpeech();
+  const say = useText();
   const greeting = useGreeting();
-  const hasText = useStore(drafts, all => Boolean(all.get(conversationId ?? NEW_CHAT)?.text));
-  const begin = (sentence: string) => {
-    drafts.write(conversationId ?? NEW_CHAT, sentence);
+  const chat = conversationId ?? NEW_CHAT;
+  const hasText = useStore(drafts, all => Boolean(all.get(chat)?.text));
+  const isAway = useStore(connection, now => now.offline);
+  const { starts, isWhole, hasFailed } = useOffered();
+  const shown = starts.filter(({ isThere }) => isThere?.() ?? true).toSorted((a, b) => placeOf(a) - placeOf(b));
+  function begin({ run, writes }: Start) {
+    run?.(chat);
+    if (!writes) return;
+    drafts.write(chat, say(writes));
     field.current?.focus();
-  };
+  }
   return (
     <div className="EmptyChat">
-      <h2 data-shown={greeting !== null || undefined}>{greeting ?? '\u00a0'}</h2>
-      {/* They would take the place of what is written. */}
-      <ul data-hidden={hasText || undefined}>
-        {STARTERS.map(key => (
-          <li key={key}>
-            <button type="button" onClick={() => begin(t[key])}>
-              {t[key].replace(/[:：\s]+$/, '')}…
-            </button>
-          </li>
-        ))}
-      </ul>
+      <div className="EmptyChat-column">
+        <h2 data-shown={greeting !== null || undefined}>{greeting ?? '\u00a0'}</h2>
+        {/* They would take the place of what is written, and come all at once. */}
+        <section data-hidden={hasText || !(isWhole || hasFailed) || undefined} aria-labelledby="begin-with">
+          <h3 id="begin-with">{t.beginWith}</h3>
+          <ul onKeyDown={event => stepThrough(event)}>
+            {shown.map(start => (
+              <li key={start.id}>
+                <button type="button" disabled={isAway && start.needsCore} onClick={() => begin(start)}>
+                  <span>
+                    <start.icon />
+                  </span>
+                  <b>{say(start.words)}</b>
+                  <small>{say(start.about())}</small>
+                </button>
+              </li>
+            ))}
+          </ul>
+        </section>
+      </div>
     </div>
   );
 }

@@ -1,8 +1,11 @@
 import { lazy } from 'react';
-import { ImageIcon } from '../design/icons.tsx';
+import { ImageIcon, MicrophoneIcon } from '../design/icons.tsx';
+import { shortcutText } from '../design/Kbd.tsx';
 import { asks, ongoingWork } from '../page/asks.ts';
 import { markPlace } from '../page/markPlace.ts';
 import type { Offers } from '../page/slots.ts';
+import { speechWords } from '../speech/speechWords.ts';
+import { startSpeaking } from '../speech/voice.ts';
 import { isRefusal, type Refusal } from '../state/bridge.ts';
 import { conversations, route, settings } from '../state/stores.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
@@ -48,7 +51,22 @@ async function carryOver(chat: string): Promise<Refusal | null> {
   return made;
 }
 
+const KEYS = 'CmdOrCtrl+Shift+.';
+
 export const offers: Offers = {
+  starts: [
+    {
+      id: 'voice',
+      icon: MicrophoneIcon,
+      words: speechWords.yourVoice,
+      about: () => ({
+        zh: speechWords.pressAndSpeak.zh(shortcutText(KEYS)),
+        en: speechWords.pressAndSpeak.en(shortcutText(KEYS)),
+      }),
+      run: startSpeaking,
+      needsCore: true,
+    },
+  ],
   chatActions: [{ id: 'carry-over', words: chatWords.carryOver, run: chat => void carryOver(chat) }],
   views: [
     {

@@ -2,6 +2,7 @@ import { lazy } from 'react';
 import { DownloadIcon, PlugIcon, PlusIcon, SearchIcon, SparkIcon, ToolIcon } from '../design/icons.tsx';
 import { openView } from '../page/openView.ts';
 import type { Offers } from '../page/slots.ts';
+import { route } from '../state/stores.ts';
 import { connectorCatalog } from './catalog/catalog.ts';
 import { connectorsWords } from './catalog/connectorsWords.ts';
 import { turnOf } from './catalog/turn.ts';
@@ -14,7 +15,28 @@ import { toolsWords } from './tools/toolsWords.ts';
 const nameOf = (ref: unknown) =>
   connectorCatalog.get().answer?.list.find(({ serverId }) => serverId === ref)?.name ?? String(ref);
 
+/** So many are named, and the others counted. */
+const NAMED = 2;
+
 export const offers: Offers = {
+  starts: [
+    {
+      id: 'services',
+      icon: PlugIcon,
+      words: connectorsWords.yourServices,
+      about() {
+        const names = (connectorCatalog.get().answer?.list ?? []).map(({ name }) => name);
+        if (names.length === 0) return connectorsWords.connectMail;
+        const more = names.length - NAMED;
+        if (more <= 0) return names.join(', ');
+        const first = names.slice(0, NAMED);
+        return { zh: `${first.join('、')} 等 ${names.length} 项`, en: `${first.join(', ')} and ${more} more` };
+      },
+      run: () => route.openSettings('connectors'),
+      isThere: connectorCatalog.isThere,
+      watch: connectorCatalog.subscribe,
+    },
+  ],
   settings: [
     {
       id: 'connectors',

@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
 import { ChevronRightIcon, type Icon } from './icons.tsx';
 import './Rows.css';
+import { stepThrough } from './stepThrough.ts';
 
 /** The one list of things: each is a row, with what can be done about it at its end. */
 export const Rows = ({ label, children }: { label?: string; children: ReactNode }) => (
-  <ul className="Rows" aria-label={label}>
+  <ul className="Rows" aria-label={label} onKeyDown={event => stepThrough(event, '.Row-press')}>
     {children}
   </ul>
 );

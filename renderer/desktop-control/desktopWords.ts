@@ -1,4 +1,7 @@
 export const desktopWords = {
+  thisMac: { zh: '这台 Mac', en: 'This Mac' },
+  anyApp: { zh: '备忘录、日历和其他应用', en: 'Notes, Calendar, any app' },
+  onThisMac: { zh: '在这台 Mac 上，', en: 'On this Mac, ' },
   title: { zh: '使用这台电脑', en: 'Using this computer' },
   about: {
     zh: 'Vesk 为你做事时看到屏幕、点击和输入。你随时可以用鼠标或键盘接管。',

@@ -216,7 +216,9 @@ export interface Start {
   /** The line below: what there is, or what it is good for. */
   about(): Text;
   /** `chat` is '' for a new one. */
-  run(chat: string): void;
+  run?(chat: string): void;
+  /** The beginning of a sentence, for the message field. */
+  writes?: Text;
   isThere?(): boolean;
   /** Core has to be within reach for it. */
   needsCore?: boolean;

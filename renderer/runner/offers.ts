@@ -1,13 +1,19 @@
 import { lazy } from 'react';
 import { FolderIcon, ListIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
+import { isRefusal } from '../state/bridge.ts';
 import { accessWords } from './access/accessWords.ts';
 // Whoever works on this computer may ask at any time.
 import './approvals/approvals.ts';
 import { RememberRules } from './approvals/RememberRules.tsx';
 import { ChangedFiles, folderRefOf } from './changes/ChangedFiles.tsx';
 import { changeWords } from './changes/changeWords.ts';
+import { chatIn } from './folders/chatIn.ts';
+import { chooseFolder, folders, isOfProject } from './folders/chooseFolder.ts';
 import { folderWords } from './folders/folderWords.ts';
+
+const nameOf = ({ displayPath }: { displayPath: string }) =>
+  displayPath.split(/[\\/]/).findLast(Boolean) ?? displayPath;
 
 export const offers: Offers = {
   views: [
@@ -18,6 +24,23 @@ export const offers: Offers = {
       title: () => changeWords.changes,
       Body: lazy(async () => ({ default: (await import('./changes/ChangesView.tsx')).ChangesView })),
       add: { words: changeWords.add, ref: folderRefOf },
+    },
+  ],
+  starts: [
+    {
+      id: 'folder',
+      icon: FolderIcon,
+      words: folderWords.aFolder,
+      about() {
+        const names = (folders.get().list ?? []).filter(isOfProject).map(nameOf);
+        return names.length > 0 ? names.join(', ') : folderWords.youSee;
+      },
+      async run() {
+        const projectId = await chooseFolder();
+        if (projectId !== null && !isRefusal(projectId)) await chatIn(projectId);
+      },
+      needsCore: true,
+      watch: folders.subscribe,
     },
   ],
   answerParts: [

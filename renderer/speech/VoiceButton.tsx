@@ -10,7 +10,7 @@ import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { speechWords } from './speechWords.ts';
 import './VoiceButton.css';
-import { speak, stopVoice, throwAway, unwritten, voice, writeAgain } from './voice.ts';
+import { onSpeak, speak, stopVoice, throwAway, unwritten, voice, writeAgain } from './voice.ts';
 
 export interface VoiceProps {
   chat: string;
@@ -27,6 +27,7 @@ export function VoiceButton({ chat, onEnd }: VoiceProps) {
     () => api.speech.onShortcut(() => (voice.get().phase === 'recording' ? stopVoice() : void start())),
     [start],
   );
+  useEffect(() => onSpeak(() => void start()), [start]);
   if (phase === 'recording') {
     return (
       <span className="Voice" role="status">

@@ -1,4 +1,9 @@
 export const speechWords = {
+  yourVoice: { zh: '语音', en: 'Your voice' },
+  pressAndSpeak: {
+    zh: (keys: string) => `按 ${keys} 说话`,
+    en: (keys: string) => `Press ${keys} and speak`,
+  },
   speak: { zh: '说话输入', en: 'Speak' },
   stop: { zh: '停止录音', en: 'Stop recording' },
   writing: { zh: '正在转成文字…', en: 'Writing it down…' },

@@ -1,5 +1,6 @@
 /** A message that is spoken. The main process opens the microphone, and only for one recording at a time. */
 import { encodeBase64 } from '../../shared/base64.ts';
+import { createListeners } from '../../shared/listeners.ts';
 import { losesOnReload } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -30,6 +31,11 @@ export const unwritten = createStore<readonly Spoken[]>([]);
 losesOnReload(() => voice.get().phase !== 'idle' || unwritten.get().length > 0);
 const letGo = (spoken: Spoken) => unwritten.set(held => held.filter(one => one !== spoken));
 export const throwAway = (chat: string): void => unwritten.set(held => held.filter(one => one.chat !== chat));
+
+const listeners = createListeners<[]>();
+/** For the button that speaks into the field: it is pressed from elsewhere, too. */
+export const onSpeak = listeners.add;
+export const startSpeaking = (): void => listeners.tell();
 
 let stopRecording: (() => void) | null = null;
 export const stopVoice = () => stopRecording?.();

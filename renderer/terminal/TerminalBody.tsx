@@ -8,12 +8,13 @@ import { useAction } from '../page/answers.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
+import { pickFolder } from '../runner/folders/chooseFolder.ts';
 import { api, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import { placeTerminal } from './placeTerminal.ts';
 import './TerminalBody.css';
-import { changeTerminal, note, openTerminal, pickFolder, terminalRef, terminals } from './terminals.ts';
+import { changeTerminal, note, openTerminal, terminalRef, terminals } from './terminals.ts';
 import { terminalWords } from './terminalWords.ts';
 
 export function TerminalBody({ of }: ViewProps) {

@@ -1,6 +1,5 @@
 export const terminalWords = {
   terminal: { zh: '终端', en: 'Terminal' },
-  anotherFolder: { zh: '其他文件夹…', en: 'Another folder…' },
   showFolder: { zh: '显示文件夹', en: 'Show the folder' },
   assistantTypes: { zh: '正在这里输入命令', en: 'It types commands here' },
   typeYourself: { zh: '请你来输入，Vesk 看不到', en: 'Type it yourself, unseen by VeskBrell' },

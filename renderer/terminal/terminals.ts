@@ -1,15 +1,12 @@
 /** The terminals that this window shows: which folder each is in, who may write, and whether it has ended. */
 import { optional, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
-import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner/runner.ts';
 import type { TerminalExit, TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
 import { bringView, chatOf, openHome, openView, panes } from '../page/openView.ts';
-import { operationAnswer } from '../page/operation.ts';
-import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { chooseFolder, isOfProject } from '../runner/folders/chooseFolder.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { conversations, settings } from '../state/stores.ts';
-import { textIn } from '../words/useWords.ts';
-import { terminalWords } from './terminalWords.ts';
+import { conversations } from '../state/stores.ts';
 
 export const TERMINAL = 'terminal';
 
@@ -54,18 +51,6 @@ export async function openTerminal(projectId: string): Promise<TerminalRef> {
   return { projectId, sessionId, folder: folderName };
 }
 
-const isOfProject = (folder: LocalRunnerBindingSummary): folder is LocalRunnerBindingSummary & { projectId: string } =>
-  folder.projectId !== null;
-
-/** A folder that the person picks becomes one of the assistant's too. */
-export async function pickFolder(): Promise<string | Refusal> {
-  const bound = await ask(operationAnswer(api.localRunner.bindFolder()));
-  if (isRefusal(bound)) return bound;
-  return bound.binding.projectId ?? { success: false, code: bound.binding.coreRegistration.code ?? 'binding_failed' };
-}
-
-const OTHER = 'other';
-
 /** The project of the chat, else the one whose folder the person chooses. Undefined while there is no folder at all. */
 async function projectFor(chat: string | null): Promise<string | null | undefined> {
   const listed = await ask(api.localRunner.listBindings());
@@ -73,15 +58,8 @@ async function projectFor(chat: string | null): Promise<string | null | undefine
   const own = conversations.get().list?.find(({ id }) => id === chat)?.projectId;
   if (folders.some(({ projectId }) => projectId === own)) return own ?? null;
   if (folders.length === 0) return undefined;
-  const { language } = settings.get();
-  const items = [
-    ...folders.slice(0, 10).map(({ rootId, displayPath }) => ({ id: rootId, label: displayPath.slice(-80) })),
-    { id: OTHER, label: textIn(terminalWords.anotherFolder, language), separatorBefore: true },
-  ];
-  const chosen = await ask(api.contextMenu.popup(items));
-  if (chosen !== OTHER) return folders.find(({ rootId }) => rootId === chosen)?.projectId ?? null;
-  const picked = await pickFolder();
-  return isRefusal(picked) ? null : picked;
+  const chosen = await chooseFolder();
+  return isRefusal(chosen) ? null : chosen;
 }
 
 /** For “+”. Null when the person chose no folder. */

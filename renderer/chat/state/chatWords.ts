@@ -10,11 +10,8 @@ export const chatWords = {
   openSource: { zh: '打开那个对话', en: 'Open that chat' },
 
   // An empty chat.
+  beginWith: { zh: '从这里开始', en: 'Begin with' },
   greeting: { zh: '今天想做点什么？', en: 'What would you like to do?' },
-  starterExplain: { zh: '用简单的话给我解释一下：', en: 'Explain in plain words: ' },
-  starterWrite: { zh: '帮我写一封信，内容是', en: 'Help me write a letter about ' },
-  starterCompare: { zh: '帮我比较这几个选择：', en: 'Compare these options for me: ' },
-  starterPlan: { zh: '帮我一步一步计划', en: 'Plan this with me, step by step: ' },
 
   // The composer.
   message: { zh: '消息', en: 'Message' },

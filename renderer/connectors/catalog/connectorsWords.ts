@@ -1,4 +1,6 @@
 export const connectorsWords = {
+  yourServices: { zh: '你的服务', en: 'Your services' },
+  connectMail: { zh: '连接邮件、日历…', en: 'Connect mail, calendar…' },
   page: { zh: '连接器和技能', en: 'Connectors and skills' },
   connectors: { zh: '连接器', en: 'Connectors' },
   findMore: { zh: '查找更多', en: 'Find more' },

@@ -2,11 +2,10 @@ import type { LocalRunnerBindingSummary } from '../../../window-contract/request
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { useAction } from '../../page/answers.ts';
-import { markPlace } from '../../page/markPlace.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import { api, isRefusal } from '../../state/bridge.ts';
-import { conversations, route } from '../../state/stores.ts';
+import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { chatIn } from './chatIn.ts';
 import { FolderRefused } from './FolderRefused.tsx';
 import { folderWords } from './folderWords.ts';
 
@@ -48,10 +47,4 @@ export function FolderTrouble({ folder }: { folder: LocalRunnerBindingSummary })
 }
 
 /** Begins a chat that works in the folder of the project. */
-export const useChatIn = (projectId: string | null) =>
-  useAction(async () => {
-    const isStillHere = markPlace();
-    const made = await conversations.create('', projectId);
-    if (!isRefusal(made) && isStillHere()) route.openChat(made.id);
-    return made;
-  });
+export const useChatIn = (projectId: string | null) => useAction(() => chatIn(projectId));
