@@ -2,6 +2,7 @@ import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import { type Change, changeInSilence, type Loss, type Place } from './testing/lostChange.ts';
 import { administration } from './testing/lostChanges/administration.ts';
+import { approvals } from './testing/lostChanges/approvals.ts';
 import { chats } from './testing/lostChanges/chats.ts';
 import { agents, knowledge } from './testing/lostChanges/knowledge.ts';
 import { theirSettings } from './testing/lostChanges/settings.ts';
@@ -15,6 +16,7 @@ const CHANGES: Readonly<Record<string, readonly Change[]>> = {
   tasks,
   knowledge,
   agents,
+  approvals,
   administration,
 };
 const LOSSES: readonly Loss[] = ['cut', 'error', 'late'];

@@ -59,13 +59,13 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
   /** Of cards whose question had to be looked up: the call that they ask about. */
   const lookedUp = new Map<string, string>();
 
-  const told = (answer: unknown): Refusal | null => {
+  const told = async (answer: unknown): Promise<Refusal | null> => {
     if (!isRefusal(answer)) {
       void again();
       return null;
     }
     // The person has said no in the system's box, or somebody decided before.
-    if (answer.status === 409 || answer.status === 404) void again();
+    if (answer.status === 409 || answer.status === 404) await again();
     return answer;
   };
 

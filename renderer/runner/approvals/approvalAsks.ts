@@ -73,8 +73,10 @@ export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: App
     otherwise?: Text,
   ): Promise<Refusal | null> {
     const answer = await ask(operationAnswer(request));
-    void load();
+    const isLoaded = load();
     if (!isRefusal(answer)) return null;
+    // Where the question is over by now, the card can't tell why this didn't count.
+    await isLoaded;
     if (answer.code === 'approval_review_stale') {
       change(id, { reviewDigest: null, round: (store.get().byId.get(id)?.round ?? 0) + 1 });
     }

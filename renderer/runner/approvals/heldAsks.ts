@@ -93,10 +93,12 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
           return isRefusal(now) ? null : (now as readonly Row[]);
         }, isIt),
       );
-      void load(rootId);
+      const isLoaded = load(rootId);
       // How much of it was done is told in the folder's changes.
       if (answer === true) return null;
       if (!isRefusal(answer)) return came(answer as Value);
+      // Where it is over by now, the card can't tell why this didn't count.
+      await isLoaded;
       const words = heldRefusals[answer.code ?? ''];
       return words ? { ...answer, error: textIn(words, language()) } : answer;
     },
