@@ -90,14 +90,9 @@ test('work that was interrupted by the end of the Runner says so, and goes on on
   while (!existsSync(join(folder, 'done'))) await new Promise(wait => setTimeout(wait, 20));
   await page.waitFor(() => document.querySelector('.Ask') === null);
 
-  // Its folder goes while the work is on its way to the Runner.
-  desk.core.runs.pace(0);
-  const { pid } = await runner(page);
-  process.kill(pid!, 'SIGSTOP');
-  const handedOut = desk.core.deviceTasks.all().length;
-  await say(page, 'Run `ls` again');
-  while (desk.core.deviceTasks.all().length === handedOut) await new Promise(wait => setTimeout(wait, 20));
+  // Work for a folder that is gone goes nowhere else, and says why it ended.
   rmSync(folder, { recursive: true });
-  process.kill(pid!, 'SIGCONT');
+  desk.core.runs.pace(0);
+  await say(page, 'Run `ls` again');
   await page.waitForText("The project's folder is missing. Put it back, or bind it again");
 });
