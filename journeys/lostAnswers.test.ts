@@ -7,6 +7,7 @@ import { chats } from './testing/lostChanges/chats.ts';
 import { agents, knowledge } from './testing/lostChanges/knowledge.ts';
 import { theirSettings } from './testing/lostChanges/settings.ts';
 import { tasks } from './testing/lostChanges/tasks.ts';
+import { work } from './testing/lostChanges/work.ts';
 import { allowDesktop, signIn } from './testing/person.ts';
 
 /** Those of one subject happen in the same window, one after the other, and may build on each other. */
@@ -18,6 +19,7 @@ const CHANGES: Readonly<Record<string, readonly Change[]>> = {
   agents,
   approvals,
   administration,
+  work,
 };
 const LOSSES: readonly Loss[] = ['cut', 'error', 'late'];
 /** Of five applications at once none would have the time that a person gives it. */

@@ -71,7 +71,8 @@ export async function changeInSilence(at: Place, change: Change, lose: Loss): Pr
   const said = await page.evaluate(() => [...(window as unknown as { said: Set<string> }).said]);
   if (typeof by === 'string') setSwitches(desk.runnerFolder, {});
   await page.evaluate(() => location.reload());
-  await page.waitFor(() => document.querySelector('nav') !== null);
+  // The list at the side may be folded away.
+  await page.waitFor(() => document.querySelector('nav, main') !== null);
   const so = await settledView(at, change, before);
   assert.notDeepEqual(so, before, `${name}: it was not done`);
   assert.deepEqual({ told, said }, { told: so, said: [] }, `${name}, its answer lost by “${lose}”`);

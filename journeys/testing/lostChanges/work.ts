@@ -19,7 +19,14 @@ function folder({ desk }: Place, name: string, files: Readonly<Record<string, st
   return path;
 }
 
-const projects = place('Projects');
+async function projects(at: Place) {
+  // The settings have a list of their own in its place.
+  await at.page.evaluate(() => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('nav button')];
+    buttons.find(one => one.textContent.startsWith('Back to the chat'))?.click();
+  });
+  await place('Projects')(at);
+}
 const isQuiet = ({ page }: Place) => page.waitFor(() => document.querySelector('[aria-busy="true"]') === null);
 /** A view beside the project, or only its page. */
 const project = (name: string, view?: string) => async (at: Place) => {

@@ -11,6 +11,8 @@ const moves = createStore({ count: 0 });
 export const projectChanged = (): void => moves.set(({ count }) => ({ count: count + 1 }));
 
 api.project.onLocalChanges(projectChanged);
+// A project whose folder was let go is none any more.
+api.localRunner.onBindings(projectChanged);
 // After a refusal the folder may belong to the project no longer.
 api.localFolderImport.onProgress(({ phase }) => {
   if (phase === 'succeeded' || phase === 'failed') projectChanged();
