@@ -85,10 +85,11 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     const ownWords = () => [...element.querySelectorAll(CONTROLS)].slice(0, 50).reduce((text, inner) => text.replace(inner.innerText || ' ', ' '), element.innerText || '');
     // Where only a script opens the chooser, its field lies in or beside what is pressed, unseen.
     const opensFiles = () => {
-      const at = element.querySelector('input[type=file]') ? element : element.parentElement;
-      const inner = at ? [...at.querySelectorAll(CONTROLS)] : [];
+      const isAround = element.querySelector('input[type=file]') !== null;
+      const near = (isAround ? element : element.parentElement || element).querySelectorAll(CONTROLS);
       const isUnseen = one => one.type === 'file' && one.getClientRects().length === 0;
-      return inner.some(isUnseen) && inner.every(one => isUnseen(one) || one === element || element.contains(one) || one.contains(element));
+      const others = [...near].filter(one => one !== element && !isUnseen(one));
+      return [...near].some(isUnseen) && others.length <= (isAround ? 1 : 0);
     };
     const words = isButton ? element.innerText || element.value : isText || tag === 'select' ? labels : ownWords();
     return {
@@ -152,9 +153,14 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     const end = () => kinds.forEach(kind => view.removeEventListener(kind, hear, true));
     const state = { isMissed: null, isClicked: false, end };
     const hear = event => {
-      state.isMissed ??= !isPress(event.composedPath()[0]);
-      state.isClicked = /click|menu/.test(event.type);
-      if (state.isClicked) end();
+      const isOther = !isPress(event.composedPath()[0]);
+      state.isMissed ??= isOther;
+      if (/click|menu/.test(event.type)) {
+        // A release beside it makes a click of what holds both.
+        state.isClicked = !isOther;
+        // The second half of a double press would land there, too.
+        if (!state.isMissed) end();
+      }
       if (!state.isMissed) return;
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -170,7 +176,8 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
    */
   hasMissed: `function () {
     if (!this.lastPress) return undefined;
-    const { isMissed, isClicked } = this.lastPress;
+    const { isMissed, isClicked, end } = this.lastPress;
+    end();
     // What works by the press alone is often gone by then, and a list of the system takes the rest.
     const waits = this.isConnected && this.getClientRects().length > 0 && this.localName !== 'select';
     return isMissed === false && !isClicked && waits ? null : isMissed;

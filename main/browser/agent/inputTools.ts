@@ -98,6 +98,7 @@ const TYPING_HOLD_MS = 1_200;
 const SHORT_HOLD_MS = 400;
 const SAME_PLACE_PX = 1;
 const MAX_LOOKS = 5;
+const MAX_MISSES = 2;
 const DISABLED = 'This element is disabled: a click sets nothing off. See what the page wants first.';
 const UNHEARD = 'Nothing tells that the page took the press: take a new browser.snapshot to see.';
 const MOVES_AWAY = 'Not clicked: it moves away from the pointer. Take a new browser.snapshot, then retry.';
@@ -288,7 +289,12 @@ export function createInputTools(options: InputToolsOptions) {
     }
   }
 
-  async function press(call: Call<'browser.click' | 'browser.hover'>, tab: PageTab, hold: Hold): Promise<ActionResult> {
+  async function press(
+    call: Call<'browser.click' | 'browser.hover'>,
+    tab: PageTab,
+    hold: Hold,
+    triesLeft = MAX_MISSES,
+  ): Promise<ActionResult> {
     const { tabId, cdp } = tab;
     const isClick = call.tool === 'browser.click';
     const guard = async ({ element }: Pressed) =>
@@ -337,6 +343,8 @@ export function createInputTools(options: InputToolsOptions) {
     // A page that goes elsewhere took the press.
     const missed = await target.element?.call(hasMissed).catch(() => false);
     stopIfAborted(call);
+    // The page got nothing of it, so it may be tried again.
+    if (missed === true && triesLeft > 0) return press(call, tab, hold, triesLeft - 1);
     if (missed === true) throw new Failure('element_not_visible', MOVES_AWAY);
     const told = { ...(missed === null && { message: UNHEARD }), ...(await settleAfterInput(call, tabId, before)) };
     return runs.done(call, tabId, { ...target.extra, ...told });
