@@ -91,9 +91,15 @@ export interface Ask {
   /** All that one has to know stands in its words: it can be decided under Tasks too, without the chat. */
   isWhole?: boolean;
   /** What has to be entered or ticked before. Passwords are typed here, never into the message field. */
-  Fields?: ComponentType<{ ask: Ask }>;
+  Fields?: ComponentType<AskFieldsProps>;
   /** Its details, opened in the pane. */
   view?: readonly [kind: string, ref: unknown];
+}
+
+export interface AskFieldsProps {
+  ask: Ask;
+  /** Says whether what they show is still to come: until then nobody can decide by it. */
+  onComing?(isComing: boolean): void;
 }
 
 export interface AskChoice {

@@ -11,12 +11,13 @@ function OnceShown({ run }: { run(): void }) {
 export function useAskFacts(ask: Ask): { facts: ReactNode; isShown: boolean } {
   const { Fields } = ask;
   const [isThere, setThere] = useState(false);
+  const [isComing, setComing] = useState(false);
   if (!Fields) return { facts: null, isShown: true };
   const facts = (
     <Suspense>
-      <Fields ask={ask} />
+      <Fields ask={ask} onComing={setComing} />
       <OnceShown run={() => setThere(true)} />
     </Suspense>
   );
-  return { facts, isShown: isThere };
+  return { facts, isShown: isThere && !isComing };
 }
