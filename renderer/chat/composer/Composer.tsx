@@ -139,7 +139,7 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
                 kind="primary"
                 aria-label={t.send}
                 disabled={isEmpty}
-                busy={state === 'sending'}
+                busy={state === 'sending' && isEmpty}
                 onClick={send}
               >
                 <ArrowUpIcon />
