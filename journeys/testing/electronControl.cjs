@@ -1,5 +1,5 @@
 // The journeys' hand in an application that runs on Electron, loaded before it: by nothing but Electron's own API.
-const { app, clipboard, ClipboardItem, dialog, Menu, Notification, shell, Tray } = require('electron');
+const { app, BrowserWindow, clipboard, ClipboardItem, dialog, Menu, Notification, shell, Tray } = require('electron');
 const { playNames } = require('../../stand-ins/electron/playedNames.cjs');
 
 // The application itself looks sites up too.
@@ -91,6 +91,9 @@ Notification.prototype.close = function () {
   if (shown.delete(this)) this.emit('close', {});
 };
 
+/** The window that the person went away from. */
+let left = null;
+
 let trayMenu = null;
 const { setContextMenu } = Tray.prototype;
 Tray.prototype.setContextMenu = function (menu) {
@@ -117,6 +120,12 @@ const commands = {
   },
   crash: id => pageOf(id).forcefullyCrashRenderer(),
   quit: () => app.quit(),
+
+  leaveWindow() {
+    left = BrowserWindow.getFocusedWindow();
+    left?.blur();
+  },
+  comeBack: () => left?.focus(),
 
   answerMessageBox: (button, { checked, afterMs } = {}) =>
     answer('messageBox', button === null ? null : { button, checked }, afterMs),
