@@ -14,6 +14,8 @@ const pageOf = id => {
   if (!pages.has(id)) throw new Error(`The page ${id} has gone.`);
   return pages.get(id);
 };
+/** The window that the person looks at. */
+const front = () => BrowserWindow.getAllWindows().find(one => one.isVisible() && !one.getParentWindow());
 const pause = ms => new Promise(resolve => setTimeout(resolve, ms));
 
 /** What was asked of the system, in order. */
@@ -91,9 +93,6 @@ Notification.prototype.close = function () {
   if (shown.delete(this)) this.emit('close', {});
 };
 
-/** The window that the person went away from. */
-let left = null;
-
 let trayMenu = null;
 const { setContextMenu } = Tray.prototype;
 Tray.prototype.setContextMenu = function (menu) {
@@ -113,19 +112,43 @@ const commands = {
     }
   },
   /** The application may have the page's one line already; then both speak over it. */
-  protocol(id, method, params) {
+  async protocol(id, method, params) {
     const line = pageOf(id).debugger;
     if (!line.isAttached()) line.attach('1.3');
-    return line.sendCommand(method, params ?? {});
+    try {
+      return await line.sendCommand(method, params ?? {});
+    } catch (error) {
+      // At a person's press the application lets go of the page, and nobody hears any more that the press went well.
+      if (method.startsWith('Input.') && !line.isAttached()) return {};
+      throw error;
+    }
   },
+  /** What lies on top at this place of the window, and where that begins. */
+  pageUnder({ x, y }) {
+    const window = front();
+    const isThere = view => {
+      const { x: left, y: top, width, height } = view.getBounds();
+      return view.webContents && view.getVisible() && x >= left && y >= top && x < left + width && y < top + height;
+    };
+    const view = window.contentView.children.findLast(isThere);
+    const { x: left, y: top } = view?.getBounds() ?? { x: 0, y: 0 };
+    return { id: (view ?? window).webContents.id, left, top };
+  },
+  leaveWindow: () => front().blur(),
+  comeBack: () => front().focus(),
+
+  /** The page's site asks who the person is, and the computer holds this certificate. Gives what the site learns. */
+  askForCertificate: (id, subjectName) =>
+    new Promise(resolve => {
+      const page = pageOf(id);
+      const held = { subjectName };
+      const event = { defaultPrevented: false, preventDefault: () => Object.assign(event, { defaultPrevented: true }) };
+      const answer = chosen => resolve(chosen?.subjectName ?? null);
+      app.emit('select-client-certificate', event, page, page.getURL(), [held], answer);
+      if (!event.defaultPrevented) answer(held);
+    }),
   crash: id => pageOf(id).forcefullyCrashRenderer(),
   quit: () => app.quit(),
-
-  leaveWindow() {
-    left = BrowserWindow.getFocusedWindow();
-    left?.blur();
-  },
-  comeBack: () => left?.focus(),
 
   answerMessageBox: (button, { checked, afterMs } = {}) =>
     answer('messageBox', button === null ? null : { button, checked }, afterMs),

@@ -47,14 +47,21 @@ export async function serveSecurely(sites: Record<string, number> = {}) {
 
 /** The same calls as on the stand-in. The person's hand is the page's own protocol. */
 export function handOnElectron<C extends Pick<typeof pageControl, 'protocol'>>(child: ChildProcess): Remote<C> {
-  const told = controlOf<typeof pageControl>(child);
+  const told = controlOf<typeof pageControl & { pageUnder(at: Click): { id: number; left: number; top: number } }>(
+    child,
+  );
   const send = (id: number, method: string, params: object) => told.protocol(id, method, params);
   async function press(id: number, keys: string) {
     for (const { event } of turnsOf(keys)) await send(id, 'Input.dispatchKeyEvent', event);
   }
+  const click = (id: number, how: Click) => clickBy(event => send(id, 'Input.dispatchMouseEvent', event), how);
   const own = {
     press,
-    click: (id: number, click: Click) => clickBy(event => send(id, 'Input.dispatchMouseEvent', event), click),
+    click,
+    async clickWindow(how: Click) {
+      const { id, left, top } = await told.pageUnder(how);
+      await click(id, { ...how, x: how.x - left, y: how.y - top });
+    },
     async type(id: number, text: string) {
       for (const stroke of strokesOf(text)) {
         if ('keys' in stroke) await press(id, stroke.keys);
