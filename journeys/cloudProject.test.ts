@@ -111,7 +111,7 @@ test('a chat becomes a project, and takes in what its answers bring', async () =
   await signIn(page, desk.core.people.user);
   await openConversation(page, 'Packing for the coast');
   await page.click(button('More for this chat'));
-  await page.click({ role: 'menuitem', name: 'Turn into a project' });
+  await page.click({ role: 'menuitem', name: 'Make it a project…' });
   await page.click({ role: 'textbox', name: 'Name of the project' });
   await page.press('Control+a');
   await page.type('The coast');

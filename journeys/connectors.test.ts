@@ -331,6 +331,6 @@ test('a person sees which tools there are, and says what may be used in long tas
   await page.click(button('Back to the chat'));
   await page.click(button('Packing for the coast'));
   await page.click('.PageHeader button[aria-haspopup="menu"]');
-  await page.click({ role: 'menuitem', name: 'What it can use here…' });
+  await page.click({ role: 'menuitem', name: 'Tools…' });
   await page.waitForText('You have not allowed it');
 });

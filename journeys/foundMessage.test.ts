@@ -17,6 +17,6 @@ test('a chat opens at the message that was found in it, and is carried on in a n
   await page.click('.FoundRows button');
   await page.waitFor(() => /ferry to Lindau/.test(document.querySelector('.Transcript-scroller')?.textContent ?? ''));
   await page.click('main header button[aria-haspopup="menu"]');
-  await page.click({ role: 'menuitem', name: 'Carry on in a new chat' });
+  await page.click({ role: 'menuitem', name: 'Continue in a new chat' });
   await page.waitForText('Continued: Where does the ferry to Lindau leave?');
 });

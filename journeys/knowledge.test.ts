@@ -158,7 +158,7 @@ test('a page that VeskBrell writes is compared with what it was and taken back, 
   await page.click(button('Restore'));
   await page.waitForText('Version 3');
   await page.waitFor(() => document.querySelector('.VaultView .Markdown')?.textContent.includes('every Thursday.'));
-  await page.click(button('What belongs to it'));
+  await page.click(button('Related notes'));
   await page.waitFor(() => document.querySelector('.GraphView-picture')?.textContent.includes('The club meets'));
 });
 

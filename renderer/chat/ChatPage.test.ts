@@ -212,6 +212,30 @@ test('a new chat begins with a tile, also by its keys, and with one of the folde
   await page.close();
 });
 
+test('the open chat is renamed in its header, from its menu and by F2', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  for (const [title, begin] of [
+    ['Lisbon', () => page.press('F2')],
+    [
+      'To Lisbon',
+      async () => {
+        await page.click({ role: 'button', name: 'More for this chat' });
+        await page.click({ role: 'menuitem', name: 'Rename' });
+      },
+    ],
+  ] as const) {
+    await begin();
+    await page.waitFor(() => document.activeElement?.closest('.PageHeader') !== null);
+    await page.type(title);
+    await page.press('Enter');
+    await page.waitFor(() => document.activeElement?.matches('.Composer-field'));
+  }
+  const sent = (await page.asked('conversation:updateMetadata')).map(([, changes]) => changes);
+  assert.deepEqual(sent, [{ title: 'Lisbon' }, { title: 'To Lisbon' }]);
+  await page.close();
+});
+
 test('an answer is reported from its details, and by a right click', async () => {
   const page = await pages.open({ scene: 'chat' });
   await shown(page);

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
@@ -7,6 +7,8 @@ import { chatNames } from '../page/chatNames.ts';
 import { firstWords } from '../page/firstWords.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { PageHeader } from '../page/PageHeader.tsx';
+import { useSidebar } from '../page/sidebarPlace.ts';
+import { TitleField } from '../page/TitleField.tsx';
 import { useConversation } from '../page/useConversation.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
@@ -18,6 +20,8 @@ import { useWords } from '../words/useWords.ts';
 import './ChatPage.css';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { ChatMenu } from './ChatMenu.tsx';
+import { ChatProblem } from './ChatProblem.tsx';
+import { renameChat } from './chatDeeds.ts';
 import { useAttachedThings } from './composer/Attachments.tsx';
 import { Composer } from './composer/Composer.tsx';
 import { useFileDrop } from './composer/useFileDrop.ts';
@@ -36,6 +40,15 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   const conversation = useConversation(conversationId);
   const name = useStore(chatNames, ({ names }) => names.get(conversationId ?? ''));
   const words = useStore(firstWords, held => held.get(conversationId ?? NEW_CHAT));
+  const title = name ?? (conversation ? titleOf(conversation) : conversationId ? (words ?? t.untitled) : t.newChat);
+  const [isRenaming, setRenaming] = useState(false);
+  const { isOpen: hasList } = useSidebar();
+  useRenameKey(conversation !== null, () => setRenaming(true));
+  function renamed(wished: string | null) {
+    setRenaming(false);
+    field.current?.focus();
+    if (wished && conversation) void renameChat(conversation, title, wished);
+  }
   const field = useRef<HTMLTextAreaElement>(null);
   const page = useRef<HTMLDivElement>(null);
   const isGone = useIsGone(conversationId);
@@ -48,11 +61,12 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
 
   return (
     <>
-      <PageHeader
-        title={name ?? (conversation ? titleOf(conversation) : conversationId ? (words ?? t.untitled) : t.newChat)}
-      >
-        {conversationId !== null && !isGone && <ChatMenu conversationId={conversationId} />}
+      <PageHeader title={title} {...(isRenaming && { field: <TitleField title={title} onDone={renamed} /> })}>
+        {conversationId !== null && !isGone && (
+          <ChatMenu chat={conversationId} conversation={conversation} onRename={() => setRenaming(true)} />
+        )}
       </PageHeader>
+      {!hasList && <ChatProblem />}
       <div className="ChatPage" ref={page} {...useFileDrop(conversationId ?? NEW_CHAT)}>
         <Messages key={conversationId} conversationId={conversationId} field={field} />
         {/* Nothing can be sent there any more, but what was written can still be taken elsewhere. */}
@@ -67,6 +81,22 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
       <SpokenState key={conversationId} chatId={conversationId ?? NEW_CHAT} />
     </>
   );
+}
+
+/** F2 renames the open chat, unless it is meant for a row of the list. */
+function useRenameKey(canRename: boolean, rename: () => void) {
+  const latest = useRef(rename);
+  latest.current = rename;
+  useEffect(() => {
+    if (!canRename) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'F2' || event.defaultPrevented || event.repeat) return;
+      event.preventDefault();
+      latest.current();
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [canRename]);
 }
 
 function goOnInNew(gone: string) {

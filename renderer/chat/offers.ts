@@ -67,7 +67,7 @@ export const offers: Offers = {
       needsCore: true,
     },
   ],
-  chatActions: [{ id: 'carry-over', words: chatWords.carryOver, run: chat => void carryOver(chat) }],
+  chatActions: [{ id: 'carry-over', group: 'becomes', words: chatWords.carryOver, run: chat => void carryOver(chat) }],
   views: [
     {
       kind: 'runPicture',

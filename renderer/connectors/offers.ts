@@ -116,6 +116,7 @@ export const offers: Offers = {
   chatActions: [
     {
       id: 'tools',
+      group: 'uses',
       words: toolsWords.here,
       run: chat => openView('chat-tools', chat),
       isThere: chat => chat !== '' && !chatTools.get().isOff,

@@ -1,13 +1,10 @@
 import { type KeyboardEvent, useRef, useState } from 'react';
-import { drafts } from '../chat/state/stores.ts';
-import { IconButton } from '../design/IconButton.tsx';
-import { CloseIcon } from '../design/icons.tsx';
-import { Notice } from '../design/Notice.tsx';
-import { api, ask, isUnclear, type Refusal } from '../state/bridge.ts';
+import { ChatProblem } from '../chat/ChatProblem.tsx';
+import { pinChat, removeChat, renameChat } from '../chat/chatDeeds.ts';
+import { api, ask } from '../state/bridge.ts';
 import type { Conversation } from '../state/conversations.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
-import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './ConversationList.css';
@@ -36,7 +33,6 @@ function useGroupName() {
 /** `list` is what the search left, in the order of the days. */
 export function ConversationList({ list, isSearch }: { list: readonly Conversation[]; isSearch: boolean }) {
   const t = useWords(frameWords);
-  const common = useWords(commonWords);
   const titleOf = useTitleOf();
   const groupName = useGroupName();
   const openId = useStore(route, ({ route }) => (route.page === 'chat' ? route.conversationId : null));
@@ -46,7 +42,6 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
   const waiting = useStore(asks, held => held.list);
   const [lastFocused, setLastFocused] = useState<string | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
-  const [problem, setProblem] = useState<string | null>(null);
   const place = useRef<HTMLDivElement>(null);
 
   function markOf({ id, unread }: Conversation): RowMark | null {
@@ -68,39 +63,16 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
         ?.focus(),
     );
 
-  const tell = (refusal: Refusal | null, words: string) =>
-    setProblem(refusal && (isUnclear(refusal) ? common.unclear : words));
-
   async function remove(one: Conversation) {
-    const title = titleOf(one);
-    const isSure = await ask(
-      api.dialog.confirmChoice({
-        message: t.deleteQuestion(title.length > 80 ? `${title.slice(0, 80)}…` : title),
-        detail: t.deleteAbout,
-        confirmLabel: t.deleteVerb,
-        destructive: true,
-      }),
-    );
-    if (isSure !== true) return focus(one.id);
     const at = order.indexOf(one);
-    const refusal = await conversations.remove(one.id);
-    tell(refusal, t.notDeleted(title));
-    if (refusal) return;
-    // What was still being written in it goes as well.
-    drafts.write(one.id, '');
-    const now = route.get().route;
-    if (now.page === 'chat' && now.conversationId === one.id) route.openChat(null);
+    if (!(await removeChat(one, titleOf(one)))) return focus(one.id);
     if (document.activeElement === document.body) focus((order[at + 1] ?? order[at - 1])?.id);
   }
 
-  async function pin(one: Conversation) {
-    tell(await conversations.pin(one.id, !one.pinned), t.notPinned(titleOf(one)));
-  }
-
-  async function renamed(one: Conversation, title: string | null) {
+  function renamed(one: Conversation, title: string | null) {
     setRenaming(null);
     focus(one.id);
-    if (title) tell(await conversations.rename(one.id, title), t.notRenamed(titleOf(one)));
+    if (title) void renameChat(one, titleOf(one), title);
   }
 
   async function offerMenu(one: Conversation) {
@@ -112,7 +84,7 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
       ]),
     );
     if (chosen === 'rename') setRenaming(one.id);
-    if (chosen === 'pin') void pin(one);
+    if (chosen === 'pin') void pinChat(one, titleOf(one));
     if (chosen === 'delete') void remove(one);
   }
 
@@ -161,24 +133,15 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
                 }}
                 onMenu={() => void offerMenu(one)}
                 onRename={() => setRenaming(one.id)}
-                onRenamed={title => void renamed(one, title)}
+                onRenamed={title => renamed(one, title)}
               />
             ))}
           </ul>
         </section>
       ))}
-      {problem && (
-        <div className="ConversationList-problem">
-          <Notice
-            kind="error"
-            action={
-              <IconButton size="small" icon={CloseIcon} label={common.dismiss} onClick={() => setProblem(null)} />
-            }
-          >
-            {problem}
-          </Notice>
-        </div>
-      )}
+      <div className="ConversationList-problem">
+        <ChatProblem />
+      </div>
     </div>
   );
 }

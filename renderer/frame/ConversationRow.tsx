@@ -1,6 +1,6 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { MoreIcon } from '../design/icons.tsx';
+import { TitleField } from '../page/TitleField.tsx';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import type { Conversation } from '../state/conversations.ts';
 import { isUntitled } from '../state/conversations.ts';
@@ -33,7 +33,7 @@ export function ConversationRow(props: ConversationRowProps) {
   if (isRenaming) {
     return (
       <li className="ConversationRow">
-        <TitleField title={isUntitled(conversation) ? '' : title} label={t.title} onDone={props.onRenamed} />
+        <TitleField title={isUntitled(conversation) ? '' : title} onDone={props.onRenamed} />
       </li>
     );
   }
@@ -72,37 +72,5 @@ export function ConversationRow(props: ConversationRowProps) {
         />
       )}
     </li>
-  );
-}
-
-function TitleField({ title, label, onDone }: { title: string; label: string; onDone(title: string | null): void }) {
-  const [value, setValue] = useState(title);
-  const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.select(), []);
-  const isDone = useRef(false);
-  const finish = (next: string | null) => {
-    // Leaving the field by a key also takes the focus from it, which would finish a second time.
-    if (isDone.current) return;
-    isDone.current = true;
-    onDone(next?.trim() && next.trim() !== title ? next.trim() : null);
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
-    event.stopPropagation();
-    // While an input method composes a word, its keys are its own.
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Enter') finish(value);
-    if (event.key === 'Escape') finish(null);
-  };
-  return (
-    <input
-      ref={field}
-      className="ConversationRow-field"
-      aria-label={label}
-      value={value}
-      maxLength={200}
-      onChange={event => setValue(event.target.value)}
-      onKeyDown={onKeyDown}
-      onBlur={() => finish(value)}
-    />
   );
 }

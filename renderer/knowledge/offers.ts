@@ -122,6 +122,7 @@ export const offers: Offers = {
     },
     {
       id: 'related',
+      group: 'uses',
       words: viewWords.related,
       run: chat => openView('graph', { focus: `conversation:${chat}` }),
       isThere: () => memories.get().kept !== null,

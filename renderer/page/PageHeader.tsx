@@ -14,6 +14,8 @@ import { handsFocusOnAtPane, TOGGLES_PANE } from './toggleFocus.ts';
 
 export interface PageHeaderProps {
   title: string;
+  /** What stands there while the title is written. */
+  field?: ReactNode;
   /** Where the page leads back to, if anywhere. The side leads there too, while it is open. */
   back?: () => void;
   /** Buttons at the end. */
@@ -21,7 +23,7 @@ export interface PageHeaderProps {
 }
 
 /** The line at the top of every page. It also brings the sidebar back when that is hidden. */
-export function PageHeader({ title, back, children }: PageHeaderProps) {
+export function PageHeader({ title, field, back, children }: PageHeaderProps) {
   const t = useWords(frameWords);
   const { isOpen, isOver } = useSidebar();
   const isOffline = useStore(connection, held => held.offline);
@@ -36,8 +38,8 @@ export function PageHeader({ title, back, children }: PageHeaderProps) {
       {back && (!isOpen || isOver) && (
         <IconButton icon={ArrowLeftIcon} label={t.backToChat} shortcut="Escape" onClick={back} />
       )}
-      <h1 className="PageHeader-title" title={title}>
-        {title}
+      <h1 className="PageHeader-title" title={title} data-written={field !== undefined || undefined}>
+        {field ?? title}
       </h1>
       {isOffline && (
         <p className="PageHeader-offline" role="status">

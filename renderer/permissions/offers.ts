@@ -180,6 +180,7 @@ export const offers: Offers = {
   chatActions: [
     {
       id: 'permission-mode',
+      group: 'uses',
       words: permissionWords.decideHere,
       run: chat => void chooseMode(chat),
       isThere: () => auto.get().isThere,

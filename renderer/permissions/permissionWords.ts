@@ -43,7 +43,7 @@ export const permissionWords = {
   planAbout: { zh: '不改动任何东西', en: 'Changes nothing' },
   bypass: { zh: '从不询问', en: 'Never ask' },
   bypassAbout: { zh: '连有风险的步骤也不问', en: 'Not even for risky steps' },
-  decideHere: { zh: '在这里自行决定到什么程度…', en: 'How far it decides here…' },
+  decideHere: { zh: '权限…', en: 'Permissions…' },
   modeNotSet: {
     zh: '这个对话里自行决定的程度没有更改。',
     en: 'How far VeskBrell decides in this chat wasn’t changed.',

@@ -80,6 +80,7 @@ export const offers: Offers = {
   chatActions: [
     {
       id: 'promote',
+      group: 'becomes',
       words: cloudWords.promote,
       run: chat => void import('./cloud/promote.tsx').then(({ askForProject }) => askForProject(chat)),
       isThere: chat => conversations.get().list?.some(one => one.id === chat && !one.projectId) ?? false,

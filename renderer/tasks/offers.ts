@@ -54,6 +54,7 @@ export const offers: Offers = {
   chatActions: [
     {
       id: 'remote-control',
+      group: 'devices',
       words: phoneWords.steer,
       run: chat => void switchThread(chat),
       isOn: chat => remoteThread.get().thread?.conversationId === chat && remoteThread.get().thread!.enabled,
@@ -62,6 +63,7 @@ export const offers: Offers = {
     },
     {
       id: 'browser-companion',
+      group: 'devices',
       words: phoneWords.toCompanion,
       run: chat => void sendToCompanion(chat),
       isThere: () => companions.get().list.length > 0,
@@ -69,6 +71,7 @@ export const offers: Offers = {
     },
     {
       id: 'hand-over',
+      group: 'devices',
       words: routineWords.handOver,
       run: chat => void handOver(chat),
       isThere: () => handovers.get().isThere,

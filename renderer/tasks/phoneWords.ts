@@ -11,7 +11,7 @@ export const phoneWords = {
     zh: (text: string) => `等待另一台电脑：“${text}”`,
     en: (text: string) => `Waits for your other computer: “${text}”`,
   },
-  steer: { zh: '允许从其他设备继续', en: 'Let other devices continue it' },
+  steer: { zh: '可以继续这个对话', en: 'May continue this chat' },
   steerOff: {
     zh: '这台电脑的远程控制已关闭。请在“设置 → 这台电脑”中打开。',
     en: 'Remote control is off for this computer. Switch it on in Settings, This computer.',

@@ -27,7 +27,7 @@ export const routineWords = {
   sureToDelete: { zh: (name: string) => `删除“${name}”？`, en: (name: string) => `Delete “${name}”?` },
   handedOver: { zh: '来自其他设备', en: 'From your other devices' },
   carryOn: { zh: '在这里继续', en: 'Carry on here' },
-  handOver: { zh: '转到其他设备继续', en: 'Hand over to another device' },
+  handOver: { zh: '现在转过去', en: 'Hand it over now' },
   isReady: { zh: '现在可以在其他设备上继续这个对话', en: 'You can carry on with this chat on your other devices' },
   notReady: { zh: '没能交给其他设备。请重试。', en: 'It could not be handed over. Try again.' },
   work: { zh: '一项工作', en: 'Something you began' },

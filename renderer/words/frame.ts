@@ -55,6 +55,7 @@ export const frameWords = {
   rename: { zh: '重命名', en: 'Rename' },
   title: { zh: '标题', en: 'Title' },
   pin: { zh: '置顶', en: 'Pin' },
+  pinToTop: { zh: '置顶', en: 'Pin to the top' },
   unpin: { zh: '取消置顶', en: 'Unpin' },
   delete: { zh: '删除…', en: 'Delete…' },
   deleteQuestion: { zh: (title: string) => `要删除“${title}”吗？`, en: (title: string) => `Delete “${title}”?` },

@@ -47,7 +47,7 @@ export const chats: readonly Change[] = [
     name: 'a chat is carried on in a new one',
     async act({ page }) {
       await page.click({ role: 'button', name: 'More for this chat' });
-      await page.click({ role: 'menuitem', name: 'Carry on in a new chat' });
+      await page.click({ role: 'menuitem', name: 'Continue in a new chat' });
     },
     by: /\/carry-over$/,
   }),

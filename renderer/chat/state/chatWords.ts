@@ -291,7 +291,7 @@ export const chatWords = {
     zh: (device: string | null) =>
       `请在${device ? `“${device}”` : '那台电脑'}上打开这个对话的菜单，允许从其他设备继续。`,
     en: (device: string | null) =>
-      `On ${device ? `“${device}”` : 'that computer'}, open this chat’s menu and choose “Let other devices continue it”.`,
+      `On ${device ? `“${device}”` : 'that computer'}, open this chat’s menu and choose “May continue this chat”.`,
   },
   todoList: { zh: '待办清单', en: 'To-do list' },
   onlyYouPass: {
@@ -318,7 +318,8 @@ export const chatWords = {
   },
   onlyItsText: { zh: '只读了文字，没有看图片', en: 'Only its text was read, not its pictures' },
   carryingOver: { zh: '正在准备新对话…', en: 'The new chat is being prepared…' },
-  carryOver: { zh: '在新对话中继续', en: 'Carry on in a new chat' },
+  carryOver: { zh: '在新对话中继续', en: 'Continue in a new chat' },
+  otherDevices: { zh: '其他设备', en: 'Other devices' },
   noCarryOver: { zh: '这个对话无法在新对话中继续。', en: 'This chat can’t be carried on in a new one.' },
   notCarriedOver: { zh: '没能开始新的对话，请再试一次。', en: 'The new chat couldn’t be started. Please try again.' },
   nothingNewFor: { zh: (time: string) => `已有 ${time} 没有进展`, en: (time: string) => `Nothing new for ${time}` },

@@ -29,7 +29,7 @@ export const toolsWords = {
   takeOut: { zh: '移除', en: 'Remove' },
   working: { zh: '正在处理', en: 'Under way' },
 
-  here: { zh: '这里可以使用的工具…', en: 'What it can use here…' },
+  here: { zh: '工具…', en: 'Tools…' },
   hereTitle: { zh: '可用工具', en: 'Tools in this chat' },
   notTold: { zh: '现在无法查看。', en: 'This can’t be shown at the moment.' },
   notHere: { zh: '现在不能使用', en: 'Not at the moment' },

@@ -9,5 +9,5 @@ export const viewWords = {
   template: { zh: '常用请求', en: 'Template' },
   noTemplate: { zh: '不用这个模板', en: 'Not by this template' },
   pages: { zh: 'Vesk 的整理', en: 'Worked out by VeskBrell' },
-  related: { zh: '相关内容', en: 'What belongs to it' },
+  related: { zh: '相关笔记', en: 'Related notes' },
 } as const;

@@ -140,7 +140,7 @@ export const cloudWords = {
   noLog: { zh: '还没有日志。', en: 'Nothing was logged yet.' },
   previewFailed: { zh: '没有成功，请再试一次。', en: 'That didn’t work. Please try again.' },
 
-  promote: { zh: '转为项目', en: 'Turn into a project' },
+  promote: { zh: '转为项目…', en: 'Make it a project…' },
   promoteAbout: {
     zh: '对话会留在项目里，之后的成果都可以放进去。',
     en: 'The chat becomes part of it, and what it brings can go there.',

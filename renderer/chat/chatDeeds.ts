@@ -1,0 +1,50 @@
+/** What the person does with a chat as a whole, from the list or from its own header. */
+import { api, ask, isUnclear, type Refusal } from '../state/bridge.ts';
+import type { Conversation } from '../state/conversations.ts';
+import { createStore } from '../state/createStore.ts';
+import { conversations, route, settings } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
+import { frameWords } from '../words/frame.ts';
+import { wordsIn } from '../words/useWords.ts';
+import { drafts } from './state/stores.ts';
+
+/** Why the last of them was not done. */
+export const chatProblem = createStore<{ text: string | null }>({ text: null });
+
+const words = () => wordsIn(frameWords, settings.get().language);
+const tell = (refusal: Refusal | null, text: string) =>
+  chatProblem.set({
+    text: refusal && (isUnclear(refusal) ? wordsIn(commonWords, settings.get().language).unclear : text),
+  });
+
+const SAID = 80;
+
+/** False where it is still there. */
+export async function removeChat({ id }: Conversation, title: string): Promise<boolean> {
+  const t = words();
+  const isSure = await ask(
+    api.dialog.confirmChoice({
+      message: t.deleteQuestion(title.length > SAID ? `${title.slice(0, SAID)}…` : title),
+      detail: t.deleteAbout,
+      confirmLabel: t.deleteVerb,
+      destructive: true,
+    }),
+  );
+  if (isSure !== true) return false;
+  const refusal = await conversations.remove(id);
+  tell(refusal, t.notDeleted(title));
+  if (refusal) return false;
+  // What was still being written in it goes as well.
+  drafts.write(id, '');
+  const { route: now } = route.get();
+  if (now.page === 'chat' && now.conversationId === id) route.openChat(null);
+  return true;
+}
+
+export async function pinChat({ id, pinned }: Conversation, title: string): Promise<void> {
+  tell(await conversations.pin(id, !pinned), words().notPinned(title));
+}
+
+export async function renameChat({ id }: Conversation, before: string, title: string): Promise<void> {
+  tell(await conversations.rename(id, title), words().notRenamed(before));
+}

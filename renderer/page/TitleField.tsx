@@ -1,0 +1,44 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { frameWords } from '../words/frame.ts';
+import { useWords } from '../words/useWords.ts';
+import './TitleField.css';
+
+export interface TitleFieldProps {
+  title: string;
+  /** Null leaves it as it is. */
+  onDone(title: string | null): void;
+}
+
+/** The title of a chat while it is written, where the title stands else. */
+export function TitleField({ title, onDone }: TitleFieldProps) {
+  const t = useWords(frameWords);
+  const [value, setValue] = useState(title);
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.select(), []);
+  const isDone = useRef(false);
+  const finish = (next: string | null) => {
+    // Leaving the field by a key also takes the focus from it, which would finish a second time.
+    if (isDone.current) return;
+    isDone.current = true;
+    onDone(next?.trim() && next.trim() !== title ? next.trim() : null);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation();
+    // While an input method composes a word, its keys are its own.
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter') finish(value);
+    if (event.key === 'Escape') finish(null);
+  };
+  return (
+    <input
+      ref={field}
+      className="TitleField"
+      aria-label={t.title}
+      value={value}
+      maxLength={200}
+      onChange={event => setValue(event.target.value)}
+      onKeyDown={onKeyDown}
+      onBlur={() => finish(value)}
+    />
+  );
+}
