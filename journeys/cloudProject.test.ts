@@ -6,8 +6,11 @@ import { gunzipSync } from 'node:zlib';
 import { commandRoutes } from '../core-contracts/commands/routes.ts';
 import { signedDeviceRoutes } from '../core-contracts/device-node/routes.ts';
 import { projectRoutes } from '../core-contracts/projects/routes.ts';
+import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -39,6 +42,27 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.waitForText('Write short lists.');
   await page.click('.ProjectRules-whole > summary');
   await page.waitForText('- Write short lists.');
+
+  // The rule is changed elsewhere while the person changes it here: neither text is lost.
+  await page.click(button('Change'));
+  await page.click({ role: 'textbox', name: 'Project rules' });
+  await page.press('Control+a');
+  await page.type('Write short lists. Always.');
+  await page.evaluate(async () => {
+    const projects = await veskBrell.project.list();
+    const projectId = Array.isArray(projects) ? projects[0]!.id : '';
+    const { payload } = await veskBrell.core.projectRulesRequest({ op: 'entries', projectId });
+    const [{ sha256: entrySha256 }] = (payload as { entries: [{ sha256: string }] }).entries;
+    await veskBrell.core.projectRulesRequest({ op: 'editEntry', projectId, entrySha256, text: 'Write long lists.' });
+  });
+  await page.click(button('Save'));
+  await page.waitForText('This rule was changed elsewhere.');
+  await page.click(button('Save'));
+  await page.waitFor(() =>
+    ['Write long lists.', 'Write short lists. Always.'].every(rule =>
+      [...document.querySelectorAll('.Card-words > div:first-child')].some(one => one.textContent === rule),
+    ),
+  );
 
   await page.click(button('Preview'));
   await page.click(button('Start the preview'));
