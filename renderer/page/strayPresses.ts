@@ -44,8 +44,17 @@ function strayKeys() {
   };
 }
 
+interface Point {
+  x: number;
+  y: number;
+}
+/** By so much a resting pointer moves when its button is pressed. */
+const HAND_SHAKES = 4;
+
 function restingPointer() {
-  let at: { x: number; y: number } | null = null;
+  let at: Point | null = null;
+  /** Where it was when something came under it. */
+  let restedAt: Point = { x: 0, y: 0 };
   let under: Element | null = null;
   /** What was under it since the hand last moved, and since when. What it was moved to was there before. */
   let seen = new Map<Element | null, number>();
@@ -55,13 +64,16 @@ function restingPointer() {
   return {
     onPointerMove(event: PointerEvent) {
       if (isAt(event)) return;
-      at = { x: event.screenX, y: event.screenY };
-      seen = new Map([[under, seen.get(under) ?? Number.NEGATIVE_INFINITY]]);
+      const { screenX: x, screenY: y } = event;
+      at = { x, y };
+      // Moved to it by hand.
+      if (Math.hypot(x - restedAt.x, y - restedAt.y) > HAND_SHAKES) seen = new Map([[under, Number.NEGATIVE_INFINITY]]);
     },
     onPointerOver(event: PointerEvent) {
       const rests = isAt(event);
       if (!rests) seen.clear();
       at = { x: event.screenX, y: event.screenY };
+      restedAt = at;
       under = controlOf(event.target);
       if (!seen.has(under)) seen.set(under, rests ? event.timeStamp : Number.NEGATIVE_INFINITY);
     },
