@@ -19,6 +19,9 @@ const CONTROL = [
 ].join();
 const controlOf = (target: EventTarget | null) => (target instanceof Element ? target.closest(CONTROL) : null);
 
+/** What stops, sends or takes away. Anywhere else a press that went astray is soon made good. */
+const WEIGHTY = '[data-kind="danger"], [data-danger], .Composer-stop, .Composer-send, .NowLine button';
+
 /** Nobody sees something new and presses it sooner. */
 const SEEN_AFTER_MS = 250;
 
@@ -84,7 +87,7 @@ function restingPointer() {
     isStrayClick({ detail, target }: MouseEvent): boolean {
       const control = controlOf(target);
       if (detail === 1) first = control;
-      return detail > 0 && control !== null && (isStray || control !== first);
+      return detail > 0 && control?.matches(WEIGHTY) === true && (isStray || control !== first);
     },
   };
 }
