@@ -128,9 +128,13 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await wholeAnswer(page);
 
   // An answer leads to what was changed for it, and from there to the rest.
-  await page.click(button('One file changed'));
   const isAlone = () =>
     [...document.querySelectorAll('.ChangesView-run')].filter(run => run.checkVisibility()).length === 1;
+  // The way there has only just appeared: a press that came too soon for that counts for nothing.
+  for (let left = 10; left > 0 && !(await page.evaluate(isAlone)); left--) {
+    await page.click(button('One file changed'));
+    await pause(500);
+  }
   await page.waitFor(isAlone);
   await page.click(button('Show all changes'));
   await page.click(button('.npmrc New'));
