@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { artifactDeliveryRoutes } from '../core-contracts/artifacts/routes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { chooseForResult, openResult, say, signIn, wholeAnswer } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -16,6 +16,10 @@ test('a document from the chat is saved, opened, shown and found again after a n
   await signIn(page, desk.core.people.user);
   await say(page, '/document');
   await wholeAnswer(page);
+  // Its first words stand on its card.
+  await page.waitFor(() =>
+    /A weekend in the mountains.*To wear/.test(document.querySelector('.ResultSheet')?.textContent ?? ''),
+  );
   await electron.answerMessageBox('Use this folder');
   await page.click({ role: 'button', name: 'Save' });
   await page.waitForText('Saved to');
@@ -28,15 +32,13 @@ test('a document from the chat is saved, opened, shown and found again after a n
   assert.match(readFileSync(join(folder, found), 'utf8'), /<h1>A weekend in the mountains/);
 
   await page.click({ role: 'button', name: 'Open' });
-  await page.click({ role: 'button', name: 'More' });
-  await page.click({ role: 'menuitem', name: 'Show in folder' });
+  await chooseForResult(page, 'Show in folder');
   const path = join(folder, found);
   assert.deepEqual((await electron.nextCall('shell.openPath')).args, [path]);
   assert.deepEqual((await electron.nextCall('shell.showItemInFolder')).args, [path]);
 
   await electron.answerOpenDialog([desk.folder]);
-  await page.click({ role: 'button', name: 'More' });
-  await page.click({ role: 'menuitem', name: 'Save all files in a folder…' });
+  await chooseForResult(page, 'Save all files in a folder…');
   // What opens a file before shows the folder now.
   await page.click({ role: 'button', name: 'Show in folder' });
   assert.equal(readdirSync(join(desk.folder, 'A weekend in the mountains'), { recursive: true }).length, 2);
@@ -70,7 +72,7 @@ test('what was made for a project lands in its folder', async () => {
   const made = readdirSync(club, { recursive: true }).map(String);
   const document = join(club, made.find(path => path.endsWith('.html')) ?? '');
   assert.match(readFileSync(document, 'utf8'), /<h1>A weekend in the mountains/);
-  await page.click({ role: 'button', name: 'Undo' });
+  await chooseForResult(page, 'Undo');
   await page.waitFor(() => !window.document.body.textContent.includes('Saved in the project’s folder'));
   assert.ok(!existsSync(document));
   await page.click({ role: 'button', name: 'Save' });
@@ -119,7 +121,7 @@ test('what does not work is told on its card, and VeskBrell is asked to repair i
   await signIn(page, desk.core.people.user);
   await say(page, '/document broken');
   await page.waitForText('It doesn’t work as it should.');
-  await page.click({ role: 'button', name: 'Preview' });
+  await openResult(page);
   await page.click({ role: 'button', name: 'Let VeskBrell repair it' });
   await page.waitForText('VeskBrell is repairing it.');
   await page.waitFor(() => !/repairing|as it should/.test(document.body.textContent ?? ''));
@@ -132,7 +134,7 @@ test('a document that only a Mac opens is saved as files that others open', asyn
   await signIn(page, desk.core.people.user);
   await say(page, '/document pages');
   await wholeAnswer(page);
-  await page.click({ role: 'button', name: 'Preview' });
+  await openResult(page);
   await page.waitForText('Its preview is being prepared.');
   const saved = join(desk.folder, 'list.pdf');
   await electron.answerSaveDialog(saved);

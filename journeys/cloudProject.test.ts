@@ -8,7 +8,7 @@ import { signedDeviceRoutes } from '../core-contracts/device-node/routes.ts';
 import { projectRoutes } from '../core-contracts/projects/routes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { decide, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
+import { chooseForResult, decide, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -158,7 +158,7 @@ test('a chat becomes a project, and takes in what its answers bring', async () =
 
   await say(page, '/document');
   await wholeAnswer(page);
-  await page.click(button('Add to the project'));
+  await chooseForResult(page, 'Add to the project');
   await page.waitForText('Planned changes');
   await page.click(button('Apply'));
   await page.waitForText('The project has them now.');

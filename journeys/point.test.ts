@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { previewRoutes } from '../core-contracts/previews/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { LaunchedApplication } from './testing/launch.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { openResult, say, signIn, wholeAnswer } from './testing/person.ts';
 
 /** Opens a page beside the chat. */
 async function pointedPage(application: LaunchedApplication, person: Parameters<typeof signIn>[1]) {
@@ -11,7 +11,7 @@ async function pointedPage(application: LaunchedApplication, person: Parameters<
   await signIn(page, person);
   await say(page, '/document');
   await wholeAnswer(page);
-  await page.click({ role: 'button', name: 'Preview' });
+  await openResult(page);
   const document = await application.pageAt('/renderer/v1/pages/');
 
   /** Each time anew: what was chosen before is gone. */

@@ -5,7 +5,7 @@ import { after, test } from 'node:test';
 import { previewRoutes } from '../core-contracts/previews/routes.ts';
 import { reply } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { openResult, say, signIn, wholeAnswer } from './testing/person.ts';
 
 test('a document is looked at beside the chat, from Core and then from this computer', async () => {
   await using desk = await setUpDesk();
@@ -15,7 +15,7 @@ test('a document is looked at beside the chat, from Core and then from this comp
   await signIn(page, core.people.user);
   await say(page, '/document');
   await wholeAnswer(page);
-  await page.click({ role: 'button', name: 'Preview' });
+  await openResult(page);
   const rendered = await application.pageAt('/renderer/v1/pages/');
   await rendered.waitForText('A weekend in the mountains');
   await page.click({ role: 'button', name: 'Close “A weekend in the mountains”' });
@@ -24,7 +24,7 @@ test('a document is looked at beside the chat, from Core and then from this comp
   await electron.answerMessageBox('Use this folder');
   await page.click({ role: 'button', name: 'Save' });
   await page.waitForText('Saved to');
-  await page.click({ role: 'button', name: 'Preview' });
+  await openResult(page);
   const local = await application.pageAt('vesk-artifact:');
   await local.waitForText('A weekend in the mountains');
   assert.equal(core.requests(previewRoutes.artifactLaunch).length, 1, 'what lies here needs no Core');
@@ -69,7 +69,7 @@ test('a hostile page reaches nobody, and one that hangs is closed alone', async 
   await page.waitForText('Saved to');
 
   const openIt = async () => {
-    await page.click({ role: 'button', name: 'Preview' });
+    await openResult(page);
     const opened = await application.pageAt('vesk-artifact:');
     await opened.waitForText('Link');
     return opened;

@@ -8,7 +8,7 @@ import { attachmentRoutes } from '../core-contracts/attachments/routes.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { isIn, openShell, say, signIn, wholeAnswer } from './testing/person.ts';
+import { isIn, openResult, openShell, say, signIn, wholeAnswer } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -40,7 +40,7 @@ test('who quits in the middle of everything leaves nothing running, and finds ev
     await pageAt('ferry.example.com');
     await say(page, '/document');
     await wholeAnswer(page);
-    await page.click({ role: 'button', name: 'Preview' });
+    await openResult(page);
     await pageAt('/renderer/v1/pages/');
 
     const never = Promise.withResolvers<void>();

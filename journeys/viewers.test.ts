@@ -6,7 +6,7 @@ import { colourFilm } from '../stand-ins/core/runs/filmScript.ts';
 import { hillsPng } from '../stand-ins/core/runs/pictureScript.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { say, signIn, signOut, wholeAnswer } from './testing/person.ts';
+import { openResult, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
 
 const sizeOf = (selector: string) => {
   const image = document.querySelector<HTMLImageElement>(selector);
@@ -19,8 +19,7 @@ test('a picture is looked at beside the chat, and nothing of it stays after the 
   const { page } = application;
   await signIn(page, desk.core.people.user);
   await say(page, '/picture');
-  await wholeAnswer(page);
-  await page.click({ role: 'button', name: 'Preview' });
+  // It opens by itself.
   const picture = await application.pageAt('vesk-image:');
   const fitted = await picture.waitFor(sizeOf, 'img');
   assert.ok(fitted < 1_200, 'it fits its place');
@@ -42,7 +41,7 @@ test('a melody that was made is played and sought in beside the chat', async () 
   await signIn(page, desk.core.people.user);
   await say(page, '/sound');
   await wholeAnswer(page);
-  await page.click({ role: 'button', name: 'Preview' });
+  await openResult(page);
   const player = await application.pageAt('vesk-media:');
   await player.waitFor(() => document.querySelector('audio')?.duration === 6.4);
   await page.waitFor(() => document.querySelector('.PictureFrame-behind')?.textContent?.includes('plays on'));
@@ -112,7 +111,7 @@ test('a film that was made, and one that came with a message, are played beside 
   await signIn(page, desk.core.people.user);
   await say(page, '/film');
   await wholeAnswer(page);
-  await page.click(button('Preview'));
+  await openResult(page);
   const made = await application.pageAt('vesk-media:');
   await made.waitFor(isFilm);
   await made.evaluate(() => {

@@ -129,3 +129,12 @@ export async function openBrowser({ page, electron }: LaunchedApplication, addre
   await page.type(address);
   await page.press('Enter');
 }
+
+/** What an answer brought, beside the chat. */
+export const openResult = (page: Page): Promise<void> => page.click('.ArtifactCard-open');
+
+/** From the menu of its card. */
+export async function chooseForResult(page: Page, name: string): Promise<void> {
+  await page.click({ role: 'button', name: 'More' });
+  await page.click({ role: 'menuitem', name });
+}

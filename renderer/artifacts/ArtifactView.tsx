@@ -23,7 +23,7 @@ export default function ArtifactView({ of, chat }: ViewProps) {
       )}
       <header>
         <h2>{artifact.title}</h2>
-        <ArtifactActions artifact={artifact} isInView />
+        <ArtifactActions artifact={artifact} />
         {chat !== null && <ArtifactState key={artifact.artifactVersionId} chat={chat} artifact={artifact} />}
         {!host && <p>{t.noPreview}</p>}
         <SavedElsewhere key={`saved ${artifact.artifactVersionId}`} artifact={artifact} />

@@ -8,12 +8,13 @@ export const artifactWords = {
   saveFolder: { zh: '把所有文件存到文件夹…', en: 'Save all files in a folder…' },
   saveZip: { zh: '把所有文件存为 ZIP…', en: 'Save all files as a ZIP…' },
   reveal: showInFolder,
-  preview: { zh: '预览', en: 'Preview' },
   saving: { zh: '正在保存…', en: 'Saving…' },
   savingFiles: {
     zh: (done: number, total: number) => `正在保存：${total} 个文件中的第 ${Math.min(done + 1, total)} 个`,
     en: (done: number, total: number) => `Saving file ${Math.min(done + 1, total)} of ${total}`,
   },
+  cancelSaving: { zh: '取消保存', en: 'Cancel saving' },
+  shownBeside: { zh: '已在旁边显示', en: 'shown beside' },
   savedIn: { zh: (path: string) => `已保存到 ${path}`, en: (path: string) => `Saved to ${path}` },
   savedElsewhere: {
     zh: (path: string) => `之前也保存在 ${path}，可能是在另一台电脑上。`,

@@ -7,6 +7,7 @@ export const PANE_MIN = 360;
 const SIDE_BESIDE_FROM = 760;
 /** In a narrower window the pane takes the place of the messages. */
 const PANE_BESIDE_FROM = 800;
+export const hasRoomBeside = (window: number): boolean => window >= PANE_BESIDE_FROM;
 
 export interface Wishes {
   window: number;
@@ -35,7 +36,7 @@ export function arrange({ window, side, isSideOpen, insists, pane }: Wishes): Re
     const isBeside = window >= SIDE_BESIDE_FROM;
     return { side: !isBeside ? 'over' : isSideOpen ? 'beside' : 'hidden', pane: 'none', paneWidth: 0 };
   }
-  if (window < PANE_BESIDE_FROM) return { side: 'over', pane: 'alone', paneWidth: window };
+  if (!hasRoomBeside(window)) return { side: 'over', pane: 'alone', paneWidth: window };
   const left = window - PAGE_MIN;
   const fits = side + pane <= left;
   const fitsNarrow = side + PANE_MIN <= left;

@@ -172,10 +172,20 @@ export interface AnswerPart {
   livesOn?: boolean;
 }
 
-/** What can be done with something that an answer brought: a button on its card. */
+export interface ArtifactPartProps {
+  chat: string;
+  artifact: PresentedAssistantArtifact;
+}
+
+/** What else there is about something that an answer brought. Its card is as high with it as without. */
 export interface ArtifactPart {
   id: string;
-  Part: ComponentType<{ chat: string; artifact: PresentedAssistantArtifact }>;
+  /** In the place of its first lines; null leaves them in sight. */
+  Look?: ComponentType<ArtifactPartProps>;
+  /** A few words after the others. */
+  Fact?: ComponentType<ArtifactPartProps>;
+  /** Rows of its menu. */
+  Rows?: ComponentType<ArtifactPartProps>;
 }
 
 /** Something that goes along with a message. `chat` is '' for a new one. */

@@ -5,6 +5,7 @@ import type { Offers } from '../page/slots.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
 import { mediaOf, picturesOf } from './artifactKinds.ts';
+import './newPictures.ts';
 import { closeWrittenPage, WRITTEN_PAGE } from './pagesBeingWritten.ts';
 import { securePreviewWords } from './previewWords.ts';
 import { closePreview } from './shownPreview.ts';
@@ -36,7 +37,7 @@ offerArtifactPreview({
 });
 
 export const offers: Offers = {
-  artifactParts: [{ id: 'picture', Part: lazy(() => import('./CardPicture.tsx')) }],
+  artifactParts: [{ id: 'picture', Look: lazy(() => import('./CardPicture.tsx')) }],
   views: [
     {
       kind: WRITTEN_PAGE,

@@ -74,7 +74,8 @@ export const offers: Offers = {
   artifactParts: [
     {
       id: 'adopt',
-      Part: lazy(async () => ({ default: (await import('./cloud/AdoptArtifact.tsx')).AdoptArtifact })),
+      Fact: lazy(async () => ({ default: (await import('./cloud/AdoptArtifact.tsx')).AdoptedFact })),
+      Rows: lazy(async () => ({ default: (await import('./cloud/AdoptArtifact.tsx')).AdoptRow })),
     },
   ],
   chatActions: [

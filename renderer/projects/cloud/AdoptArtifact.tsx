@@ -3,15 +3,16 @@ import {
   assistantArtifactProjectPlacementLabel,
   parseAssistantArtifactProjectPlacement,
 } from '../../../core-adapter/artifacts/assistantArtifactProjectPlacement.ts';
-import type { PresentedAssistantArtifact } from '../../../core-adapter/run-stream/presentMessage.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
-import { Button } from '../../design/Button.tsx';
-import { Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
+import { FolderIcon } from '../../design/icons.tsx';
+import { MenuItem } from '../../design/Menu.tsx';
+import { useKeptAction } from '../../page/keptAction.ts';
 import { openHome, openView } from '../../page/openView.ts';
+import type { ArtifactPartProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api, type Refusal } from '../../state/bridge.ts';
-import { useStore } from '../../state/createStore.ts';
+import { api, isUnclear, type Refusal } from '../../state/bridge.ts';
+import { createStore, useStore } from '../../state/createStore.ts';
+import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import { adoptArtifact, adoptions } from '../core/adoptions.ts';
 import { commandBus, repeated } from '../core/coreClients.ts';
@@ -19,9 +20,32 @@ import { PLAN_CHANGED } from '../core/decidePlan.ts';
 import { cloudProjectOf, onProjectChanges } from '../core/projectList.ts';
 import { cloudWords } from './cloudWords.ts';
 
-/** Takes what an answer brought into the project of the chat. */
-export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: PresentedAssistantArtifact }) {
+/** Into which project a version can be taken: its menu is opened when that is known already. */
+const adoptable = createStore<Readonly<Record<string, string | undefined>>>({});
+
+function useAdopting({ artifactId, artifactVersionId }: ArtifactPartProps['artifact']) {
+  return useKeptAction(`adopt ${artifactVersionId}`, (projectId: string) => {
+    const home = openHome();
+    return repeated<true | Refusal>(async () => {
+      const { status, confirmation } = await adoptArtifact(projectId, { artifactId, artifactVersionId });
+      if (status !== 'awaiting_confirmation' || !confirmation) return true;
+      // The person confirms what the command holds, so it has to be this one.
+      const { commandId, planId, confirmationChallenge } = confirmation;
+      const { plan } = await commandBus.hydrate(commandId);
+      const isIts = plan?.planId === planId && plan.confirmationChallenge === confirmationChallenge;
+      if (!isIts) return { success: false, code: PLAN_CHANGED } satisfies Refusal;
+      openView('project-plan', { commandId, projectId }, home);
+      return true;
+    });
+  });
+}
+
+const PLACED = { in_folder: 'inFolder', cloud_copy_only: 'cloudCopyOnly', in_project: 'adopted' } as const;
+
+/** How it stands between what an answer brought and the project of the chat. */
+export function AdoptedFact({ chat, artifact }: ArtifactPartProps) {
   const t = useWords(cloudWords);
+  const common = useWords(commonWords);
   const { artifactId, artifactVersionId, staysInLibrary } = artifact;
   const project = useAnswer(async () => (staysInLibrary ? null : cloudProjectOf(chat)), chat);
   const projectId = project.answer?.id;
@@ -36,33 +60,29 @@ export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: Pres
   // The person confirms it elsewhere.
   useEffect(() => (projectId ? onProjectChanges(again) : undefined), [projectId, again]);
   const status = useStore(adoptions, held => held[artifactVersionId]?.status);
-  const adopting = useAction((projectId: string) => {
-    const home = openHome();
-    return repeated<true | Refusal>(async () => {
-      const { status, confirmation } = await adoptArtifact(projectId, { artifactId, artifactVersionId });
-      if (status !== 'awaiting_confirmation' || !confirmation) return true;
-      // The person confirms what the command holds, so it has to be this one.
-      const { commandId, planId, confirmationChallenge } = confirmation;
-      const { plan } = await commandBus.hydrate(commandId);
-      const isIts = plan?.planId === planId && plan.confirmationChallenge === confirmationChallenge;
-      if (!isIts) return { success: false, code: PLAN_CHANGED } satisfies Refusal;
-      openView('project-plan', { commandId, projectId }, home);
-      return true;
-    });
-  });
+  const { isBusy, refusal } = useAdopting(artifact);
+  const place = PLACED[placed.answer as keyof typeof PLACED] ?? (status === 'adopted' ? 'adopted' : null);
+  // Core never takes up again what was decided, or went wrong.
+  const ended = status === 'declined' || status === 'failed' ? status : null;
+  const offeredTo = place || ended ? undefined : projectId;
+  useEffect(() => adoptable.set(held => ({ ...held, [artifactVersionId]: offeredTo })), [artifactVersionId, offeredTo]);
   if (staysInLibrary) return <small>{t.inLibrary}</small>;
   if (!projectId) return null;
-  if (placed.answer === 'in_folder') return <small>{t.inFolder}</small>;
-  if (placed.answer === 'cloud_copy_only') return <small>{t.cloudCopyOnly}</small>;
-  if (placed.answer === 'in_project' || status === 'adopted') return <small>{t.adopted}</small>;
-  // Core never takes up again what was decided, or went wrong.
-  if (status === 'declined' || status === 'failed') return <small>{t[status]}</small>;
+  if (place || ended) return <small>{t[place ?? ended!]}</small>;
+  if (isBusy || status === 'staging') return <small>{t.adopting}</small>;
+  return refusal && <small data-trouble>{isUnclear(refusal) ? common.unclear : t.notDecided}</small>;
+}
+
+/** Takes it into that project. */
+export function AdoptRow({ artifact }: ArtifactPartProps) {
+  const t = useWords(cloudWords);
+  const projectId = useStore(adoptable, held => held[artifact.artifactVersionId]);
+  const isStaging = useStore(adoptions, held => held[artifact.artifactVersionId]?.status === 'staging');
+  const { isBusy, run } = useAdopting(artifact);
+  if (!projectId) return null;
   return (
-    <>
-      <Button size="small" busy={adopting.isBusy || status === 'staging'} onClick={() => void adopting.run(projectId)}>
-        {t.adopt}
-      </Button>
-      <Refused refusal={adopting.refusal}>{t.notDecided}</Refused>
-    </>
+    <MenuItem icon={FolderIcon} disabled={isBusy || isStaging} onClick={() => void run(projectId)}>
+      {t.adopt}
+    </MenuItem>
   );
 }

@@ -149,6 +149,7 @@ export const cloudWords = {
   create: { zh: '创建', en: 'Create' },
   cancel: { zh: '取消', en: 'Cancel' },
   adopt: { zh: '放入项目', en: 'Add to the project' },
+  adopting: { zh: '正在放入项目…', en: 'Adding to the project…' },
   adopted: { zh: '已放入项目', en: 'In the project' },
   inLibrary: { zh: '已保存到成果库', en: 'Saved in your library' },
   inFolder: { zh: '已放入项目的文件夹', en: 'In the project’s folder' },

@@ -57,6 +57,11 @@ const olderShown: DesktopPreviewState = {
   source: null,
 };
 
+const PAGES = {
+  en: '<h1>The sailing club</h1><p>Come out on the water with us, every Saturday from May to September.</p><h2>Opening hours</h2><ul><li>Saturday, 10 to 16</li><li>Sunday, 12 to 18</li></ul><p>Boats and vests are there.</p>',
+  zh: '<h1>帆船俱乐部</h1><p>五月到九月，每个星期六和我们一起出海。</p><h2>开放时间</h2><ul><li>星期六 10 点到 16 点</li><li>星期日 12 点到 18 点</li></ul><p>船和救生衣都准备好了。</p>',
+};
+
 const answers =
   (results: SavedResult[] = []) =>
   (language: Language): FakeAnswers => ({
@@ -65,6 +70,7 @@ const answers =
       history: [TITLES[language], language === 'zh' ? '网站做好了。' : 'The site is ready.'],
       messages: { 1: { assistantArtifact: artifact(language) } },
     }),
+    'assistantArtifact:readSource': () => ({ success: true, text: PAGES[language] }),
     'artifactNative:savedResults': () => ({ success: true, value: results }),
     'artifactNative:openSaved': () => ({ success: false, code: 'native_artifact_open_failed' }),
   });
@@ -75,16 +81,16 @@ const chat = (steps: Step[] = [], results: SavedResult[] = []): Scene => ({
 });
 
 export const artifactScenes: Readonly<Record<string, Scene>> = {
-  artifact: chat([{ click: '.ArtifactActions [aria-haspopup]' }, { wait: 200 }]),
+  artifact: chat([{ click: '.ArtifactCard [aria-haspopup]' }, { wait: 200 }]),
   'artifact-saving': chat([tell({})]),
-  'artifact-saved': chat([{ click: '.ArtifactActions .Button' }, { wait: 100 }], [{ ...saved, kind: 'library' }]),
+  'artifact-saved': chat([{ click: '.ArtifactCard > .IconButton' }, { wait: 100 }], [{ ...saved, kind: 'library' }]),
   'artifact-failed': chat([
     tell({ phase: 'failed', failureCode: 'native_artifact_write_failed', trouble: 'disk_full', saved }),
   ]),
-  'artifact-view': chat([{ click: '.ArtifactActions .Button + .Button' }, { wait: 600 }]),
+  'artifact-view': chat([{ click: '.ArtifactCard-open' }, { wait: 600 }]),
   /** Core can't show this version yet, and gives the one before it. */
   'artifact-older': chat([
-    ...[{ click: '.ArtifactActions .Button + .Button' }, { wait: 600 }],
+    ...[{ click: '.ArtifactCard-open' }, { wait: 600 }],
     { emit: ['preview:desktopState', olderShown] },
   ]),
   'artifact-results': {
