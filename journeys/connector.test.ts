@@ -73,7 +73,7 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   // Nobody but the keychain gets what another program reads from the environment.
   await page.click({ role: 'button', name: 'Import…' });
   await page.click({ role: 'checkbox', name: 'membership club-members · From ~/.claude.json' });
-  await page.click({ role: 'button', name: 'Take over 1 connector' });
+  await page.click({ role: 'button', name: 'Import 1 connector' });
   await page.waitForText('One connector was taken over.');
   const isKept = () => writtenIn(join(desk.folder, 'user-data-keychain')).includes(IMPORTED);
   assert(isKept());

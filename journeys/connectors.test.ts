@@ -156,7 +156,7 @@ test('a person takes over what other programs use, and writes, checks, switches 
 
   await page.click(button('Import…'));
   await page.click('.ConnectorTools li:first-child input');
-  await page.click(button('Take over 1 connector'));
+  await page.click(button('Import 1 connector'));
   await page.waitForText('One connector was taken over.');
   await row(page, 'maps', 'choose what it may do');
   const account = desk.core.accounts.get(desk.core.people.user.userId)!;
@@ -172,7 +172,7 @@ test('a person takes over what other programs use, and writes, checks, switches 
   await page.click(button('Connectors and skills 3 waiting for you'));
   await page.click(button('maps New: choose what it may do'));
   await page.click(button('Take it over again…'));
-  await page.waitForText('Changed since: take it over again');
+  await page.waitForText('Changed since: import it again');
 
   await page.click(button('New skill'));
   await page.type('Packing list', field('Name'));
@@ -223,7 +223,7 @@ test('a connector that a folder brings along can serve its project alone, and a 
   await page.click('.ConnectorTools li:first-child input');
   await page.click({ role: 'combobox', name: 'For' });
   await page.click('.Select-list [role="option"]:last-child');
-  await page.click(button('Take over 1 connector'));
+  await page.click(button('Import 1 connector'));
   await page.waitForText('One connector was taken over.');
   await page.click(button('Show the connectors'));
   await row(page, 'maps', 'choose what it may do');

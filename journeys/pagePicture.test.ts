@@ -53,6 +53,6 @@ test('an answer shows how a page of the folder looks, and says whether it opens 
   // What it did in the application is listed.
   await page.click('nav button[aria-haspopup="menu"]');
   await page.click({ role: 'menuitem', name: 'Settings' });
-  await page.click({ role: 'button', name: 'What it did here' });
+  await page.click({ role: 'button', name: 'Assistant activity' });
   await page.waitForText('· plain.html');
 });

@@ -183,7 +183,7 @@ test('the pictures and films of a project open in the viewers, and close when th
   assert.equal(await picture.waitFor(sizeOf, 'img'), 300);
   await page.click(button('trip'));
   await open(2);
-  await page.waitForText('This is no picture but a page');
+  await page.waitForText('This isn’t a picture but a page');
   await page.click(button('trip'));
   // It is too long to be fetched at once.
   await open(3);

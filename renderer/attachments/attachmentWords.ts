@@ -10,10 +10,10 @@ export const attachmentWords = {
   folder: { zh: '文件夹…', en: 'Folder…' },
   fits: {
     zh: (fits: number, of: number) => (fits === of ? `${of} 个文件` : `${of} 个文件可放入 ${fits} 个`),
-    en: (fits: number, of: number) => (fits === of ? `${of} files` : `${fits} of ${of} files fit`),
+    en: (fits: number, of: number) => (fits < of ? `${fits} of ${of} files fit` : of === 1 ? '1 file' : `${of} files`),
   },
-  leftOut: { zh: '没有一起发送', en: 'Not coming along' },
-  allOfIt: { zh: '其中的文件都会一起发送', en: 'All its files come along' },
+  leftOut: { zh: '没有一起发送', en: 'Not included' },
+  allOfIt: { zh: '其中的文件都会一起发送', en: 'All its files are included' },
   emptyFolder: { zh: '这个文件夹是空的', en: 'This folder is empty' },
   andMore: { zh: '这个文件夹里还有更多内容。', en: 'There is more in this folder.' },
   moreFiles: {

@@ -32,7 +32,7 @@ export const permissionWords = {
   },
   inNewChats: { zh: '新对话', en: 'In new chats' },
   judge: { zh: '由哪个模型判断', en: 'Judged by' },
-  browserJudge: { zh: '浏览器里由哪个模型判断', en: 'In the browser judged by' },
+  browserJudge: { zh: '浏览器里由哪个模型判断', en: 'Model that judges in the browser' },
   chosenByCore: { zh: '自动选择', en: 'Chosen automatically' },
   withSteps: { zh: '需要许可的步骤', en: 'Steps that need permission' },
   ask: { zh: '每次询问', en: 'Ask me' },
@@ -58,7 +58,7 @@ export const permissionWords = {
   undo: { zh: '撤销', en: 'Undo' },
   inThisApp: { zh: '在 VeskBrell 里', en: 'In VeskBrell itself' },
   inThisAppAbout: {
-    zh: '助手可以在这个应用里看什么、做什么。',
+    zh: 'Vesk 可以在这个应用里看什么、做什么。',
     en: 'What the assistant may look at and do in this application.',
   },
   notDone: { zh: '没有更改，请再试一次。', en: 'Nothing was changed. Please try again.' },
@@ -77,7 +77,7 @@ export const permissionWords = {
     en: 'Some things have to be switched on first. You find them later under Settings, Permissions.',
   },
   takenBack: { zh: '系统不再允许 Vesk 使用这些功能', en: 'The system no longer lets VeskBrell use this' },
-  leaveSo: { zh: '就这样', en: 'Leave it so' },
+  leaveSo: { zh: '就这样', en: 'Keep it this way' },
   look: { zh: '查看', en: 'Have a look' },
   notNow: { zh: '暂不', en: 'Not now' },
 } as const;

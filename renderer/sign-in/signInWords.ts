@@ -105,7 +105,7 @@ export const signInWords = {
   tooMany: { zh: '尝试次数太多，请稍等片刻再试。', en: 'Too many attempts. Wait a moment, then try again.' },
   quota: {
     zh: '这个账号的额度已用完，暂时无法在这里登录。',
-    en: 'This account has nothing left to use, so it can’t be opened here for now.',
+    en: 'This account has used up its allowance, so you can’t sign in with it here for now.',
   },
   otherOwner: {
     zh: '这台电脑已关联到另一个账号。请用那个账号登录，或先在其中移除这台设备。',

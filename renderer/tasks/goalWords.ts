@@ -1,6 +1,6 @@
 export const goalWords = {
   goal: { zh: '目标', en: 'Goal' },
-  isThatDone: { zh: '这样就算完成了吗？', en: 'Is it done when this is so?' },
+  isThatDone: { zh: '做到以下几点就算完成，对吗？', en: 'Is this what “done” means?' },
   begin: { zh: '开始', en: 'Start' },
   notThis: { zh: '不做了', en: 'Don’t do it' },
   waits: { zh: '需要你来决定怎么继续', en: 'It needs your word to go on' },

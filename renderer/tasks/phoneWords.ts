@@ -13,8 +13,8 @@ export const phoneWords = {
   },
   steer: { zh: '可以继续这个对话', en: 'May continue this chat' },
   steerOff: {
-    zh: '这台电脑的远程控制已关闭。请在“设置 → 这台电脑”中打开。',
-    en: 'Remote control is off for this computer. Switch it on in Settings, This computer.',
+    zh: '这台电脑的远程控制已关闭。请在“设置 → 概览”中打开。',
+    en: 'Remote control is off for this computer. Switch it on in Settings, under Overview.',
   },
   steerFailed: { zh: '没能更改。请稍后再试。', en: 'This could not be changed. Try again later.' },
   toCompanion: { zh: '交给浏览器伴侣', en: 'Send to a browser companion' },

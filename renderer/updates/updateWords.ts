@@ -35,7 +35,10 @@ export const updateWords = {
     zh: (version: string) => `${version} 没有下载完。`,
     en: (version: string) => `${version} couldn’t be downloaded.`,
   },
-  notChecked: { zh: '没能检查更新。', en: 'Couldn’t check for updates.' },
+  notChecked: {
+    zh: '没能检查更新，请检查网络后重试。',
+    en: 'Couldn’t check for updates. Check your connection and try again.',
+  },
   unavailable: { zh: '这台电脑上无法自动更新。', en: 'Automatic updates aren’t available on this computer.' },
   developer: { zh: '开发版本不会更新。', en: 'Developer builds aren’t updated.' },
 

@@ -2,7 +2,7 @@ import type { Text } from '../words/useWords.ts';
 import { fileProblems } from './fileProblems.ts';
 
 export const mediaWords = {
-  enter: { zh: '用键盘操作播放器（Esc 返回）', en: 'Use the player with the keys (Esc leads back)' },
+  enter: { zh: '用键盘操作播放器（Esc 返回）', en: 'Control the player by keyboard (Esc to leave)' },
   hidden: { zh: '播放器暂时隐藏，播放继续。', en: 'The player is hidden for a moment. It plays on.' },
   closed: { zh: '播放器已关闭。', en: 'The player is closed.' },
   open: { zh: '再次打开', en: 'Open it again' },
@@ -33,6 +33,6 @@ export const mediaProblems: Readonly<Partial<Record<string, Text>>> = {
   media_view_sandbox_disabled: UNSAFE,
   media_view_sandbox_unverified: UNSAFE,
   media_view_process_unsandboxed: UNSAFE,
-  media_view_account_changed: both('已换了账户，播放已停止。', 'Another account is signed in now, so it stopped.'),
+  media_view_account_changed: both('已换了账号，播放已停止。', 'Another account is signed in now, so it stopped.'),
   media_view_crashed: both('播放器意外停止。', 'The player stopped unexpectedly.'),
 };

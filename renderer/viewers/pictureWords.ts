@@ -8,7 +8,7 @@ export const pictureWords = {
   zoomIn: { zh: '放大', en: 'Zoom in' },
   zoomOut: { zh: '缩小', en: 'Zoom out' },
   broken: { zh: '这张图片已损坏，无法显示。', en: 'This picture is damaged and can’t be shown.' },
-  enter: { zh: '用键盘移动图片（Esc 返回）', en: 'Move the picture with the keys (Esc leads back)' },
+  enter: { zh: '用键盘移动图片（Esc 返回）', en: 'Move the picture by keyboard (Esc to leave)' },
   hidden: { zh: '图片暂时隐藏。', en: 'The picture is hidden for a moment.' },
   closed: { zh: '图片已关闭。', en: 'The picture is closed.' },
   open: { zh: '再次打开', en: 'Open it again' },
@@ -23,8 +23,8 @@ export const pictureWords = {
 
 const both = (zh: string, en: string): Text => ({ zh, en });
 const UNSAFE = both('这台电脑无法安全地显示图片。', 'This computer can’t show pictures safely.');
-const OTHER = both('这不是图片，或不是这里能显示的格式。', 'This is no picture, or none of a kind that is shown here.');
-const PAGE = both('这不是图片，而是网页或绘图代码。', 'This is no picture but a page or a drawing in code.');
+const OTHER = both('这不是图片，或不是这里能显示的格式。', 'This isn’t a picture, or its format can’t be shown here.');
+const PAGE = both('这不是图片，而是网页或绘图代码。', 'This isn’t a picture but a page or a drawing in code.');
 const DAMAGED: Text = pictureWords.broken;
 
 /** For any other code the picture just can't be shown. */

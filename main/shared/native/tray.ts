@@ -133,7 +133,7 @@ export class TrayManager {
       {
         id: 'auto-launch',
         type: 'checkbox',
-        label: say('登录时启动', 'Start at Login'),
+        label: say('登录时打开', 'Open at Login'),
         checked: this.#opensAtLogin,
         click: () => {
           const on = this.setAutoLaunch(!this.#opensAtLogin);

@@ -10,7 +10,7 @@ export const modelWords = {
   thinking: { zh: '深入', en: 'Thinking' },
   deep: { zh: '最深', en: 'Deep' },
   perMillion: {
-    zh: (input: string, output: string) => `每百万词元 ${input} / ${output}`,
+    zh: (input: string, output: string) => `每百万 tokens ${input} / ${output}`,
     en: (input: string, output: string) => `${input} / ${output} per million tokens`,
   },
   cost_free: { zh: '免费', en: 'Free' },
@@ -38,7 +38,7 @@ export const modelWords = {
     en: 'The model that you chose isn’t available now. Another one is used instead.',
   },
   subtasks: { zh: '子任务使用', en: 'Subtasks use' },
-  subtasksAbout: { zh: '助手分出去做的小任务。', en: 'Smaller jobs that the assistant hands off.' },
+  subtasksAbout: { zh: 'Vesk 分出去做的小任务。', en: 'Smaller jobs that the assistant hands off.' },
   sameModel: { zh: '和对话相同', en: 'The model of the chat' },
   subtaskEffort: { zh: '子任务思考深度', en: 'Effort for subtasks' },
   subtaskEffortAbout: { zh: '子任务做得多细致。', en: 'How thoroughly they are done.' },

@@ -79,7 +79,7 @@ export const planWords = {
   chat: { zh: '对话', en: 'Chat' },
   agent: { zh: '任务', en: 'Task' },
   subagent: { zh: '子任务', en: 'Subtask' },
-  routine: { zh: '定期任务', en: 'Routine' },
+  routine: { zh: '例行任务', en: 'Routine' },
   research: { zh: '研究', en: 'Research' },
   document: { zh: '文档', en: 'Document' },
   code: { zh: '代码', en: 'Code' },

@@ -7,7 +7,10 @@ export const usageWords = {
   year: { zh: '过去一年', en: 'The past year' },
   yearLabel: { zh: '过去一年每天的用量', en: 'Usage on each day of the past year' },
   totalLabel: { zh: 'tokens', en: 'tokens' },
-  onDays: { zh: (days: string) => `分布在 ${days} 天`, en: (days: string) => `on ${days} days` },
+  onDays: {
+    zh: (days: string) => `分布在 ${days} 天`,
+    en: (days: string) => (days === '1' ? 'on 1 day' : `on ${days} days`),
+  },
   tokens,
   day: {
     zh: (date: string, what: string) => `${date}：${what}`,

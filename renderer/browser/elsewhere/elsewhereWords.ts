@@ -22,7 +22,7 @@ export const elsewhereWords = {
   waitsIn: { zh: (page: string) => `在“${page}”等待你确认`, en: (page: string) => `Waits for you in “${page}”` },
   youIn: { zh: (page: string) => `由你操作“${page}”`, en: (page: string) => `You have “${page}”` },
   look: { zh: '查看', en: 'Look' },
-  notDone: { zh: '没有完成。', en: 'This was not done.' },
+  notDone: { zh: '没有成功，请再试一次。', en: 'That didn’t work. Please try again.' },
   seenAt: { zh: (time: string) => `${time} 的画面`, en: (time: string) => `As it was at ${time}` },
   noPicture: { zh: '还没有画面。', en: 'There is no picture yet.' },
 
@@ -36,7 +36,7 @@ export const elsewhereWords = {
   },
   taken_over: {
     zh: (site: string) => `你正在使用 ${site}，Vesk 在等待`,
-    en: (site: string) => `You have ${site}. VeskBrell waits`,
+    en: (site: string) => `You’re in control of ${site}. VeskBrell is waiting.`,
   },
   cross_domain: {
     zh: (site: string) => `标签页离开了 ${site}，Vesk 在等待`,

@@ -26,7 +26,7 @@ export const chatWords = {
   model: { zh: '模型', en: 'Model' },
   modelAuto: { zh: '自动', en: 'Auto' },
   effort: { zh: '思考深度', en: 'Effort' },
-  picturesBy: { zh: '图片由', en: 'Pictures by' },
+  picturesBy: { zh: '图片模型', en: 'Pictures by' },
   effortStandard: { zh: '标准', en: 'Standard' },
   effortThinking: { zh: '深入', en: 'Thinking' },
   effortDeep: { zh: '最深', en: 'Deep' },
@@ -283,8 +283,8 @@ export const chatWords = {
   allowRemote: { zh: '允许这个对话远程控制这台电脑', en: 'Let this chat control this computer from elsewhere' },
   remoteAllowed: { zh: '已允许。请再试一次。', en: 'Allowed. Ask again to go on.' },
   remoteSwitchOff: {
-    zh: '这个对话已允许，但这台电脑的远程控制已关闭。请在“设置 → 这台电脑”中打开。',
-    en: 'Allowed for this chat, but remote control is off for this computer. Switch it on in Settings, This computer.',
+    zh: '这个对话已允许，但这台电脑的远程控制已关闭。请在“设置 → 概览”中打开。',
+    en: 'Allowed for this chat, but remote control is off for this computer. Switch it on in Settings, under Overview.',
   },
   remoteNotAllowed: { zh: '没能更改。请稍后再试。', en: 'This could not be changed. Try again later.' },
   allowRemoteOn: {
@@ -325,7 +325,7 @@ export const chatWords = {
   nothingNewFor: { zh: (time: string) => `已有 ${time} 没有进展`, en: (time: string) => `Nothing new for ${time}` },
   toSettings: { zh: '在设置中更改', en: 'Change this in the settings' },
   toConnectors: { zh: '打开连接器和技能', en: 'Open connectors and skills' },
-  autoDenied: { zh: '自动模式拒绝了这个操作。', en: 'Denied by automatic mode.' },
+  autoDenied: { zh: 'Vesk 自行决定拒绝了这个操作。', en: 'VeskBrell decided against this by itself.' },
   projectUpdate: { zh: '项目更新', en: 'Project update' },
   desktopStep: { zh: '桌面操作', en: 'Desktop step' },
   goalReached: { zh: '已检查结果', en: 'Checked the result' },
@@ -379,7 +379,7 @@ export const chatWords = {
   kindWebPage: { zh: '网页', en: 'Web page' },
   kindImage: { zh: '图片', en: 'Picture' },
   kindSound: { zh: '声音', en: 'Sound' },
-  kindFilm: { zh: '影片', en: 'Film' },
+  kindFilm: { zh: '视频', en: 'Video' },
   kindOther: { zh: '成果', en: 'Result' },
   version: { zh: (number: number) => `第 ${number} 版`, en: (number: number) => `Version ${number}` },
   files: {
@@ -401,7 +401,10 @@ export const chatWords = {
     en: (count: number) => `${count} of them left to the model of the reply`,
   },
   cost: { zh: '费用', en: 'Cost' },
-  credits: { zh: (count: string) => `${count} 点额度`, en: (count: string) => `${count} credits` },
+  credits: {
+    zh: (count: string) => `${count} 点额度`,
+    en: (count: string) => (count === '1' ? '1 credit' : `${count} credits`),
+  },
   tokens: {
     zh: (read: string, written: string) => `读取 ${read}、写出 ${written} tokens`,
     en: (read: string, written: string) => `${read} tokens read, ${written} written`,

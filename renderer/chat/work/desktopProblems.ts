@@ -5,7 +5,7 @@ const ANOTHER_APP: Bilingual = { zh: '前面是另一个应用。', en: 'Another
 const YOUR_HAND: Bilingual = { zh: '你接管了电脑。', en: 'You took over.' };
 const NO_COMPANION: Bilingual = {
   zh: '目前无法操作这台电脑。重新启动 VeskBrell 后再试。',
-  en: 'This computer can’t be used at the moment. Start VeskBrell anew, and try again.',
+  en: 'This computer can’t be used at the moment. Restart VeskBrell, then try again.',
 };
 const ELEMENT: Bilingual = { zh: '这个按钮或输入框无法使用。', en: 'This button or field could not be used.' };
 const NOT_TAKEN: Bilingual = { zh: '系统没有接受这一步。', en: 'The system didn’t take it.' };
@@ -24,7 +24,7 @@ const NO_SCRIPTS: Bilingual = {
 const BAD_SCRIPT: Bilingual = { zh: '不会运行这样的脚本。', en: 'Such a script is never run.' };
 const START_ANEW: Bilingual = {
   zh: '请重新启动 VeskBrell 后再试。什么都没有运行。',
-  en: 'Start VeskBrell anew, and try again. Nothing was run.',
+  en: 'Restart VeskBrell, then try again. Nothing was run.',
 };
 const NOT_YET: Bilingual = { zh: '这台电脑还不支持这一步。', en: 'This computer can’t do this yet.' };
 const BAD_STEP: Bilingual = { zh: '这一步的内容有误，没有执行。', en: 'The step made no sense, and wasn’t done.' };

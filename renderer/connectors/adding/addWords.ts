@@ -14,7 +14,7 @@ export const addWords = {
   folder: { zh: '在哪个文件夹中启动（可选）', en: 'Folder to start in (optional)' },
   spec: { zh: 'npm 软件包', en: 'Package on npm' },
   specHint: { zh: '例如 @club/archive 或 @club/archive@1.2.0', en: 'Such as @club/archive or @club/archive@1.2.0' },
-  specWrong: { zh: '这不是软件包的名称。', en: 'This is no name of a package.' },
+  specWrong: { zh: '这不是软件包的名称。', en: 'This isn’t a package name.' },
   add: { zh: '添加', en: 'Add' },
   next: {
     zh: '之后选择它可以做什么。在那之前 Vesk 不会使用它。',
@@ -43,7 +43,7 @@ export const addWords = {
     zh: '地址里似乎有密钥。请先去掉，稍后再单独填写。',
     en: 'The address seems to hold a key. Leave it out: you give it afterwards.',
   },
-  url_invalid: { zh: '这不是一个网址。', en: 'This is no web address.' },
+  url_invalid: { zh: '这不是一个网址。', en: 'This isn’t a web address.' },
   url_userinfo: { zh: '地址里不能有用户名或密码。', en: 'No user name or password may stand in the address.' },
   local_url_needs_runner: { zh: '这个地址只能从这台电脑访问。', en: 'Only this computer can reach this address.' },
   cloud_stdio_unsupported: { zh: '程序不能在云端运行。', en: 'A program can’t run in the cloud.' },

@@ -46,8 +46,8 @@ export const findWords = {
   nothing: { zh: '不能访问网络', en: 'No sites' },
   variables: { zh: '变量', en: 'Variables' },
   parts: {
-    zh: (count: number) => `${count} 个附带的软件包`,
-    en: (count: number) => `${count} packages that come along`,
+    zh: (count: number) => `另外 ${count} 个软件包`,
+    en: (count: number) => (count === 1 ? '1 more package' : `${count} more packages`),
   },
   install: { zh: '安装', en: 'Install' },
   planChanged: { zh: '有些内容刚刚变了。请再看一遍。', en: 'Something has just changed. Please look again.' },

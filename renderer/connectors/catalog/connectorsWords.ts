@@ -19,7 +19,7 @@ export const connectorsWords = {
   needsKey: { zh: '还需要一个密钥', en: 'Needs a key from you' },
   noAnswer: { zh: '没有回应', en: 'Doesn’t answer' },
   off: { zh: '已关闭', en: 'Switched off' },
-  notKnown: { zh: '还不知道它的状态', en: 'Nothing was heard of it yet' },
+  notKnown: { zh: '还不知道它的状态', en: 'Status not known yet' },
   inCloud: { zh: '在云端', en: 'In the cloud' },
   here: { zh: '在这台电脑上', en: 'On this computer' },
   elsewhere: {

@@ -24,9 +24,9 @@ export const importWords = {
   lookAt: { zh: (list: string) => `导入后请检查：${list}`, en: (list: string) => `Look at these afterwards: ${list}` },
   untrusted: { zh: '那里不信任这个文件夹', en: 'Its folder isn’t trusted there' },
   install: { zh: '改为由 Vesk 安装…', en: 'Have VeskBrell install it instead…' },
-  there: { zh: '已经导入', en: 'Taken over already' },
-  changedSince: { zh: '原来的设置已更改：重新导入', en: 'Changed since: take it over again' },
-  notPossible: { zh: '不能导入', en: 'Can’t be taken over' },
+  there: { zh: '已经导入', en: 'Already imported' },
+  changedSince: { zh: '原来的设置已更改：重新导入', en: 'Changed since: import it again' },
+  notPossible: { zh: '不能导入', en: 'Can’t be imported' },
   switchedOff: { zh: '在那里已关闭', en: 'Switched off there' },
   from: { zh: (file: string) => `来自 ${file}`, en: (file: string) => `From ${file}` },
   where: { zh: '运行于', en: 'Runs' },
@@ -41,15 +41,15 @@ export const importWords = {
   skip: { zh: '不导入', en: 'Leave it out' },
   take: {
     zh: (count: number) => `导入 ${count} 个`,
-    en: (count: number) => (count === 1 ? 'Take over 1 connector' : `Take over ${count} connectors`),
+    en: (count: number) => (count === 1 ? 'Import 1 connector' : `Import ${count} connectors`),
   },
-  notTaken: { zh: '没有导入，请再试一次。', en: 'Nothing was taken over. Please try again.' },
+  notTaken: { zh: '没有导入，请再试一次。', en: 'Nothing was imported. Please try again.' },
   done: {
     zh: (count: number) => `已导入 ${count} 个。现在选择它们可以做什么。`,
     en: (count: number) =>
-      `${count === 1 ? 'One connector was' : `${count} connectors were`} taken over. Now choose what they may do.`,
+      `${count === 1 ? 'One connector was' : `${count} connectors were`} imported. Now choose what they may do.`,
   },
-  refused: { zh: (name: string) => `没有导入“${name}”。`, en: (name: string) => `${name} was not taken over.` },
+  refused: { zh: (name: string) => `没有导入“${name}”。`, en: (name: string) => `${name} was not imported.` },
   missing: {
     zh: '这些值没有找到或没有保存。请在这里填写一次：',
     en: 'These values were not found here, or not kept. Type them once:',

@@ -10,7 +10,7 @@ export const signWords = {
   notSignedOut: { zh: '没有退出登录，请再试一次。', en: 'You are still signed in. Please try again.' },
   goneHere: {
     zh: '这台电脑上已退出登录，但对方没有确认。如有需要，请在对方的账号页面中撤销访问权限。',
-    en: 'Signed out on this computer, but the service did not confirm it. To be sure, take the access back in your account there.',
+    en: 'Signed out on this computer, but the service did not confirm it. To be sure, revoke VeskBrell’s access in your account there.',
   },
   inBrowser: { zh: '请在浏览器中完成登录。', en: 'Go on in your browser.' },
   cancel: { zh: '取消', en: 'Cancel' },

@@ -31,7 +31,7 @@ export const wikiWords = {
   note: { zh: '笔记', en: 'Note' },
   memory: { zh: '记忆', en: 'Memory' },
   knowledge_source: { zh: '资料', en: 'Source' },
-  artifact: { zh: '作品', en: 'Artifact' },
+  artifact: { zh: '成果', en: 'Result' },
   tag: { zh: '标签', en: 'Tag' },
   counts: {
     zh: (memories: number, notes: number, pages: number) => `${memories} 条记忆 · ${notes} 篇笔记 · ${pages} 个页面`,

@@ -101,7 +101,7 @@ export const cloudWords = {
   question: { zh: (name: string) => `要更改项目“${name}”吗？`, en: (name: string) => `Change the project “${name}”?` },
 
   rules: { zh: '项目规则', en: 'Project rules' },
-  rulesAbout: { zh: '助手在这个项目里会遵守它们。', en: 'The assistant keeps to them in this project.' },
+  rulesAbout: { zh: 'Vesk 在这个项目里会遵守它们。', en: 'The assistant keeps to them in this project.' },
   ruleChanged: {
     zh: '这条规则刚在别处改过。你写的内容还在这里，保存后会成为另一条规则。',
     en: 'This rule was changed elsewhere. What you wrote is still here, and becomes a rule of its own when you save it.',
@@ -117,10 +117,10 @@ export const cloudWords = {
     en: 'The rules of this project are in its folder, and are changed there.',
   },
   notSaved: { zh: '没有保存，请再试一次。', en: 'It wasn’t saved. Please try again.' },
-  wholeRules: { zh: '助手读到的全部规则', en: 'All rules, as the assistant reads them' },
+  wholeRules: { zh: 'Vesk 读到的全部规则', en: 'All rules, as the assistant reads them' },
   ruleFile: { zh: '规则文件', en: 'Rule file' },
-  ruleFileCut: { zh: '规则文件太长，助手只读开头。', en: 'Too long: the assistant reads its beginning only.' },
-  ruleFileSkipped: { zh: '助手没有读这个规则文件。', en: 'The assistant doesn’t read this rule file.' },
+  ruleFileCut: { zh: '规则文件太长，Vesk 只读开头。', en: 'Too long: the assistant reads its beginning only.' },
+  ruleFileSkipped: { zh: 'Vesk 没有读这个规则文件。', en: 'The assistant doesn’t read this rule file.' },
   useAgents: {
     zh: 'CLAUDE.md 没有用到 AGENTS.md 里的规则。',
     en: 'CLAUDE.md doesn’t use the rules in AGENTS.md.',
@@ -165,7 +165,7 @@ export const cloudWords = {
 export const promotionWords = {
   conversation_in_project: { zh: '这个对话已经属于一个项目。', en: 'This chat already belongs to a project.' },
   run_active: {
-    zh: '助手还在回答。请等它完成。',
+    zh: 'Vesk 还在回答。请等它完成。',
     en: 'The assistant is still answering. Please wait until it’s done.',
   },
   project_unavailable: { zh: '这个项目已不可用。', en: 'The project is no longer available.' },

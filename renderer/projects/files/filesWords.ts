@@ -41,6 +41,6 @@ export const filesWords = {
     zh: '你开始编辑后，这个文件被改动过。请复制你写的内容，放弃编辑后再改一次。',
     en: 'This file has changed since you began. Copy what you wrote, discard it here, and edit the file as it is now.',
   },
-  notRevealed: { zh: '没有打开。', en: 'It wasn’t shown.' },
+  notRevealed: { zh: '没能打开文件夹，请再试一次。', en: 'The folder couldn’t be opened. Please try again.' },
   place: { zh: '位置', en: 'Place' },
 } as const;

@@ -5,7 +5,7 @@ export const previewWords = {
   reload: { zh: '重新载入', en: 'Reload' },
   inBrowser: { zh: '在浏览器中打开', en: 'Open in your browser' },
   restart: { zh: '重新启动服务', en: 'Restart the server' },
-  stop: { zh: '停止服务', en: 'Stop serving it' },
+  stop: { zh: '停止服务', en: 'Stop the server' },
   noFolder: {
     zh: '这个对话不在这台电脑的文件夹里工作，因此没有预览。',
     en: 'This chat doesn’t work in a folder of this computer, so there is no preview.',
@@ -48,8 +48,8 @@ export const previewWords = {
 export const previewProblems = {
   local_preview_load_failed: { zh: '页面没有载入。', en: 'The page could not be loaded.' },
   local_preview_crashed: { zh: '页面意外关闭。', en: 'The page has closed by itself.' },
-  local_preview_stopped: { zh: '预览已停止。', en: 'It is no longer served.' },
-  preview_not_found: { zh: '预览已停止。', en: 'It is no longer served.' },
+  local_preview_stopped: { zh: '预览已停止。', en: 'The preview has stopped.' },
+  preview_not_found: { zh: '预览已停止。', en: 'The preview has stopped.' },
   preview_restart_unsupported: {
     zh: '当前版本的本机执行器不能重新启动它。',
     en: 'This version of the Local Runner can’t restart it.',

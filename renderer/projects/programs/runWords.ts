@@ -2,8 +2,8 @@
 export const runWords = {
   notFinished: { zh: '这台电脑上的运行没有完成。', en: 'The run on your computer did not finish.' },
   held: {
-    zh: (since: string) => `执行器开始保留这个任务：${since}`,
-    en: (since: string) => `The Local Runner began to hold on to this task: ${since}`,
+    zh: (since: string) => `这台电脑从 ${since} 起保留着这个任务，等待继续。`,
+    en: (since: string) => `This computer has kept the task since ${since}, so that it can go on.`,
   },
   steps: {
     zh: (count: number) => `${count} 个步骤`,

@@ -1,7 +1,7 @@
 export const accessWords = {
-  access: { zh: '助手的操作', en: 'What it did here' },
+  access: { zh: 'Vesk 的操作', en: 'Assistant activity' },
   about: {
-    zh: '助手在 VeskBrell 里查看和操作过的内容：终端、预览、日志和其他对话。',
+    zh: 'Vesk 在 VeskBrell 里查看和操作过的内容：终端、预览、日志和其他对话。',
     en: 'What the assistant looked at and did in VeskBrell itself: terminals, previews, logs and other chats.',
   },
   none: { zh: '还没有。', en: 'Nothing yet.' },
@@ -15,7 +15,7 @@ export const accessWords = {
   truncated: { zh: '更早的记录没有显示。', en: 'Earlier ones aren’t shown.' },
   pictures: { zh: '保留的截图', en: 'Kept screenshots' },
   picturesAbout: {
-    zh: '助手工作时拍下的截图，只保存在这台电脑上。',
+    zh: 'Vesk 工作时拍下的截图，只保存在这台电脑上。',
     en: 'Taken while the assistant worked, and kept on this computer only.',
   },
   noPictures: { zh: '没有保留截图。', en: 'No screenshots are kept.' },

@@ -79,7 +79,7 @@ export const factWords = {
     en: 'I understand that the sandbox won’t protect my files and network.',
   },
   onlyHere: {
-    zh: '只交给这台电脑上的连接，不会发给助手。',
+    zh: '只交给这台电脑上的连接，不会发给 Vesk。',
     en: 'It goes to the connection on this computer, never to the assistant.',
   },
   notDone: { zh: '没有成功。', en: 'That didn’t work.' },
@@ -126,7 +126,7 @@ export const placesOf = (
 
 /** The Runner takes what was typed once, whatever comes of it. */
 export const notTaken: Text = {
-  zh: '登录没有被接受，也不能在这里再次提交。请选择“不允许”，再让助手重新连接。',
+  zh: '登录没有被接受，也不能在这里再次提交。请选择“不允许”，再让 Vesk 重新连接。',
   en: 'The sign-in wasn’t accepted and can’t be sent again. Choose “Don’t allow”, then ask the assistant to connect anew.',
 };
 const noChannel: Text = {

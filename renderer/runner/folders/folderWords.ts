@@ -1,7 +1,7 @@
 export const folderWords = {
   folders: { zh: '文件夹', en: 'Folders' },
   about: {
-    zh: '助手可以在这些文件夹里读写文件和运行命令。文件留在这台电脑上。',
+    zh: 'Vesk 可以在这些文件夹里读写文件和运行命令。文件留在这台电脑上。',
     en: 'Here the assistant may read and change files and run commands. The files stay on this computer.',
   },
   none: { zh: '还没有添加文件夹。', en: 'No folders yet.' },
@@ -25,8 +25,8 @@ export const folderWords = {
     en: 'The service has removed this folder, so chats can’t work here. Please choose it again.',
   },
   outdated: {
-    zh: '服务端记录的是这个文件夹的另一个状态，因此对话暂时不能在这里工作。请重新选择它。',
-    en: 'The service knows another state of this folder, so chats can’t work here. Please choose it again.',
+    zh: 'VeskBrell 记录的文件夹与这里的不一致，对话暂时不能在这里工作。请重新选择它。',
+    en: 'VeskBrell’s record of this folder is out of date, so chats can’t work here. Please choose it again.',
   },
   notHere: { zh: '不在这台电脑上', en: 'Not on this computer' },
   filesIn: {
@@ -57,7 +57,7 @@ export const folderWords = {
 
   remove: { zh: '移除文件夹', en: 'Remove the folder' },
   removeAbout: {
-    zh: '助手不能再使用它。文件不会被删除。',
+    zh: 'Vesk 不能再使用它。文件不会被删除。',
     en: 'The assistant can no longer use it. No file is deleted.',
   },
   removeVerb: { zh: '移除', en: 'Remove' },
@@ -72,7 +72,7 @@ export const folderWords = {
   },
   forgetAgain: { zh: '旧版本没有删除。再试一次？', en: 'They weren’t deleted. Try again?' },
   forgetAbout: {
-    zh: '之后不能再撤销助手在这个文件夹里的改动。现在的文件不受影响。',
+    zh: '之后不能再撤销 Vesk 在这个文件夹里的改动。现在的文件不受影响。',
     en: 'What the assistant changed in this folder can’t be undone then. Your files stay as they are now.',
   },
   forgetVerb: { zh: '删除旧版本', en: 'Delete them' },
@@ -121,7 +121,7 @@ export const networkWords = {
 export const dataWords = {
   leaves: { zh: '哪些内容可以离开这台电脑', en: 'What may leave this computer' },
   noModel: {
-    zh: '这台电脑上还没有设置模型，助手暂时不能在这里工作。可以在“概览”中设置。',
+    zh: '这台电脑上还没有设置模型，Vesk 暂时不能在这里工作。可以在“概览”中设置。',
     en: 'No model is set up on this computer, so the assistant can’t work here yet. You can set one up under Overview.',
   },
 } as const;
