@@ -24,9 +24,9 @@ test('the settings show that the Local Runner runs, and it goes on when the appl
   await openThisComputer(before.page);
   await before.page.waitForText('Running');
   await before.page.click({ role: 'switch', name: 'Commands may use the network' });
-  await before.page.waitForText('Not in effect yet');
+  await before.page.waitForText('Not in effect until');
   await before.page.click({ role: 'button', name: 'Restart it now' });
-  await before.page.waitFor(text => !document.body.textContent.includes(text), 'Not in effect yet');
+  await before.page.waitFor(text => !document.body.textContent.includes(text), 'Not in effect until');
   const { pid } = await runner(before.page);
   before.kill();
   await before.ended;
@@ -49,6 +49,7 @@ test('who answers on its socket without the key is not worked with, until the pe
   setSwitches(desk.runnerFolder, { upgradeRequired: true });
   await page.click({ role: 'button', name: 'Start' });
   await page.waitForText('Running');
+  await page.click({ role: 'button', name: 'Scans and file formats' });
   await page.waitForText('Not installed');
   await page.waitForText('Tasks are waiting');
   await page.click({ role: 'button', name: 'Go on' });

@@ -8,12 +8,19 @@ export interface CardProps {
 }
 
 /** Things that belong together, as one group of settings does. */
-export const Card = ({ title, about, children }: CardProps) => (
+export const Section = ({ title, about, children }: CardProps) => (
   <section className="Card">
     {title && <h2 className="Card-title">{title}</h2>}
     {about && <p className="Card-about">{about}</p>}
-    <div className="Card-body">{children}</div>
+    {children}
   </section>
+);
+
+/** One that isn't only a list. */
+export const Card = ({ children, ...head }: CardProps) => (
+  <Section {...head}>
+    <div className="Card-body">{children}</div>
+  </Section>
 );
 
 export interface CardRowProps {

@@ -1,17 +1,29 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { ChevronRightIcon, type Icon } from './icons.tsx';
 import './Rows.css';
 import { stepThrough } from './stepThrough.ts';
 
+export interface RowsProps {
+  label?: string;
+  /** What the rows say explains something, so none of it is cut off. */
+  isWhole?: boolean;
+  children: ReactNode;
+}
+
 /** The one list of things: each is a row, with what can be done about it at its end. */
-export const Rows = ({ label, children }: { label?: string; children: ReactNode }) => (
-  <ul className="Rows" aria-label={label} onKeyDown={event => stepThrough(event, '.Row-press')}>
+export const Rows = ({ label, isWhole, children }: RowsProps) => (
+  <ul
+    className="Rows"
+    aria-label={label}
+    data-whole={isWhole || undefined}
+    onKeyDown={event => stepThrough(event, '.Row-press')}
+  >
     {children}
   </ul>
 );
 
 export interface RowProps {
-  icon?: Icon;
+  icon?: Icon | undefined;
   /** What it is; one line, like what is said about it. */
   title: ReactNode;
   about?: ReactNode;
@@ -21,33 +33,64 @@ export interface RowProps {
   onPress?(): void;
   /** It opens something that then stands below or beside: the arrow shows which of the two states it is in. */
   isOpen?: boolean;
+  /** It leads to a page of its own. */
+  leads?: boolean;
   /** `turn`: it waits for the person. `new`: nobody has looked at it yet. `off`: it rests. */
   is?: 'turn' | 'new' | 'off';
   isThin?: boolean;
   /** Buttons of its own, a switch or a menu. */
   children?: ReactNode;
+  below?: ReactNode;
 }
 
-export function Row({ icon: Icon, title, about, end, onPress, isOpen, is, isThin, children }: RowProps) {
+export function Row(props: RowProps) {
+  const { icon: Icon, title, about, end, onPress, isOpen, leads, is, isThin, children, below } = props;
+  const id = useId();
   const words = (
     <>
-      <span className="Row-title">{title}</span>
-      {about && <span className="Row-about">{about}</span>}
+      <span className="Row-title" id={`${id}-title`}>
+        {title}
+      </span>
+      {about && (
+        <span className="Row-about" id={`${id}-about`}>
+          {about}
+        </span>
+      )}
     </>
   );
   return (
-    <li className="Row" data-is={is} data-thin={isThin || undefined}>
-      {Icon && <Icon />}
-      {onPress ? (
-        <button type="button" className="Row-words Row-press" aria-expanded={isOpen} onClick={onPress}>
-          {words}
-        </button>
-      ) : (
-        <div className="Row-words">{words}</div>
-      )}
-      {end && <span className="Row-end">{end}</span>}
-      {children && <div className="Row-actions">{children}</div>}
-      {isOpen !== undefined && <ChevronRightIcon size={14} className="Row-arrow" />}
+    <li>
+      <div className="Row" data-is={is} data-thin={isThin || undefined}>
+        {Icon && <Icon />}
+        {onPress ? (
+          <button
+            type="button"
+            className="Row-words Row-press"
+            aria-labelledby={`${id}-title`}
+            aria-describedby={`${id}-about ${id}-end`}
+            aria-expanded={isOpen}
+            onClick={onPress}
+          >
+            {words}
+          </button>
+        ) : (
+          <div className="Row-words">{words}</div>
+        )}
+        {end && (
+          <span className="Row-end" id={`${id}-end`}>
+            {end}
+          </span>
+        )}
+        {children && <div className="Row-actions">{children}</div>}
+        {(leads || isOpen !== undefined) && <ChevronRightIcon size={14} className="Row-arrow" />}
+      </div>
+      {below && <div className="Row-below">{below}</div>}
     </li>
   );
+}
+
+/** One that opens what belongs to it, in its place. */
+export function OpeningRow({ children, ...row }: Omit<RowProps, 'onPress' | 'isOpen' | 'leads' | 'below'>) {
+  const [isOpen, setOpen] = useState(false);
+  return <Row {...row} isOpen={isOpen} onPress={() => setOpen(!isOpen)} below={isOpen && children} />;
 }

@@ -2,6 +2,13 @@ export const desktopWords = {
   thisMac: { zh: '这台 Mac', en: 'This Mac' },
   anyApp: { zh: '备忘录、日历和其他应用', en: 'Notes, Calendar, any app' },
   onThisMac: { zh: '在这台 Mac 上，', en: 'On this Mac, ' },
+  appsAndScreen: { zh: '应用和屏幕', en: 'Apps and screen' },
+  screenAndClipboard: { zh: '屏幕和剪贴板', en: 'Screen and clipboard' },
+  asksSensitive: { zh: '敏感操作会先询问', en: 'Asks before sensitive steps' },
+  asksNever: { zh: '敏感操作也不询问', en: 'Doesn’t ask, not even before sensitive steps' },
+  asksFirst: { zh: '需要时会先问你', en: 'Asks you before it does' },
+  isAllowed: { zh: '已允许', en: 'Allowed' },
+  isNotAllowed: { zh: '未允许', en: 'Not allowed' },
   title: { zh: '使用这台电脑', en: 'Using this computer' },
   about: {
     zh: 'Vesk 为你做事时看到屏幕、点击和输入。你随时可以用鼠标或键盘接管。',

@@ -11,10 +11,10 @@ export function SettingsPage({ tab, coming }: { tab: string; coming?: ReactNode 
   const identity = useStore(session, held => held.identity);
   const entry = useSettingsEntry(tab);
   if (!entry) return coming;
-  const { id, words, Page } = entry;
+  const { id, words, title = words, Page } = entry;
   return (
     // What was asked for one person is never shown to the next.
-    <PlacePage key={`${identity} ${id}`} title={say(words)} back={route.backToChat}>
+    <PlacePage key={`${identity} ${id}`} title={say(title)} back={route.backToChat}>
       <Suspense fallback={<Skeleton lines={4} />}>
         <Page />
       </Suspense>

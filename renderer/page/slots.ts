@@ -153,6 +153,8 @@ export type SettingsGroup = 'account' | 'assistant' | 'computer' | 'help';
 export interface SettingsEntry extends Entry {
   /** Null stands above all groups. */
   group: SettingsGroup | null;
+  /** Above the page, where its name in the list says too little alone. */
+  title?: Text;
   Page: ComponentType;
 }
 

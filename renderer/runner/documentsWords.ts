@@ -1,5 +1,9 @@
 export const documentsWords = {
-  title: { zh: '文档', en: 'Documents' },
+  title: { zh: '扫描件和文件格式', en: 'Scans and file formats' },
+  about: { zh: '在这台电脑上识别扫描件、转换文件', en: 'Reads scanned pages and converts files here' },
+  on: { zh: '已开启', en: 'On' },
+  partly: { zh: '部分开启', en: 'Partly on' },
+  off: { zh: '已关闭', en: 'Off' },
   ocr: { zh: '本机识别（OCR）', en: 'Read scanned documents here' },
   ocrAbout: {
     zh: '在这台电脑上识别图片和扫描件里的文字。',
@@ -7,7 +11,7 @@ export const documentsWords = {
   },
   convert: { zh: '在本机转换文件', en: 'Convert files here' },
   convertAbout: {
-    zh: '助手可以在这台电脑上把文件转换成其他格式。',
+    zh: 'Vesk 可以在这台电脑上把文件转换成其他格式。',
     en: 'The assistant may turn files into other formats on this computer.',
   },
   engines: { zh: '管理转换程序', en: 'Look after the converters' },

@@ -1,9 +1,11 @@
 export const modelWords = {
   title: { zh: '本机模型', en: 'Model on this computer' },
-  about: {
+  about: { zh: '用于内容从不离开电脑的文件夹', en: 'For folders that never leave it' },
+  explained: {
     zh: '用于设为“严格本地”的文件夹：内容只交给这个模型，不离开这台电脑。',
     en: 'For folders that are set to stay local: only this model sees them, and nothing leaves this computer.',
   },
+  none: { zh: '未设置', en: 'None' },
   endpoint: { zh: '地址', en: 'Address' },
   model: { zh: '模型名称', en: 'Name of the model' },
   save: { zh: '保存', en: 'Save' },

@@ -9,11 +9,8 @@ import { RememberRules } from './approvals/RememberRules.tsx';
 import { ChangedFiles, folderRefOf } from './changes/ChangedFiles.tsx';
 import { changeWords } from './changes/changeWords.ts';
 import { chatIn } from './folders/chatIn.ts';
-import { chooseFolder, folders, isOfProject } from './folders/chooseFolder.ts';
+import { chooseFolder, folderName, folders, isOfProject } from './folders/chooseFolder.ts';
 import { folderWords } from './folders/folderWords.ts';
-
-const nameOf = ({ displayPath }: { displayPath: string }) =>
-  displayPath.split(/[\\/]/).findLast(Boolean) ?? displayPath;
 
 export const offers: Offers = {
   views: [
@@ -32,7 +29,7 @@ export const offers: Offers = {
       icon: FolderIcon,
       words: folderWords.aFolder,
       about() {
-        const names = (folders.get().list ?? []).filter(isOfProject).map(nameOf);
+        const names = (folders.get().list ?? []).filter(isOfProject).map(folderName);
         return names.length > 0 ? names.join(', ') : folderWords.youSee;
       },
       async run() {

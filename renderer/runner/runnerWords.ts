@@ -1,9 +1,8 @@
 export const runnerWords = {
   runner: { zh: '本机执行器', en: 'Local Runner' },
-  about: {
-    zh: '让助手能在你绑定的文件夹里读写文件、运行命令。',
-    en: 'Lets the assistant work with files and run commands, in the folders you add.',
-  },
+  about: { zh: '在你添加的文件夹里读写文件、运行命令', en: 'Works with files and runs commands in your folders' },
+  connected: { zh: '已连接', en: 'connected' },
+  notConnected: { zh: '未连接', en: 'not connected' },
   restart: { zh: '重新启动', en: 'Restart' },
   startIt: { zh: '启动', en: 'Start' },
   version: { zh: (version: string) => `版本 ${version}`, en: (version: string) => `Version ${version}` },
@@ -12,23 +11,30 @@ export const runnerWords = {
     zh: '如果重新启动仍然无效，请把这个代码发给支持人员：',
     en: 'If starting it again doesn’t help, send this code to support:',
   },
+  goOn: { zh: '继续', en: 'Go on' },
+  onlyRefused: { zh: '现在只能拒绝高风险操作，不能批准。', en: 'Anything of high risk can only be refused now.' },
+} as const;
+
+/** Of this computer, while the Local Runner runs. */
+export const readinessWords = {
+  ready: { zh: '已就绪：Vesk 可以在这里工作', en: 'Ready: VeskBrell can work here' },
+  away: { zh: '现在收不到任务', en: 'Tasks can’t reach it right now' },
+  inCloud: { zh: '任务在云端执行，不在这里', en: 'Tasks run in the cloud, not here' },
+  paused: {
+    zh: '需要更新，任务已暂停。更新完成后可以继续。',
+    en: 'Tasks are waiting for an update. They can go on once it’s installed.',
+  },
 } as const;
 
 export const abilityWords = {
   cloud: { zh: '接收云端任务', en: 'Tasks from the cloud' },
-  connected: { zh: '可以接收', en: 'Can arrive' },
-  notConnected: { zh: '现在无法接收', en: 'Can’t arrive now' },
+  connected: { zh: '可以接收', en: 'Available' },
+  notConnected: { zh: '现在无法接收', en: 'Not available right now' },
   isolation: { zh: '命令隔离', en: 'Isolation of commands' },
   strong: { zh: '强隔离', en: 'Strong' },
   on: { zh: '已启用', en: 'On' },
   off: { zh: '不可用', en: 'Not available' },
   notReported: { zh: '未报告', en: 'Not reported' },
-  upgradeRequired: {
-    zh: '需要更新，任务已暂停。更新完成后可以继续。',
-    en: 'Tasks are waiting, since an update was needed. They can go on once it’s installed.',
-  },
-  goOn: { zh: '继续', en: 'Go on' },
-  onlyRefused: { zh: '现在只能拒绝高风险操作，不能批准。', en: 'Anything of high risk can only be refused now.' },
 } as const;
 
 /** By lifecycle. */

@@ -1,5 +1,4 @@
 export const switchWords = {
-  title: { zh: '在这台电脑上工作', en: 'Work on this computer' },
   dispatch: { zh: '在这台电脑上执行任务', en: 'Carry out tasks here' },
   dispatchAbout: {
     zh: '绑定文件夹里的任务由这台电脑执行。关闭后改在云端执行。',
@@ -11,22 +10,15 @@ export const switchWords = {
     en: 'Tasks already started continue after you quit VeskBrell.',
   },
   network: { zh: '命令默认联网', en: 'Commands may use the network' },
-  networkAbout: {
-    zh: '助手运行的命令默认可以访问网络。文件夹自己的规则仍然优先。',
-    en: 'Commands that the assistant runs reach the network by default. A folder’s own rules take priority.',
-  },
+  networkAbout: { zh: '文件夹自己的规则优先', en: 'A folder’s own rules go first' },
   scripts: { zh: '用脚本操作其他应用', en: 'Scripts for other apps' },
-  scriptsAbout: {
-    zh: '助手可以用脚本在备忘录、日历、Keynote 等应用里工作。',
-    en: 'The assistant may work in Notes, Calendar, Keynote and others by script.',
-  },
+  scriptsAbout: { zh: '备忘录、日历、Keynote 等', en: 'Notes, Calendar, Keynote and others' },
   mcp: { zh: '本机 MCP 通道', en: 'Connectors on this computer' },
   mcpAbout: {
     zh: '连接器在这台电脑上运行，并能访问你列出的端口。',
     en: 'Connectors run on this computer and can reach the ports you list.',
   },
-  notYet: { zh: '尚未生效。', en: 'Not in effect yet.' },
-  needsRestart: { zh: '执行器重新启动后生效。', en: 'This takes effect when the Local Runner starts again.' },
+  notYet: { zh: '执行器重新启动后生效', en: 'Not in effect until the Local Runner restarts' },
   restartNow: { zh: '现在重新启动', en: 'Restart it now' },
   notSaved: { zh: '没有保存。', en: 'This wasn’t saved.' },
   notUsable: {

@@ -1,14 +1,12 @@
 export const deviceWords = {
   thisDevice: { zh: '这台电脑', en: 'This computer' },
-  about: {
-    zh: '这台电脑有自己的密钥。VeskBrell 靠它确认，发来的任务和结果确实来自你的电脑。',
-    en: 'This computer has its own key, which proves to VeskBrell that it’s really your computer.',
-  },
-  name: { zh: '名称', en: 'Name' },
-  identity: { zh: '身份编号', en: 'Identity' },
-  copyIdentity: { zh: '复制身份编号', en: 'Copy the identity' },
+  mayDo: { zh: 'Vesk 可以在这里做什么', en: 'What it may do here' },
+  behind: { zh: '背后的部分', en: 'Behind it' },
 
-  identityFile: { zh: '身份文件', en: 'Identity file' },
+  identity: { zh: '身份', en: 'Identity' },
+  identityAbout: { zh: '证明这是你的电脑的密钥', en: 'The key that proves it is this computer' },
+  identityNumber: { zh: '身份编号', en: 'Its number' },
+  copyIdentity: { zh: '复制身份编号', en: 'Copy the identity' },
   export: { zh: '导出身份', en: 'Export the identity' },
   exportAbout: {
     zh: '把密钥存到文件里，重装系统后可以继续使用。拿到文件的人可以冒充这台电脑，请妥善保管。',

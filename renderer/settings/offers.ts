@@ -17,6 +17,7 @@ export const offers: Offers = {
       group: 'computer',
       icon: DeviceIcon,
       words: settingsWords.devices,
+      title: settingsWords.ofComputer,
       Page: lazy(async () => ({ default: (await import('./DevicePage.tsx')).DevicePage })),
     },
     {

@@ -8,7 +8,7 @@ const devices = ({ page }: Place) =>
   });
 
 export const theirSettings: readonly Change[] = [
-  aSwitch(settings('Overview'), 'Start tasks here', /\/settings$/),
+  aSwitch(settings('Overview'), 'Continue its chats and use its browser', /\/settings$/),
   aSwitch(settings('Permissions'), 'Write into your other chats', /app-capabilities/),
   aSwitch(settings('Permissions'), 'VeskBrell may use this computer', /control-grant/),
   aChoice(settings('Permissions'), 'In new chats', /permission-auto\/settings/),

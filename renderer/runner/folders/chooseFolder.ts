@@ -26,6 +26,9 @@ if (session.get().phase === 'signedIn') void readFolders();
 type FolderOfProject = LocalRunnerBindingSummary & { projectId: string };
 export const isOfProject = (folder: LocalRunnerBindingSummary): folder is FolderOfProject => folder.projectId !== null;
 
+export const folderName = ({ displayPath }: Pick<LocalRunnerBindingSummary, 'displayPath'>): string =>
+  displayPath.split(/[\\/]/).findLast(Boolean) ?? displayPath;
+
 /** A folder that the person picks becomes one of the assistant's too. Gives its project. */
 export async function pickFolder(): Promise<string | Refusal> {
   const bound = await ask(operationAnswer(api.localRunner.bindFolder()));

@@ -5,6 +5,7 @@ import type { LocalRunnerStatus } from '../../../window-contract/requests/runner
 import type { FakeAnswers } from '../fakeApi.ts';
 import { madeUpSignIn } from '../madeUp.ts';
 import type { Scene, Step } from '../scenes.ts';
+import { madeUpFolder } from './runner.ts';
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -256,7 +257,9 @@ const runner = (
     featureEnabled: true,
     lifecycle,
     detail,
-    runnerVersion: '0.1.0',
+    runnerVersion: '1.4.2',
+    dispatchEnabled: true,
+    startedAt: 1,
     device: { name: 'lenas-laptop', nodeId: 'n1', online: true, reason: null },
     sandbox: { available: true, strongIsolation: false },
     agent: null,
@@ -477,14 +480,33 @@ export const settingsScenes: Readonly<Record<string, Scene>> = {
   }),
   'settings-models': at('models'),
   'settings-models-catalog': at('models', [{ click: '.OwnModels-add button' }]),
-  'settings-devices': at('devices', [
-    { click: '.Card:nth-child(3) .Card-row:nth-of-type(3) .Switch' },
-    { click: '.LocalModelCard .Button' },
-    { click: '.Card:last-child .Button' },
+  'settings-devices': {
+    ...at('devices', [], {
+      'localRunner:getDocumentSettings': operated({ ocr: { enabled: false }, converter: { source: 'not_reported' } }),
+      'localRunner:listBindings': () => ['Club site', 'Taxes 2026', 'Photos'].map((name, at) => madeUpFolder(at, name)),
+      'desktopControlGrant:status': () => ({
+        feature: 'on',
+        grant: { state: 'granted', sensitiveStepsAsk: true, version: 1 },
+        promptDue: false,
+      }),
+    }),
+    platform: 'darwin',
+  },
+  'settings-devices-open': at('devices', [
+    { click: '.Card:nth-child(2) .Switch' },
+    { click: '.Card:nth-child(4) li:nth-child(3) .Row-press' },
+    { click: '.Card:nth-child(4) li:nth-child(3) .Row-below li:last-child .Button' },
+    { click: '.Card:nth-child(4) li:nth-child(2) .Row-press' },
+    { click: '.LocalModelRow .Button' },
   ]),
   'settings-devices-limits': at(
     'devices',
-    [{ click: '.Card:nth-child(4) .Switch' }, { click: '.Card:nth-child(4) .Button' }],
+    [
+      { click: '.Card:nth-child(2) li:last-child .Row-press' },
+      { click: '.Card:nth-child(2) .Row-below .Switch' },
+      { click: '.Card:nth-child(3) li:last-child .Row-press' },
+      { click: '.Card:nth-child(4) .Row-press' },
+    ],
     {
       ...runner('running', null, {
         device: { name: 'lenas-laptop', nodeId: null, online: false, reason: 'not_registered' },
@@ -492,6 +514,7 @@ export const settingsScenes: Readonly<Record<string, Scene>> = {
         agent: { state: 'upgrade_required', upgradeRequired: true, hostAttached: true, lastError: null },
         highRiskApprovals: { mode: 'automation', reasons: ['node_inspect_flag'] },
       }),
+      'localRunner:setDocumentOcr': operated({ ocr: { enabled: false }, restartRequired: true }),
       'localRunner:getDocumentSettings': operated({
         ocr: { enabled: true, pagesPerDocument: 20 },
         converter: {

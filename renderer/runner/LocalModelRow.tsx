@@ -1,7 +1,8 @@
 import { type FormEvent, useState } from 'react';
 import { Button } from '../design/Button.tsx';
-import { Card } from '../design/Card.tsx';
+import { ModelIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
+import { OpeningRow } from '../design/Rows.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
@@ -10,12 +11,12 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { modelProblems, modelWords } from './modelWords.ts';
-import './LocalModelCard.css';
+import './LocalModelRow.css';
 
 const { localRunner } = api;
 
 /** The model on this computer that works in folders which nothing may leave. */
-export function LocalModelCard() {
+export function LocalModelRow() {
   const t = useWords(modelWords);
   const problems: Partial<Record<string, string>> = useWords(modelProblems);
   const held = useAnswer(async () => {
@@ -40,8 +41,9 @@ export function LocalModelCard() {
   const problem = problems[saving.refusal?.code ?? ''];
   const isForModel = saving.refusal?.code === 'local_model_name_invalid';
   return (
-    <Card title={t.title} about={t.about}>
-      <form className="LocalModelCard" onSubmit={event => void save(event)}>
+    <OpeningRow icon={ModelIcon} title={t.title} about={t.about} end={held.answer && (held.answer.model || t.none)}>
+      <form className="LocalModelRow" onSubmit={event => void save(event)}>
+        <p className="LocalModelRow-about">{t.explained}</p>
         <TextField
           label={t.endpoint}
           value={endpoint}
@@ -63,6 +65,6 @@ export function LocalModelCard() {
         <Notice kind="good">{saving.answer.restartRequired ? t.savedForNextStart : t.saved}</Notice>
       )}
       <Refused refusal={problem ? null : (saving.refusal ?? held.refusal)}>{t.notUsable}</Refused>
-    </Card>
+    </OpeningRow>
   );
 }
