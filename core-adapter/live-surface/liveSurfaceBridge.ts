@@ -140,7 +140,7 @@ export function parseLiveSurfaceEditAck(value: unknown) {
   };
 }
 
-const scroll: Reader<LiveSurfaceScroll> = (value, issues) => {
+export const liveSurfaceScroll: Reader<LiveSurfaceScroll> = (value, issues) => {
   const sent = isRecord(value) ? { x: 0, ...value } : null;
   return sent ? record({ x: ratio, y: ratio })(sent, issues) : refuse(issues);
 };
@@ -148,7 +148,7 @@ export interface LiveSurfaceScroll {
   x: number;
   y: number;
 }
-export const parseLiveSurfaceScroll = (value: unknown): LiveSurfaceScroll | null => scroll(value) ?? null;
+export const parseLiveSurfaceScroll = (value: unknown): LiveSurfaceScroll | null => liveSurfaceScroll(value) ?? null;
 
 const { pageSource, legacyPageSource, readyProtocolVersion } = VESK_SURFACE_BRIDGE_PROTOCOL_V2;
 export const isLiveSurfacePageSource = (source: unknown): boolean =>

@@ -1,4 +1,5 @@
 /** A page that the assistant is writing, rebuilt here from Core's frames and shown as it grows. */
+import { type DraftReference, previewIdentifier } from '../../core-contracts/previews/previewIds.ts';
 import { DESKTOP_DRAFT_CANVAS_RUNTIME_PATH, DESKTOP_DRAFT_FRAME_PATH } from '../../core-contracts/previews/routes.ts';
 import { type Cancel, type Clock, steadyClock } from '../../shared/clock.ts';
 import type { Turn } from '../../shared/latest.ts';
@@ -19,7 +20,6 @@ import {
   LOCAL_DRAFT_MAX_CHARS,
   type LocalArtifactMounts,
 } from './local/localArtifactMounts.ts';
-import { type DraftReference, previewId } from './previewLaunches.ts';
 import { needsCoreNetworkPreview } from './previewRules.ts';
 import type { PreviewStage } from './previewStage.ts';
 
@@ -86,9 +86,7 @@ export function createDraftLoop(options: DraftLoopOptions) {
   }
 
   async function presetOf({ baseArtifactReference: base }: DraftReference): Promise<string | null> {
-    const ids = isRecord(base)
-      ? ['artifactId', 'artifactVersionId'].map(key => previewId('artifact', own(base, key)))
-      : [];
+    const ids = isRecord(base) ? ['artifactId', 'artifactVersionId'].map(key => previewIdentifier(own(base, key))) : [];
     const version = ids[1];
     if (!ids[0] || !version) return null;
     const bytes = await landed?.(version, LOCAL_ARTIFACT_MAX_BYTES).catch(() => null);

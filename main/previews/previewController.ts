@@ -1,4 +1,5 @@
 import { assistantArtifactPreviewNotReadyOf } from '../../core-adapter/artifacts/assistantArtifactPreviewTransport.ts';
+import type { LiveSurfaceScroll } from '../../core-adapter/live-surface/liveSurfaceBridge.ts';
 import {
   DESKTOP_DRAFT_PREVIEW_LAUNCH_PATH,
   DESKTOP_PREVIEW_LAUNCH_PATH,
@@ -6,27 +7,24 @@ import {
 } from '../../core-contracts/previews/routes.ts';
 import type { Turn } from '../../shared/latest.ts';
 import type { Log } from '../../shared/log.ts';
-import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import { isRecord } from '../../shared/reading/read.ts';
 import type {
+  ArtifactPreviewInput,
   DesktopPreviewState,
+  DraftPreviewInput,
+  LaunchOptions,
   PreviewOwner,
   PreviewReport,
+  SurfaceEditCommand,
+  WorkspacePreviewInput,
 } from '../../window-contract/requests/views/desktopPreviews.ts';
 import { createDraftLoop, type DraftLoop } from './draftLoop.ts';
 import { LOCAL_ARTIFACT_MAX_BYTES, LocalArtifactError, type LocalArtifactMount } from './local/localArtifactMounts.ts';
-import {
-  parseDesktopPreviewCloseExpectation,
-  parseDesktopSurfaceEditCommand,
-  parseDesktopSurfaceScroll,
-  readPreviewReport,
-  workspacePreviewDocumentPath,
-} from './pageReports.ts';
+import { readPreviewReport, workspacePreviewDocumentPath } from './pageReports.ts';
 import {
   buildDesktopDraftBootstrapProofPayload,
   buildDesktopPreviewBootstrapProofPayload,
   DesktopPreviewError,
-  parseDesktopDraftReference,
-  previewId,
   type RendererLaunch,
   validateDesktopDraftLaunch,
   validateLaunch,
@@ -99,12 +97,8 @@ export class DesktopPreviewController {
   }
   readonly setBounds = (input: unknown): boolean => this.#stage.setBounds(input);
 
-  async launch(input: JsonRecord): Promise<DesktopPreviewState> {
-    const artifactId = previewId('artifact', own(input, 'artifactId'));
-    const artifactVersionId = previewId('artifact', own(input, 'artifactVersionId'));
-    if (!artifactId || !artifactVersionId) {
-      throw new DesktopPreviewError('desktop_preview_request_invalid', 'Artifact preview reference is invalid.');
-    }
+  async launch(input: ArtifactPreviewInput): Promise<DesktopPreviewState> {
+    const { artifactId, artifactVersionId } = input;
     const base = { ...IDLE_PREVIEW, mode: 'artifact' as const, artifactId, artifactVersionId };
     const turn = this.#begin(input, base, held => held.mode === 'artifact' && held.artifactId === artifactId);
     if (!turn) return this.state();
@@ -133,13 +127,8 @@ export class DesktopPreviewController {
     return this.state();
   }
 
-  async launchWorkspace(input: JsonRecord): Promise<DesktopPreviewState> {
-    const runtime = own(input, 'runtimeBindingId') ?? null;
-    const projectId = previewId('project', own(input, 'projectId'));
-    const runtimeBindingId = runtime === null ? null : previewId('runtime', runtime);
-    if (!projectId || (runtime !== null && !runtimeBindingId)) {
-      throw new DesktopPreviewError('desktop_preview_request_invalid', 'Workspace preview reference is invalid.');
-    }
+  async launchWorkspace(input: WorkspacePreviewInput): Promise<DesktopPreviewState> {
+    const { projectId, runtimeBindingId } = input;
     const grant = validateWorkspacePreviewGrant(input, this.#knownOrigin);
     if (!grant) {
       this.#options.log.warn('Desktop preview refused a workspace preview outside the renderer origin.');
@@ -155,13 +144,8 @@ export class DesktopPreviewController {
     return this.state();
   }
 
-  async launchDraft(input: JsonRecord): Promise<DesktopPreviewState> {
-    const runId = previewId('run', own(input, 'runId'));
-    const conversationId = previewId('run', own(input, 'conversationId'));
-    const reference = parseDesktopDraftReference(own(input, 'reference'));
-    if (!runId || !conversationId || !reference) {
-      throw new DesktopPreviewError('desktop_preview_request_invalid', 'Draft preview reference is invalid.');
-    }
+  async launchDraft(input: DraftPreviewInput): Promise<DesktopPreviewState> {
+    const { runId, conversationId, reference, motion } = input;
     const base = { ...IDLE_PREVIEW, mode: 'draft' as const, runId, draftId: reference.draftId };
     const turn = this.#begin(input, base, held => held.mode === 'draft' && held.draftId === reference.draftId);
     if (!turn) return this.state();
@@ -178,7 +162,7 @@ export class DesktopPreviewController {
         reference,
         now: this.#options.clock.now(),
       });
-      const address = withDraftMotionFragment(launch.bootstrapUrl, own(input, 'motion'));
+      const address = withDraftMotionFragment(launch.bootstrapUrl, motion);
       await this.#openRendered(turn, launch, buildDesktopDraftBootstrapProofPayload, address, DRAFT_BACKGROUND);
     } catch (error) {
       const rendererOrigin = (await this.#options.coreRendererOrigin?.().catch(() => null)) ?? null;
@@ -188,10 +172,16 @@ export class DesktopPreviewController {
     return this.state();
   }
 
-  #begin(input: JsonRecord, base: DesktopPreviewState, isOwners: (held: DesktopPreviewState) => boolean): Turn | null {
-    const isSeamless = own(input, 'seamless') === true && isOwners(this.state());
-    const scroll = parseDesktopSurfaceScroll(own(input, 'restoreScroll'));
-    return this.#stage.begin(base, { bounds: own(input, 'bounds'), scroll }, isSeamless);
+  #begin(
+    { seamless, bounds, restoreScroll }: LaunchOptions,
+    base: DesktopPreviewState,
+    isOwners: (held: DesktopPreviewState) => boolean,
+  ): Turn | null {
+    return this.#stage.begin(
+      base,
+      { bounds, scroll: restoreScroll ?? null },
+      seamless === true && isOwners(this.state()),
+    );
   }
 
   #isStill = (turn: Turn) => turn.current && this.#options.signedIn();
@@ -255,9 +245,8 @@ export class DesktopPreviewController {
     return held.artifactId === owner.artifactId && isItsVersion;
   }
 
-  /** `expected` keeps a panel that goes from closing what another one has opened in its place. */
-  async close(reason = 'closed', expected: unknown = null): Promise<DesktopPreviewState> {
-    const owner = parseDesktopPreviewCloseExpectation(expected);
+  /** `owner` keeps a panel that goes from closing what another one has opened in its place. */
+  async close(reason = 'closed', owner: PreviewOwner | null = null): Promise<DesktopPreviewState> {
     if (owner && !this.owns(owner)) return this.state();
     const wasShown = this.#stage.isShowing;
     const { mode, source, rendererOrigin } = this.state();
@@ -290,29 +279,22 @@ export class DesktopPreviewController {
     this.#stage.publish({ ...IDLE_PREVIEW, status: wasShown ? 'closed' : 'idle', code: wasShown ? reason : null });
   }
 
-  setSelecting(isEnabled: unknown, zh: unknown): boolean {
+  setSelecting({ enabled: isEnabled, zh }: { enabled: boolean; zh: boolean }): boolean {
     const canSelect = this.state().status === 'open' && this.#options.selectionBridge !== undefined;
-    this.#selecting = isEnabled === true && canSelect ? { zh: zh === true } : null;
+    this.#selecting = isEnabled && canSelect ? { zh } : null;
     if (!this.#sendSelecting()) return false;
     // The person goes from element to element with the keys.
     if (this.#selecting) this.#stage.page?.page.focus();
-    return this.#selecting !== null || isEnabled !== true;
+    return this.#selecting !== null || !isEnabled;
   }
   #sendSelecting = () =>
     this.#stage.send({ type: 'select', enabled: this.#selecting !== null, zh: this.#selecting?.zh ?? false });
 
   clearSelection = (): boolean => this.#stage.send({ type: 'clear' });
-  setEditing = (isActive: unknown): boolean => this.#stage.send({ type: 'editing', active: isActive === true });
+  setEditing = (active: boolean): boolean => this.#stage.send({ type: 'editing', active });
 
-  sendSurfaceEdit(input: unknown): boolean {
-    const command = parseDesktopSurfaceEditCommand(input);
-    return command !== null && this.#stage.send({ ...command });
-  }
-
-  restoreScroll(input: unknown): boolean {
-    const scroll = parseDesktopSurfaceScroll(input);
-    return scroll !== null && this.#stage.send({ type: 'scroll.restore', ...scroll });
-  }
+  sendSurfaceEdit = (command: SurfaceEditCommand): boolean => this.#stage.send({ ...command });
+  restoreScroll = (scroll: LiveSurfaceScroll): boolean => this.#stage.send({ type: 'scroll.restore', ...scroll });
 
   /** Of the page in sight only, and read again before the window hears of it. */
   handleSelectionEvent(sender: unknown, sent: unknown): void {

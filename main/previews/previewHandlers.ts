@@ -1,7 +1,5 @@
-import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import type { DesktopPreviewState, PreviewLaunchAnswer } from '../../window-contract/requests/views/desktopPreviews.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
-import { parseDesktopPreviewCloseExpectation } from './pageReports.ts';
 import type { DesktopPreviewController } from './previewController.ts';
 
 /** Nothing is thrown across the bridge. */
@@ -14,31 +12,25 @@ async function launched(fallback: string, work: () => Promise<DesktopPreviewStat
     return { success: false, code: typeof code === 'string' && code ? code : fallback, error: message };
   }
 }
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 const done = (success: boolean) => ({ success });
 const told = (state: DesktopPreviewState) => ({ success: true as const, state });
 
 export const previewHandlers = ({ secure, draft }: Record<'secure' | 'draft', DesktopPreviewController>) =>
   ({
-    'preview:desktopLaunch': (_event, input) =>
-      launched('desktop_preview_launch_failed', () => secure.launch(recordOf(input))),
+    'preview:desktopLaunch': (_event, input) => launched('desktop_preview_launch_failed', () => secure.launch(input)),
     'preview:desktopWorkspaceLaunch': (_event, input) =>
-      launched('desktop_preview_launch_failed', () => secure.launchWorkspace(recordOf(input))),
+      launched('desktop_preview_launch_failed', () => secure.launchWorkspace(input)),
     'preview:desktopSetBounds': (_event, bounds) => done(secure.setBounds(bounds)),
     'preview:desktopClose': async (_event, owner) => told(await secure.close('closed', owner)),
     'preview:desktopGetState': () => told(secure.state()),
-    'preview:desktopSelect': (_event, mode) =>
-      done(secure.setSelecting(own(recordOf(mode), 'enabled'), own(recordOf(mode), 'zh'))),
+    'preview:desktopSelect': (_event, mode) => done(secure.setSelecting(mode)),
     'preview:desktopClearSelection': () => done(secure.clearSelection()),
     'preview:desktopSelectionEditing': (_event, isActive) => done(secure.setEditing(isActive)),
-    'preview:desktopSurfaceEdit': (_event, command) => done(secure.sendSurfaceEdit(command)),
-    'preview:desktopRestoreScroll': (_event, scroll) => done(secure.restoreScroll(scroll)),
+    'preview:desktopSurfaceEdit': (_event, command) => done(command !== null && secure.sendSurfaceEdit(command)),
+    'preview:desktopRestoreScroll': (_event, scroll) => done(scroll !== null && secure.restoreScroll(scroll)),
     'preview:desktopDraftLaunch': (_event, input) =>
-      launched('desktop_draft_launch_failed', () => draft.launchDraft(recordOf(input))),
+      launched('desktop_draft_launch_failed', () => draft.launchDraft(input)),
     'preview:desktopDraftSetBounds': (_event, bounds) => done(draft.setBounds(bounds)),
-    'preview:desktopDraftClose': async (_event, owner) => {
-      const isDraft = parseDesktopPreviewCloseExpectation(owner)?.mode === 'draft';
-      return told(await draft.close('closed', isDraft ? owner : null));
-    },
+    'preview:desktopDraftClose': async (_event, owner) => told(await draft.close('closed', owner)),
     'preview:desktopDraftGetState': () => told(draft.state()),
   }) satisfies RequestHandlers<unknown>;

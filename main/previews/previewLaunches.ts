@@ -5,12 +5,19 @@
  */
 import { cloudPreviewGrantId, isCloudWorkspacePreviewUrl } from '../../core-contracts/previews/cloudPreviewAddress.ts';
 import {
+  type DraftReference,
+  draftReferenceShape,
+  previewGrantSegment,
+  previewIdentifier,
+} from '../../core-contracts/previews/previewIds.ts';
+import {
   DESKTOP_DRAFT_PREVIEW_BOOTSTRAP_PATH,
   DESKTOP_PREVIEW_BOOTSTRAP_PATH,
   DESKTOP_WORKSPACE_PREVIEW_PATH_PREFIX,
 } from '../../core-contracts/previews/routes.ts';
-import { isRecord, type JsonRecord, own, type Read, record } from '../../shared/reading/read.ts';
-import { code, digest, id, int, is, like, text, time } from '../../shared/reading/values.ts';
+import { isRecord, own, record } from '../../shared/reading/read.ts';
+import { code, is, like, time } from '../../shared/reading/values.ts';
+import type { WorkspacePreviewInput } from '../../window-contract/requests/views/desktopPreviews.ts';
 
 /** With a code that stays the same, and a message for people. */
 export class DesktopPreviewError extends Error {
@@ -24,23 +31,9 @@ export class DesktopPreviewError extends Error {
   }
 }
 
-const identifier = code(512);
-const draftId = id('webpage_draft');
 const nodeId = code(128);
 const origin = like(/^https:\/\/[a-z0-9.-]{1,253}(?::\d{1,5})?$/);
-const grantSegment = like(/^[A-Za-z0-9_-]{1,512}$/);
 const grant = like(/^[A-Za-z0-9._~+/=-]+$/, 8192);
-
-const ids = {
-  artifact: identifier,
-  run: identifier,
-  project: id('workspace_project'),
-  runtime: id('workspace_runtime'),
-};
-export type PreviewIdKind = keyof typeof ids;
-export const previewId = (kind: PreviewIdKind, value: unknown): string | null => ids[kind](value) ?? null;
-export const previewDraftId = (value: unknown): string | null => draftId(value) ?? null;
-export const previewGrantSegment = (value: unknown): string | null => grantSegment(value) ?? null;
 
 export interface RendererLaunch {
   rendererOrigin: string;
@@ -60,9 +53,9 @@ const artifactLaunch = record({
   deviceNodeId: nodeId,
   binding: record({
     domain: is('assistant'),
-    artifactId: identifier,
-    artifactVersionId: identifier,
-    deliveryId: identifier,
+    artifactId: previewIdentifier,
+    artifactVersionId: previewIdentifier,
+    deliveryId: previewIdentifier,
   }),
 });
 
@@ -88,33 +81,22 @@ export interface WorkspaceGrant {
 }
 
 /** It came through the window: only an address of the renderer that is known, or of a cloud preview, is loaded. */
-export function validateWorkspacePreviewGrant(input: JsonRecord, knownOrigin: string | null): WorkspaceGrant | null {
-  const rendererOrigin = origin(own(input, 'rendererOrigin'));
+export function validateWorkspacePreviewGrant(
+  input: Pick<WorkspacePreviewInput, 'rendererOrigin' | 'embedUrl'>,
+  knownOrigin: string | null,
+): WorkspaceGrant | null {
+  const rendererOrigin = origin(input.rendererOrigin);
   if (!rendererOrigin) return null;
   if (knownOrigin && rendererOrigin !== knownOrigin && !isCloudWorkspacePreviewUrl(rendererOrigin)) return null;
-  const url = URL.parse(text(4096)(own(input, 'embedUrl')) ?? '');
+  const url = URL.parse(input.embedUrl);
   const isPlain = url?.protocol === 'https:' && !url.username && !url.password && !url.search;
   if (!isPlain || url.origin !== rendererOrigin) return null;
   const cloud = cloudPreviewGrantId(url.href);
   if (cloud) return { rendererOrigin, embedUrl: url.href, grantId: cloud };
   if (!url.pathname.startsWith(DESKTOP_WORKSPACE_PREVIEW_PATH_PREFIX)) return null;
   const [segment, last, ...more] = url.pathname.slice(DESKTOP_WORKSPACE_PREVIEW_PATH_PREFIX.length).split('/');
-  const grantId = grantSegment(segment);
+  const grantId = previewGrantSegment(segment);
   return grantId && last === 'embed' && more.length === 0 ? { rendererOrigin, embedUrl: url.href, grantId } : null;
-}
-
-const referenceShape = record({
-  draftId,
-  attemptGeneration: int(1),
-  snapshotSeq: int(1, 64),
-  contentDigest: digest,
-});
-export type DraftReference = Read<typeof referenceShape> & JsonRecord;
-
-/** With every member that it carries, such as the version that is being edited. */
-export function parseDesktopDraftReference(value: unknown): DraftReference | null {
-  const read = referenceShape(value);
-  return read && JSON.stringify(value).length <= 4096 ? { ...(value as JsonRecord), ...read } : null;
 }
 
 export const DESKTOP_DRAFT_PREVIEW_LAUNCH_TYPE = 'assistant_webpage_draft.device_launch.v1';
@@ -130,9 +112,9 @@ const draftLaunch = record({
   embedding: is('deny'),
   grant,
   deviceNodeId: nodeId,
-  runId: identifier,
-  conversationId: identifier,
-  reference: referenceShape,
+  runId: previewIdentifier,
+  conversationId: previewIdentifier,
+  reference: draftReferenceShape,
   expiresAt: time,
 });
 
@@ -182,8 +164,8 @@ export const buildDesktopDraftBootstrapProofPayload = (facts: ProofFacts): strin
   proofPayload(DESKTOP_DRAFT_PREVIEW_BOOTSTRAP_PROOF_VERSION, facts);
 
 /** How lively the viewer of a draft may be. It stays in the address and never reaches Core. */
-export function withDraftMotionFragment(address: string, motion: unknown): string {
-  const word = typeof motion === 'string' ? motion.trim().toLowerCase() : '';
+export function withDraftMotionFragment(address: string, motion: string): string {
+  const word = motion.trim().toLowerCase();
   const value = word === 'off' ? 'off' : ['minimal', 'reduced'].includes(word) ? 'minimal' : 'standard';
   return `${address.split('#')[0]}#vesk-motion=${value}`;
 }

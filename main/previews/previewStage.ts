@@ -9,6 +9,7 @@ import { Latest, type Turn } from '../../shared/latest.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { DesktopPreviewState } from '../../window-contract/requests/views/desktopPreviews.ts';
+import type { ViewBounds } from '../../window-contract/requests/views/views.ts';
 import { DEAD_PROXY, type UntrustedPartition } from '../shared/views/hardenedPartition.ts';
 import { fittedBounds, type ViewHost } from '../shared/views/viewHost.ts';
 import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
@@ -185,7 +186,7 @@ export class PreviewStage {
    */
   begin(
     base: DesktopPreviewState,
-    input: { bounds?: unknown; scroll: LiveSurfaceScroll | null },
+    input: { bounds?: ViewBounds | undefined; scroll: LiveSurfaceScroll | null },
     isSeamless: boolean,
   ): Turn | null {
     const canStay = isSeamless && this.#shown?.isAttached && this.#state.status === 'open';

@@ -15,4 +15,5 @@ export const flag = or(bool, false);
 export const flagOrNull = orNull(bool);
 export const numberOrNull = orNull(number());
 /** A place in the window's content. */
-export const boundsOrNull = orNull(record({ x: number(), y: number(), width: number(), height: number() }));
+export const bounds = record({ x: number(), y: number(), width: number(), height: number() });
+export const boundsOrNull = orNull(bounds);

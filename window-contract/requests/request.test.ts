@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type WindowChannel, windowChannels } from '../channels.ts';
+import type { RequestRow } from './request.ts';
 
 test('a request reaches its handler with arguments of its own kind, or not at all', () => {
-  const cases: [WindowChannel, sent: unknown[], given: unknown[] | undefined][] = [
+  const invalid = (code: string, error = code) => ({ success: false, error, code });
+  const version = { artifactId: 'a', artifactVersionId: 'v' };
+  const cases: [WindowChannel, sent: unknown[], given: unknown[] | undefined | { code: string }][] = [
     // Null means all conversations, which nobody may get by mistake.
     ['chat:cancel', [null, 'stop'], [null, 'stop']],
     ['chat:cancel', [{ id: 'c' }, 'stop'], undefined],
@@ -15,8 +18,19 @@ test('a request reaches its handler with arguments of its own kind, or not at al
     ['app:saveSettings', [{ theme: 'dark', autoLaunch: 'yes', userToken: 't' }], [{ theme: 'dark' }]],
     ['auth:openBillingPortal', [], ['manage']],
     ['conversation:updateMetadata', ['c', ['title']], undefined],
+    ['preview:desktopLaunch', [{ ...version, bounds: {}, seamless: true }], [{ ...version, seamless: true }]],
+    [
+      'preview:desktopLaunch',
+      [{ artifactId: 'a' }],
+      invalid('desktop_preview_request_invalid', 'Artifact preview reference is invalid.'),
+    ],
+    ['preview:desktopClose', [{ mode: 'artifact' }], [null]],
+    ['preview:desktopDraftClose', [{ mode: 'artifact', ...version }], [null]],
+    ['preview:desktopSelect', ['on'], [{ enabled: false, zh: false }]],
   ];
-  for (const [channel, sent, given] of cases) {
-    assert.deepEqual(windowChannels[channel].readArguments(sent), given, `${channel} ${JSON.stringify(sent)}`);
+  for (const [channel, sent, expected] of cases) {
+    const row: RequestRow<unknown[], unknown[], unknown> = windowChannels[channel];
+    const given = row.readArguments(sent) ?? row.refusal;
+    assert.deepEqual(given, expected, `${channel} ${JSON.stringify(sent)}`);
   }
 });

@@ -13,6 +13,8 @@ export interface RequestRow<Asked extends unknown[], Given extends unknown[], An
   readonly rejects?: boolean;
   /** Its subject admits the sender once more, by a guard of its own. */
   readonly guarded?: boolean;
+  /** What bad arguments are answered, where their subject has words of its own for them. */
+  readonly refusal?: NoInfer<Answer>;
   /** Only types: what the page passes, and what it is answered. */
   readonly asked?: Asked;
   readonly answer?: Answer;
@@ -53,6 +55,18 @@ export const request =
     },
   });
 
+/** A request whose page passes just what its readers give. */
+export const plainRequest =
+  <Answer>() =>
+  <const R extends readonly Reader<unknown>[]>(...readers: R): RequestRow<[...Given<R>], [...Given<R>], Answer> =>
+    request<[...Given<R>], Answer>()(...readers);
+
+/** For requests whose subject answers bad arguments in words of its own. */
+export const refusedWith = <Asked extends unknown[], Given extends unknown[], Answer>(
+  refusal: NoInfer<Answer>,
+  row: RequestRow<Asked, Given, Answer>,
+): RequestRow<Asked, Given, Answer> => ({ ...row, refusal });
+
 /** For the few requests whose answer has no room for a failure. */
 export const rejectingRequest = <Row extends object>(row: Row): Row & { readonly rejects: true } => ({
   ...row,
@@ -86,6 +100,13 @@ export interface Refusal {
   retryAfterMs?: number;
   unclear?: true;
 }
+
+/** A refusal by its code, which is also what it says where nobody has written a sentence. */
+export const refusal = (code: string, error = code): Refusal & { code: string; error: string } => ({
+  success: false,
+  error,
+  code,
+});
 
 export type AskedArguments<Row> = Row extends { readonly asked?: infer A extends unknown[] } ? A : never;
 export type Answer<Row> = Row extends { readonly answer?: infer A } ? A : never;

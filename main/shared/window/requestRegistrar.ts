@@ -73,7 +73,7 @@ export function registerRequests<Event>(
         return guard?.refused?.(channel as WindowChannel) ?? untrustedSenderResult();
       }
       const args = row.readArguments(sent);
-      if (!args) return INVALID_ARGUMENTS;
+      if (!args) return row.refusal ?? INVALID_ARGUMENTS;
       const work = followingLoss(async () => {
         try {
           return await answer(event, ...args);

@@ -1,13 +1,37 @@
 /** The secure preview and the preview of a draft: untrusted pages over a place of the window. */
-import type {
-  LiveSurfaceEditAck,
-  LiveSurfaceRect,
-  LiveSurfaceScroll,
-  LiveSurfaceSelection,
+import {
+  LIVE_SURFACE_EDIT_HTML_LIMIT,
+  type LiveSurfaceEditAck,
+  type LiveSurfaceRect,
+  type LiveSurfaceScroll,
+  type LiveSurfaceSelection,
+  liveSurfaceScroll,
+  liveSurfaceSelector,
 } from '../../../core-adapter/live-surface/liveSurfaceBridge.ts';
-import { boundsOrNull, flag, recordOrNull } from '../arguments.ts';
+import {
+  parseDesktopDraftReference,
+  previewDraftId,
+  previewGrantSegment,
+  previewIdentifier,
+  previewProjectId,
+  previewRuntimeId,
+} from '../../../core-contracts/previews/previewIds.ts';
+import {
+  defaulted,
+  either,
+  ifReads,
+  nullable,
+  or,
+  orNull,
+  type Read,
+  record,
+  type Shaped,
+  to,
+} from '../../../shared/reading/read.ts';
+import { bool, count, is, oneOf, text } from '../../../shared/reading/values.ts';
+import { bounds, boundsOrNull, flag } from '../arguments.ts';
 import { event } from '../group.ts';
-import { request } from '../request.ts';
+import { plainRequest, refusal, refusedWith, request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
 
 export interface DesktopPreviewState {
@@ -32,10 +56,15 @@ export interface DesktopPreviewState {
   source: 'local' | null;
 }
 
-export type SurfaceEditCommand =
-  | { type: 'edit.begin' | 'edit.rollback'; selector: string; seq: number }
-  | { type: 'edit.preview'; selector: string; html: string; seq: number }
-  | { type: 'edit.end'; selector: string; status: 'success' | 'failed'; seq: number };
+export const DESKTOP_SURFACE_EDIT_HTML_LIMIT = LIVE_SURFACE_EDIT_HTML_LIMIT;
+const edited = { selector: liveSurfaceSelector, seq: count };
+const editCommand = either(
+  record({ type: oneOf(['edit.begin', 'edit.rollback']), ...edited }),
+  record({ type: is('edit.preview'), html: text(DESKTOP_SURFACE_EDIT_HTML_LIMIT, 0), ...edited }),
+  record({ type: is('edit.end'), status: oneOf(['success', 'failed']), ...edited }),
+);
+export type SurfaceEditCommand = Read<typeof editCommand>;
+export const parseDesktopSurfaceEditCommand = orNull(editCommand);
 /** What the page in the preview reports, read again by the main process. */
 export type PreviewReport =
   | { type: 'selection'; selection: LiveSurfaceSelection | null; documentPath?: string }
@@ -44,53 +73,81 @@ export type PreviewReport =
   | { type: 'scroll'; scroll: LiveSurfaceScroll }
   | { type: 'selection.rect'; rect: LiveSurfaceRect | null };
 
-interface LaunchOptions {
-  bounds?: ViewBounds;
+const launchOptions = {
+  bounds: ifReads(bounds),
   /** The shown version stays until this one is there. */
-  seamless?: boolean;
-  restoreScroll?: LiveSurfaceScroll;
-}
-export interface ArtifactPreviewInput extends LaunchOptions {
-  artifactId: string;
-  artifactVersionId: string;
-}
-export interface WorkspacePreviewInput extends LaunchOptions {
-  projectId: string;
-  runtimeBindingId?: string | null;
-  embedUrl: string;
-  rendererOrigin: string;
-}
-export interface DraftPreviewInput extends LaunchOptions {
-  runId: string;
-  conversationId: string;
-  reference: Record<string, unknown>;
-  motion?: string;
-}
+  seamless: ifReads(bool),
+  restoreScroll: ifReads(liveSurfaceScroll),
+};
+export type LaunchOptions = Shaped<typeof launchOptions>;
+const artifactPreview = record({
+  artifactId: previewIdentifier,
+  artifactVersionId: previewIdentifier,
+  ...launchOptions,
+});
+export type ArtifactPreviewInput = Read<typeof artifactPreview>;
+const workspacePreview = record({
+  projectId: previewProjectId,
+  runtimeBindingId: defaulted(nullable(previewRuntimeId), () => null),
+  // Whether they can be trusted is not to be told from them alone.
+  embedUrl: or(text(4_096), ''),
+  rendererOrigin: or(text(4_096), ''),
+  ...launchOptions,
+});
+export type WorkspacePreviewInput = Read<typeof workspacePreview>;
+const draftPreview = record({
+  runId: previewIdentifier,
+  conversationId: previewIdentifier,
+  reference: to(parseDesktopDraftReference, reference => reference ?? undefined),
+  motion: or(text(), ''),
+  ...launchOptions,
+});
+export type DraftPreviewInput = Read<typeof draftPreview>;
+
 export type PreviewOwner =
   | { mode: 'draft'; runId: string; draftId: string }
   | { mode: 'workspace'; projectId: string; workspaceGrantId?: string | null }
   | { mode: 'artifact'; artifactId: string; artifactVersionId?: string | null };
+const draftOwner = record({ mode: is('draft'), runId: previewIdentifier, draftId: previewDraftId });
+/** What does not read counts as nobody: then it closes whoever opened it. */
+export const parseDesktopPreviewCloseExpectation = orNull(
+  either(
+    draftOwner,
+    record({ mode: is('workspace'), projectId: previewProjectId, workspaceGrantId: orNull(previewGrantSegment) }),
+    record({
+      mode: is('artifact'),
+      artifactId: previewIdentifier,
+      artifactVersionId: orNull(previewIdentifier),
+    }),
+  ),
+);
 
 export type PreviewLaunchAnswer =
   { success: true; state: DesktopPreviewState } | { success: false; code: string; error: string };
 type StateAnswer = { success: true; state: DesktopPreviewState };
 type Done = { success: boolean };
 
+const invalid = (what: string) => refusal('desktop_preview_request_invalid', `${what} preview reference is invalid.`);
+const noSelecting = Object.freeze({ enabled: false, zh: false });
+
 export const desktopPreviewRequests = {
-  'preview:desktopLaunch': request<[input: ArtifactPreviewInput], PreviewLaunchAnswer>()(recordOrNull),
-  'preview:desktopWorkspaceLaunch': request<[input: WorkspacePreviewInput], PreviewLaunchAnswer>()(recordOrNull),
+  'preview:desktopLaunch': refusedWith(invalid('Artifact'), plainRequest<PreviewLaunchAnswer>()(artifactPreview)),
+  'preview:desktopWorkspaceLaunch': refusedWith(
+    invalid('Workspace'),
+    plainRequest<PreviewLaunchAnswer>()(workspacePreview),
+  ),
   'preview:desktopSetBounds': request<[bounds: ViewBounds], Done>()(boundsOrNull),
   /** Only while it still shows what that owner opened. */
-  'preview:desktopClose': request<[owner?: PreviewOwner], StateAnswer>()(recordOrNull),
+  'preview:desktopClose': request<[owner?: PreviewOwner], StateAnswer>()(parseDesktopPreviewCloseExpectation),
   'preview:desktopGetState': request<[], StateAnswer>()(),
-  'preview:desktopSelect': request<[mode: { enabled: boolean; zh: boolean }], Done>()(recordOrNull),
+  'preview:desktopSelect': plainRequest<Done>()(or(record({ enabled: flag, zh: flag }), noSelecting)),
   'preview:desktopClearSelection': request<[], Done>()(),
   'preview:desktopSelectionEditing': request<[isActive: boolean], Done>()(flag),
-  'preview:desktopSurfaceEdit': request<[command: SurfaceEditCommand], Done>()(recordOrNull),
-  'preview:desktopRestoreScroll': request<[scroll: LiveSurfaceScroll], Done>()(recordOrNull),
-  'preview:desktopDraftLaunch': request<[input: DraftPreviewInput], PreviewLaunchAnswer>()(recordOrNull),
+  'preview:desktopSurfaceEdit': request<[command: SurfaceEditCommand], Done>()(parseDesktopSurfaceEditCommand),
+  'preview:desktopRestoreScroll': request<[scroll: LiveSurfaceScroll], Done>()(orNull(liveSurfaceScroll)),
+  'preview:desktopDraftLaunch': refusedWith(invalid('Draft'), plainRequest<PreviewLaunchAnswer>()(draftPreview)),
   'preview:desktopDraftSetBounds': request<[bounds: ViewBounds], Done>()(boundsOrNull),
-  'preview:desktopDraftClose': request<[owner?: PreviewOwner], StateAnswer>()(recordOrNull),
+  'preview:desktopDraftClose': request<[owner?: PreviewOwner], StateAnswer>()(orNull(draftOwner)),
   'preview:desktopDraftGetState': request<[], StateAnswer>()(),
 };
 
