@@ -76,10 +76,7 @@ export function assistantAttachmentCloudParseChipState({
 }
 
 /** Without a format it speaks of all of them. */
-export const conversationCloudParseConsentRoute = (conversation: unknown, ofFormat?: unknown): string | null =>
-  attachmentRoutes.conversationCloudParseConsent.pathOrNull({
-    conversationId: conversation,
-    ...((ofFormat ?? null) !== null && { format: ofFormat }),
-  });
-export const conversationCloudParseStateRoute = (conversation: unknown): string | null =>
-  attachmentRoutes.conversationCloudParseState.pathOrNull({ conversationId: conversation });
+export const conversationCloudParseConsentRoute = (conversationId: string, format: string | null = null): string =>
+  attachmentRoutes.conversationCloudParseConsent.path({ conversationId, ...(format !== null && { format }) });
+export const conversationCloudParseStateRoute = (conversationId: string): string =>
+  attachmentRoutes.conversationCloudParseState.path({ conversationId });

@@ -2,8 +2,11 @@
  * How requests read arguments of the usual kinds. What is of another kind becomes null, or what stands for nothing: the
  * handler then answers as for any other id that it doesn't know, or text that it can't use.
  */
-import { or, orNull, record } from '../../shared/reading/read.ts';
-import { bool, number, object, text } from '../../shared/reading/values.ts';
+
+import { ID_FORMS, type IdName } from '../../core-contracts/ids.ts';
+import { hasDotSegment } from '../../core-contracts/routes.ts';
+import { or, orNull, type Reader, record, where } from '../../shared/reading/read.ts';
+import { bool, like, number, object, text } from '../../shared/reading/values.ts';
 
 export const idOrNull = orNull(text(512));
 /** Of a file, or of an address with its query. */
@@ -17,3 +20,11 @@ export const numberOrNull = orNull(number());
 /** A place in the window's content. */
 export const bounds = record({ x: number(), y: number(), width: number(), height: number() });
 export const boundsOrNull = orNull(bounds);
+
+/** An id that can stand in a path of Core's. */
+export const pathId = (name: IdName): Reader<string> => where(like(ID_FORMS[name]), id => !hasDotSegment(id));
+/** What such a function gives null for is refused. */
+export const parsed =
+  <T>(parse: (value: unknown) => T | null): Reader<T> =>
+  value =>
+    parse(value) ?? undefined;

@@ -5,6 +5,17 @@ import type { RequestRow } from './request.ts';
 
 test('a request reaches its handler with arguments of its own kind, or not at all', () => {
   const invalid = (code: string, error = code) => ({ success: false, error, code });
+  const consent = {
+    attachmentId: `assistant_attachment_${'a'.repeat(32)}`,
+    body: {
+      contentHash: 'b'.repeat(64),
+      conversationId: 'c',
+      decision: 'granted',
+      scope: 'document',
+      provider: 'core_pdf_parser',
+      purpose: 'attachment_parse',
+    },
+  };
   const version = { artifactId: 'a', artifactVersionId: 'v' };
   const cases: [WindowChannel, sent: unknown[], given: unknown[] | undefined | { code: string }][] = [
     // Null means all conversations, which nobody may get by mistake.
@@ -26,6 +37,24 @@ test('a request reaches its handler with arguments of its own kind, or not at al
     ],
     ['preview:desktopClose', [{ mode: 'artifact' }], [null]],
     ['preview:desktopDraftClose', [{ mode: 'artifact', ...version }], [null]],
+    ['documentAttachment:cloudParseConsent', [consent], [consent]],
+    [
+      'documentAttachment:cloudParseConsent',
+      [{ ...consent, body: { ...consent.body, more: 1 } }],
+      invalid('cloud_parse_consent_invalid'),
+    ],
+    [
+      'documentAttachment:withdrawConversationCloudParseConsent',
+      [{ conversationId: '..' }],
+      invalid('cloud_parse_withdraw_invalid'),
+    ],
+    ['documentAttachment:dataHandling', [' c '], ['c']],
+    ['deviceLocal:availability', ['..'], [null]],
+    [
+      'deviceLocal:attach',
+      [{ conversationId: 'c', source: 'paste', paths: ['', ...Array(20).fill('a')] }],
+      [{ conversationId: 'c', source: 'paste', paths: Array(16).fill('a'), projectId: null }],
+    ],
     ['preview:desktopSelect', ['on'], [{ enabled: false, zh: false }]],
   ];
   for (const [channel, sent, expected] of cases) {

@@ -18,24 +18,25 @@ import {
   readDeviceLocalAttachmentRef,
   readDeviceLocalHandle,
 } from '../../../core-adapter/attachments/deviceLocalAttachments.ts';
-import { readAssistantAttachmentCloudParseConsentRequest } from '../../../core-adapter/conversation-facts/context/cloudParseConsent.ts';
+import type { AssistantAttachmentCloudParseConsent } from '../../../core-adapter/conversation-facts/context/cloudParseConsent.ts';
 import {
   DEVICE_LOCAL_HANDLE_LIMITS,
   DEVICE_LOCAL_HANDLE_METHODS,
 } from '../../../core-contracts/attachments/deviceLocal.ts';
 import { attachmentRoutes } from '../../../core-contracts/attachments/routes.ts';
 import { DEVICE_NODE_ID } from '../../../core-contracts/device-node/values.ts';
-import { ATTACHMENT_ID } from '../../../core-contracts/factValues.ts';
 import type { Method } from '../../../core-contracts/routes.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { type Deadline, deadlineIn, timeLeft } from '../../../shared/deadline.ts';
 import type { Log } from '../../../shared/log.ts';
-import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
-import { cut, like } from '../../../shared/reading/values.ts';
-import type {
-  DeviceLocalAvailability,
-  DeviceLocalFile,
-  DeviceLocalFilesAnswer,
+import { isRecord, own } from '../../../shared/reading/read.ts';
+import { cut } from '../../../shared/reading/values.ts';
+import {
+  DEVICE_LOCAL_FILES_AT_ONCE,
+  type DeviceLocalAttached,
+  type DeviceLocalAvailability,
+  type DeviceLocalFile,
+  type DeviceLocalFilesAnswer,
 } from '../../../window-contract/requests/documents.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import type { AskBff } from '../../shared/core-requests/chatRequests.ts';
@@ -45,7 +46,6 @@ import { realPathOf, sensitiveRefusalCode } from './attachmentPathPolicy.ts';
 import type { PastedDocuments, resolvePastedDocuments } from './pastedPathAttachment.ts';
 
 const { register, query: queryMethod, revoke: revokeMethod } = DEVICE_LOCAL_HANDLE_METHODS;
-const FILES_AT_ONCE = 16;
 const PENDING_MAX = 2 * DEVICE_LOCAL_HANDLE_LIMITS.handles;
 const TEXT_MAX = 200_000;
 const PROBE_FRESH_MS = 60_000;
@@ -67,9 +67,10 @@ const EXTENSIONS = ['pdf', 'docx', 'xlsx', 'pptx', 'doc', 'xls', 'ppt', 'txt', '
 const GONE: ReadonlySet<string> = new Set([
   ...['device_local_file_changed', 'device_local_file_missing', 'device_local_handle_unknown'],
 ]);
-const conversationOf = (value: unknown) =>
-  like(/^[A-Za-z0-9._:-]{1,512}$/)(typeof value === 'string' ? value.trim() : value);
 
+interface AttachmentId {
+  attachmentId: string;
+}
 type RunnerAnswer = { ok: true; value: unknown } | { ok: false; code: string };
 
 export interface DocumentAttachmentsOptions {
@@ -131,11 +132,8 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
   const failed = ({ status, data }: { status: number; data: unknown }) =>
     status === 0 ? refuse('network', 0) : refuse(refusalCode(data, status), status);
 
-  async function dataHandling(given: unknown) {
-    const conversationId = conversationOf(given);
-    const path = attachmentRoutes.dataHandling.pathOrNull({ conversationId });
-    if (!conversationId || !path) return refuse('conversation_id_invalid');
-    const answer = await send('GET', path);
+  async function dataHandling(conversationId: string) {
+    const answer = await send('GET', attachmentRoutes.dataHandling.path({ conversationId }));
     if (!answer) return refuse('not_signed_in');
     if (answer.status !== 200) return failed(answer);
     const facts = readConversationDataHandling(answer.data, { conversationId });
@@ -163,10 +161,10 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
     ofRunner = { state, until: deadlineIn(clock, PROBE_FRESH_MS) };
     return state;
   }
-  async function availability(conversationId: unknown): Promise<DeviceLocalAvailability> {
+  async function availability(conversationId: string | null): Promise<DeviceLocalAvailability> {
     const deviceRegistered = DEVICE_NODE_ID.test(deviceNodeId() ?? '');
-    const facts = await dataHandling(conversationId);
-    const strictLocal = 'dataHandling' in facts && isStrictLocalDataHandling(facts.dataHandling);
+    const facts = conversationId === null ? null : await dataHandling(conversationId);
+    const strictLocal = facts?.success === true && isStrictLocalDataHandling(facts.dataHandling);
     if (!strictLocal) {
       return { available: false, strictLocal, core: 'unknown', runner: 'unavailable', deviceRegistered };
     }
@@ -229,7 +227,7 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
   ): Promise<Exclude<DeviceLocalFilesAnswer, Refusal>> {
     const files: DeviceLocalFile[] = [];
     const refused: { name: string; code: string }[] = [];
-    for (const path of paths.slice(0, FILES_AT_ONCE)) {
+    for (const path of paths.slice(0, DEVICE_LOCAL_FILES_AT_ONCE)) {
       if (ended.aborted) break;
       const taken = await hold(conversationId, path, selection, ended);
       if (typeof taken === 'string') {
@@ -242,9 +240,8 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
     log.info(`Device-local files registered (${selection}): ${files.length}, refused: ${refused.length}.`);
     return { success: true, files, refused };
   }
-  function projectRootOf(projectId: unknown): string | null {
-    const isId = typeof projectId === 'string' && projectId !== '' && projectId.length <= 200;
-    const root = isId ? options.projectRoot(projectId) : null;
+  function projectRootOf(projectId: string | null): string | null {
+    const root = projectId === null ? null : options.projectRoot(projectId);
     return root === null ? null : (realPathOf(root) ?? resolve(root));
   }
   /** The page alone proves nothing: outside its project's folder, where every run reads, the person is asked. */
@@ -260,15 +257,14 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
     return outcome === 'confirmed' ? registerPaths(conversationId, paths, 'drop', ended) : refuse(outcome);
   }
   const isCurrent = ({ expiresAt }: DeviceLocalFile) => Date.parse(expiresAt) > clock.now();
-  const ofConversation = (conversationId: unknown) =>
+  const ofConversation = (conversationId: string | null) =>
     [...held.values()].filter(file => file.conversationId === conversationId);
-  const heldAs = (asked: JsonRecord) => {
-    const file = held.get(String(own(asked, 'key')));
-    return file?.conversationId === own(asked, 'conversationId') ? file : undefined;
+  const heldAs = ({ key, conversationId }: Pick<HeldFile, 'key' | 'conversationId'>) => {
+    const file = held.get(key);
+    return file?.conversationId === conversationId ? file : undefined;
   };
 
-  async function withdraw(path: string | null) {
-    if (path === null) return refuse('cloud_parse_withdraw_invalid');
+  async function withdraw(path: string) {
     const answer = await send('DELETE', path);
     if (!answer) return refuse('not_signed_in');
     if (answer.status === 404) return refuse('cloud_parse_withdraw_unavailable', 404);
@@ -277,39 +273,27 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
     if (!read) return refuse('cloud_parse_withdraw_unreadable', 200);
     return { success: true as const, revoked: read.revoked, ...(read.scope && { scope: read.scope }) };
   }
-  const consentPath = (attachmentId: unknown) =>
-    typeof attachmentId === 'string' && ATTACHMENT_ID.test(attachmentId)
-      ? attachmentRoutes.cloudParseConsent.path({ attachmentId })
-      : null;
-
   return {
     dataHandling,
     availability,
-    async chooseReader(asked: JsonRecord) {
-      const nodeId = own(asked, 'nodeId');
-      const path = attachmentRoutes.reader.pathOrNull({ conversationId: conversationOf(own(asked, 'conversationId')) });
-      if (!path || !DEVICE_NODE_ID.test(String(nodeId))) return refuse('attachment_reader_invalid');
+    async chooseReader({ conversationId, nodeId }: { conversationId: string; nodeId: string }) {
+      const path = attachmentRoutes.reader.path({ conversationId });
       const answer = await send('PUT', path, { nodeId });
       if (!answer) return refuse('not_signed_in');
       return answer.status === 200 ? { success: true as const } : failed(answer);
     },
-    async cloudParseConsent(asked: JsonRecord) {
-      const path = consentPath(own(asked, 'attachmentId'));
-      const body = readAssistantAttachmentCloudParseConsentRequest(own(asked, 'body'));
-      if (!path || !body) return refuse('cloud_parse_consent_invalid');
-      const answer = await send('POST', path, body);
+    async cloudParseConsent({ attachmentId, body }: AttachmentId & { body: AssistantAttachmentCloudParseConsent }) {
+      const answer = await send('POST', attachmentRoutes.cloudParseConsent.path({ attachmentId }), body);
       if (!answer) return refuse('not_signed_in');
       const isTaken = answer.status === 200 || answer.status === 201;
       return isTaken ? { success: true as const, decision: body.decision, scope: body.scope } : failed(answer);
     },
-    withdrawCloudParseConsent: (asked: JsonRecord) => withdraw(consentPath(own(asked, 'attachmentId'))),
-    withdrawConversationCloudParseConsent: (asked: JsonRecord) =>
-      withdraw(conversationCloudParseConsentRoute(own(asked, 'conversationId'), own(asked, 'format'))),
-    async cloudParseState(given: unknown) {
-      const conversationId = conversationOf(given);
-      const path = conversationCloudParseStateRoute(conversationId);
-      if (!path) return refuse('conversation_id_invalid');
-      const answer = await send('GET', path);
+    withdrawCloudParseConsent: ({ attachmentId }: AttachmentId) =>
+      withdraw(attachmentRoutes.cloudParseConsent.path({ attachmentId })),
+    withdrawConversationCloudParseConsent: (asked: { conversationId: string; format: string | null }) =>
+      withdraw(conversationCloudParseConsentRoute(asked.conversationId, asked.format)),
+    async cloudParseState(conversationId: string) {
+      const answer = await send('GET', conversationCloudParseStateRoute(conversationId));
       if (!answer) return refuse('not_signed_in');
       if (answer.status === 404) return refuse('cloud_parse_state_unavailable', 404);
       if (answer.status !== 200) return failed(answer);
@@ -318,9 +302,7 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
       return { success: true as const, state };
     },
 
-    async pick(asked: JsonRecord): Promise<DeviceLocalFilesAnswer> {
-      const conversationId = conversationOf(own(asked, 'conversationId'));
-      if (!conversationId) return refuse('conversation_id_invalid');
+    async pick({ conversationId }: { conversationId: string }): Promise<DeviceLocalFilesAnswer> {
       // A box may stay open beyond the session in which it was asked for.
       const ended = sessionSignal();
       if (!(await availability(conversationId)).available) return refuse('device_local_unavailable');
@@ -328,16 +310,11 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
       return paths.length === 0 ? refuse('cancelled') : registerPaths(conversationId, paths, 'dialog', ended);
     },
     /** Of a drop or paste: `paths` come from the bridge, which has them from the files themselves. */
-    async attach(asked: JsonRecord): Promise<DeviceLocalFilesAnswer> {
-      const conversationId = conversationOf(own(asked, 'conversationId'));
-      const given = own(asked, 'paths');
-      const pagePaths = (Array.isArray(given) ? given : [])
-        .filter((path): path is string => typeof path === 'string' && path !== '')
-        .slice(0, FILES_AT_ONCE);
-      if (!conversationId) return refuse('conversation_id_invalid');
+    async attach(asked: DeviceLocalAttached): Promise<DeviceLocalFilesAnswer> {
+      const { conversationId, source, paths: pagePaths, projectId } = asked;
       const ended = sessionSignal();
-      const projectRoot = projectRootOf(own(asked, 'projectId'));
-      if (own(asked, 'source') === 'drop') {
+      const projectRoot = projectRootOf(projectId);
+      if (source === 'drop') {
         if (pagePaths.length === 0) return refuse('attachment_path_not_user_selected');
         if (!(await availability(conversationId)).available) return refuse('device_local_unavailable');
         return registerDropped(conversationId, pagePaths, projectRoot, ended);
@@ -349,18 +326,14 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
       const answer = await registerPaths(conversationId, pasted.paths, 'paste', ended);
       return { ...answer, refused: [...pasted.refused, ...answer.refused] };
     },
-    list: (conversationId: unknown) => ofConversation(conversationId).filter(isCurrent).map(viewOf),
-    async query(asked: JsonRecord) {
+    list: (conversationId: string | null) => ofConversation(conversationId).filter(isCurrent).map(viewOf),
+    async query(asked: { key: string; conversationId: string; op: string | null; query: string }) {
       const file = heldAs(asked);
       if (!file) return refuse('device_local_handle_unknown');
-      const op = own(asked, 'op');
-      const words = String(own(asked, 'query') ?? '')
-        .trim()
-        .slice(0, 200);
-      const isKnown = op === 'inspect' || op === 'read' || (op === 'search' && words !== '');
-      if (!isKnown) return refuse('device_local_query_invalid');
+      const { op, query } = asked;
+      if (op === null || (op === 'search' && query === '')) return refuse('device_local_query_invalid');
       const { handleId, conversationId } = file;
-      const args = op === 'search' ? { query: words } : {};
+      const args = op === 'search' ? { query } : {};
       const answer = await runner(queryMethod, { handleId, conversationId, op, args });
       if (!answer.ok) {
         if (GONE.has(answer.code)) await drop([file]);
@@ -379,7 +352,7 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
       const told = typeof text === 'string' ? cut(text, TEXT_MAX) : '';
       return { success: true as const, text: told, facts: Object.fromEntries(shown) };
     },
-    async remove(asked: JsonRecord) {
+    async remove(asked: Pick<HeldFile, 'key' | 'conversationId'>) {
       const file = heldAs(asked);
       if (file) await drop([file]);
       return { success: file !== undefined };

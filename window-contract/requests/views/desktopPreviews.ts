@@ -26,10 +26,9 @@ import {
   type Read,
   record,
   type Shaped,
-  to,
 } from '../../../shared/reading/read.ts';
 import { bool, count, is, oneOf, text } from '../../../shared/reading/values.ts';
-import { bounds, boundsOrNull, flag } from '../arguments.ts';
+import { bounds, boundsOrNull, flag, parsed } from '../arguments.ts';
 import { event } from '../group.ts';
 import { plainRequest, refusal, refusedWith, request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
@@ -98,7 +97,7 @@ export type WorkspacePreviewInput = Read<typeof workspacePreview>;
 const draftPreview = record({
   runId: previewIdentifier,
   conversationId: previewIdentifier,
-  reference: to(parseDesktopDraftReference, reference => reference ?? undefined),
+  reference: parsed(parseDesktopDraftReference),
   motion: or(text(), ''),
   ...launchOptions,
 });
