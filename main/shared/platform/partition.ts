@@ -115,7 +115,8 @@ export function partitionOf(session: OwnedSession): Partition {
 }
 
 /** Writes down who is signed in to which site. Left to itself the platform does so half a minute later. */
-export const keepCookies = () => Promise.allSettled([...owners.keys()].map(({ cookies }) => cookies.flushStore()));
+export const keepCookies = () =>
+  Promise.allSettled([...owners.keys()].map(async ({ cookies }) => cookies.flushStore()));
 
 function createPartition(session: OwnedSession): Partition {
   const filters = new Set<RequestFilter>();
