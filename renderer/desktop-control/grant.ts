@@ -23,14 +23,17 @@ function take(status: ControlGrantStatus) {
 /** Runs to which the person has said no. */
 const declined = new Set<string>();
 
-/** In the chat whose run waits for it; before there is one it stands in Tasks, once. */
+/** In each chat whose run waits for it; before there is one it stands in Tasks. */
 function show() {
   const { feature, grant: held, promptDue } = grant.get();
   const isMissing = feature === 'on' && held !== null && held.state !== 'granted';
-  const [, chat] = (isMissing && [...desktopRuns.get()].find(([runId]) => !declined.has(runId))) || [];
-  if (chat !== undefined) askIn(chat);
-  else if (promptDue) askIn(null);
-  else asks.drop(QUESTION);
+  const waiting = isMissing ? [...desktopRuns.get()].filter(([runId]) => !declined.has(runId)) : [];
+  const chats = new Set<string | null>(waiting.map(([, chat]) => chat));
+  if (chats.size === 0 && promptDue) chats.add(null);
+  const asked = asks.get().list.filter(({ shared }) => shared === QUESTION);
+  for (const { id, chat } of asked) if (!chats.has(chat)) asks.drop(id);
+  // Told again, a question keeps its place.
+  for (const chat of chats) if (!asked.some(one => one.chat === chat)) askIn(chat);
 }
 
 /** As it is at Core now; a refusal while nothing is known of it. */
@@ -53,9 +56,6 @@ export async function changeGrant(change: ControlGrantChange): Promise<ControlGr
 export const CONFLICT = 'desktop_control_grant_version_conflict';
 
 function askIn(chat: string | null) {
-  const asked = asks.get().list.find(({ id }) => id === QUESTION);
-  // Told again, it keeps its place.
-  if (asked && asked.chat === chat) return;
   const decide = (state: 'granted' | 'revoked') => async () => {
     const runs = state === 'revoked' ? [...desktopRuns.get().keys()] : [];
     for (const runId of runs) declined.add(runId);
@@ -65,7 +65,8 @@ function askIn(chat: string | null) {
     return done;
   };
   asks.put({
-    id: QUESTION,
+    id: chat === null ? QUESTION : `${QUESTION}:${chat}`,
+    shared: QUESTION,
     chat,
     since: Date.now(),
     question: desktopWords.question,

@@ -8,7 +8,7 @@ import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './ConversationList.css';
-import { asks } from '../page/asks.ts';
+import { asks, notices } from '../page/asks.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { ConversationRow, type RowMark } from './ConversationRow.tsx';
@@ -40,6 +40,7 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
   const leaving = useStore(conversations, held => held.leaving);
   const ended = useStore(conversations, held => held.ended);
   const waiting = useStore(asks, held => held.list);
+  const told = useStore(notices, held => held.list);
   const [lastFocused, setLastFocused] = useState<string | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const place = useRef<HTMLDivElement>(null);
@@ -47,7 +48,8 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
   function markOf({ id, unread }: Conversation): RowMark | null {
     if (waiting.some(({ chat }) => chat === id)) return 'turn';
     if (running.has(id)) return 'running';
-    return id !== openId && (unread || ended.has(id)) ? 'new' : null;
+    const isNew = unread || ended.has(id) || told.some(({ chat }) => chat === id);
+    return id !== openId && isNew ? 'new' : null;
   }
 
   const groups = isSearch ? [{ key: 'today' as const, items: [...list] }] : groupConversations(list, Date.now());

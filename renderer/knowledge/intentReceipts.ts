@@ -4,7 +4,7 @@ import {
   readAssistantRunIntentReceiptDetail,
 } from '../../core-adapter/run-stream/runCreateFields.ts';
 import { drafts } from '../chat/state/stores.ts';
-import { asks } from '../page/asks.ts';
+import { notices } from '../page/asks.ts';
 import type { AskChoice } from '../page/slots.ts';
 import { commonWords } from '../words/common.ts';
 import type { Text } from '../words/useWords.ts';
@@ -42,17 +42,16 @@ export function tellReceipt(answer: unknown, chat: string, messageId: string): v
   const id = `intent:${messageId}`;
   const over = (run: AskChoice['run']) => async () => {
     const refusal = await run();
-    if (!refusal) asks.drop(id);
+    if (!refusal) notices.drop(id);
     return refusal;
   };
   const dismiss = { verb: commonWords.dismiss, run: over(async () => null) };
   const further = choice ? [{ ...choice, run: over(choice.run) }] : [];
-  asks.put({
+  notices.put({
     id,
     chat,
     since: Date.now(),
     question,
-    isWhole: true,
     ...(about && { about }),
     choices: choice?.kind === 'primary' ? [...further, dismiss] : [dismiss, ...further],
   });

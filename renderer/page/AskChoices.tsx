@@ -7,7 +7,7 @@ import { frameWords } from '../words/frame.ts';
 import { useLanguage, useText, useWords } from '../words/useWords.ts';
 import './AskChoices.css';
 import { LOOK_AGAIN } from './askCodes.ts';
-import { asks } from './asks.ts';
+import { asks, notices } from './asks.ts';
 import { decisions } from './decisions.ts';
 import { saidInWords } from './saidByCore.ts';
 import type { Ask } from './slots.ts';
@@ -30,7 +30,7 @@ export function AskChoices({ ask, isShown, onDecided, children }: AskChoicesProp
   const say = useText();
   const language = useLanguage();
   const { question, about = '', choices } = ask;
-  const moves = useStore(asks, held => held.moves);
+  const moves = useStore(asks, held => held.moves) + useStore(notices, held => held.moves);
   // What the person reads may change in its place, too.
   const words = [question, about, ...choices.map(({ verb }) => verb)].map(say);
   const isReady = useReady([moves, isShown, ...words].join('\n')) && isShown;

@@ -1,12 +1,13 @@
-/** What waits for the person, and what goes on beside the answers. Both stand on the message field of their chat. */
+/** What waits for the person, what they are told, and what goes on beside the answers. All stand on the message field of their chat. */
 import { createStore, useStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
 import type { Ask, OngoingWork } from './slots.ts';
 
+type Named = Pick<Ask, 'id' | 'of' | 'shared'>;
 /** The question itself. What was answered, or is being answered, counts for no other one in its place. */
-export const questionKey = ({ id, of }: Pick<Ask, 'id' | 'of'>): string => (of === undefined ? id : `${id} ${of}`);
+export const questionKey = ({ id, of, shared = id }: Named): string => (of === undefined ? shared : `${shared} ${of}`);
 
-function createPile<T extends Pick<Ask, 'id' | 'of'>>(inOrder: (list: readonly T[]) => readonly T[]) {
+function createPile<T extends Named>(inOrder: (list: readonly T[]) => readonly T[]) {
   /** `moves` counts how often one came or went, or another took its place. */
   const store = createStore<{ list: readonly T[]; moves: number }>({ list: [], moves: 0 });
   return {
@@ -29,25 +30,35 @@ function createPile<T extends Pick<Ask, 'id' | 'of'>>(inOrder: (list: readonly T
   };
 }
 
-export const asks = createPile<Ask>(list => list.toSorted((a, b) => a.since - b.since));
+const oldestFirst = (list: readonly Ask[]) => list.toSorted((a, b) => a.since - b.since);
+export const asks = createPile<Ask>(oldestFirst);
+/** Only told: nothing waits for an answer, so it is nobody's turn, and no question has to stand behind it. */
+export const notices = createPile<Ask>(oldestFirst);
 export const ongoingWork = createPile<OngoingWork>(list => list);
 
 // What one person was asked is never shown to the next.
 session.onIdentity(() => {
   asks.clear();
+  notices.clear();
   ongoingWork.clear();
 });
 
 const canBeDecided = ({ choices, Fields }: Ask) => choices.length > 0 || Fields !== undefined;
 
-/** Without what an earlier one of the same chat asks already. */
+/** The same for all that ask one thing; undefined for what is asked only once. */
+const sameKey = ({ shared, topic, chat }: Ask): string | undefined =>
+  shared ?? (topic && chat !== null ? `${topic} ${chat}` : undefined);
+
+/** Without what an earlier one asks already. */
 function withoutRepeats(list: readonly Ask[]): readonly Ask[] {
-  const first = new Map<string, Ask>();
-  for (const ask of list) {
-    const key = `${ask.topic} ${ask.chat}`;
-    if (ask.topic && ask.chat !== null && !first.has(key)) first.set(key, ask);
-  }
-  return list.filter(ask => (first.get(`${ask.topic} ${ask.chat}`) ?? ask) === ask);
+  const told = new Set<string>();
+  return list.filter(ask => {
+    const key = sameKey(ask);
+    if (key === undefined) return true;
+    const isNews = !told.has(key);
+    told.add(key);
+    return isNews;
+  });
 }
 
 /** Those on the field of a chat. One that only says that something waits gives way to the one that asks for it. */

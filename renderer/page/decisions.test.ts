@@ -6,11 +6,11 @@ import { createFakeApi } from '../testing/fakeApi.ts';
 import type { Ask } from './slots.ts';
 
 Object.assign(globalThis, { veskBrell: createFakeApi({}).api });
-const { asks } = await import('./asks.ts');
+const { asks, notices } = await import('./asks.ts');
 const { createDecisions } = await import('./decisions.ts');
 
 const clock = new TestClock();
-const decisions = createDecisions({ asks, clock });
+const decisions = createDecisions({ asks, notices, clock });
 /** What the answers come to, in their order. */
 let answers: PromiseWithResolvers<Refusal | null>[] = [];
 const step = (of: string): Ask => ({
@@ -30,9 +30,10 @@ const step = (of: string): Ask => ({
     },
   ],
 });
-const shown = () => asks.get().list.map(({ question }) => question);
+const shown = () => notices.get().list.map(({ question }) => question);
 beforeEach(() => {
   asks.clear();
+  notices.clear();
   decisions.reset();
   answers = [];
 });
@@ -71,7 +72,7 @@ test('who answered a question that had gone hears whether that counted', async (
       told,
       refusal.code,
     );
-    asks.clear();
+    notices.clear();
   }
 });
 

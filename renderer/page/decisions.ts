@@ -10,7 +10,7 @@ import { session } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { textIn } from '../words/useWords.ts';
-import { asks, questionKey } from './asks.ts';
+import { asks, notices, questionKey } from './asks.ts';
 import { saidInWords } from './saidByCore.ts';
 import type { Ask } from './slots.ts';
 
@@ -31,11 +31,12 @@ const OWN_NO: ReadonlySet<string | undefined> = new Set([
 ]);
 
 export interface DecisionsOptions {
-  asks: Pick<typeof asks, 'get' | 'put' | 'drop'>;
+  asks: Pick<typeof asks, 'get'>;
+  notices: Pick<typeof notices, 'get' | 'put' | 'drop'>;
   clock: Clock;
 }
 
-export function createDecisions({ asks, clock }: DecisionsOptions) {
+export function createDecisions({ asks, notices, clock }: DecisionsOptions) {
   const store = createStore<{ byQuestion: ReadonlyMap<string, Decision> }>({ byQuestion: new Map() });
   const set = (key: string, decision: Decision | null) =>
     store.set(({ byQuestion }) => {
@@ -44,7 +45,7 @@ export function createDecisions({ asks, clock }: DecisionsOptions) {
       else next.delete(key);
       return { byQuestion: next };
     });
-  const isAsked = (key: string) => asks.get().list.some(one => questionKey(one) === key);
+  const isAsked = (key: string) => [...asks.get().list, ...notices.get().list].some(one => questionKey(one) === key);
 
   /** The question went while the answer was on its way, and the answer did not count: nobody is to believe that it did. */
   function tellUncounted(ask: Ask, refusal: Refusal) {
@@ -52,16 +53,15 @@ export function createDecisions({ asks, clock }: DecisionsOptions) {
     const inBoth = (language: Language) =>
       `${textIn(ask.question, language)}\n${saidInWords(refusal, language) ?? frameWords.noLongerAsked[language]}`;
     const close = async () => {
-      asks.drop(id);
+      notices.drop(id);
       return null;
     };
-    asks.put({
+    notices.put({
       id,
       chat: ask.chat,
       since: clock.now(),
       question: frameWords.notCounted,
       about: { zh: inBoth('zh'), en: inBoth('en') },
-      isWhole: true,
       choices: [{ verb: commonWords.close, run: close }],
     });
   }
@@ -94,5 +94,5 @@ export function createDecisions({ asks, clock }: DecisionsOptions) {
     reset: () => store.set({ byQuestion: new Map() }),
   };
 }
-export const decisions = createDecisions({ asks, clock: systemClock });
+export const decisions = createDecisions({ asks, notices, clock: systemClock });
 session.onIdentity(decisions.reset);

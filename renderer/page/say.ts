@@ -1,21 +1,20 @@
 import { commonWords } from '../words/common.ts';
 import type { Text } from '../words/useWords.ts';
-import { asks } from './asks.ts';
+import { notices } from './asks.ts';
 
 /** Stands on the message field of a chat until the person has seen it. */
 export function say(chat: string, id: string, question: Text, about = '') {
-  asks.put({
+  notices.put({
     id,
     chat,
     since: Date.now(),
     question,
-    isWhole: true,
     ...(about && { about }),
     choices: [
       {
         verb: commonWords.fine,
         async run() {
-          asks.drop(id);
+          notices.drop(id);
           return null;
         },
       },

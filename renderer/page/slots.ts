@@ -67,13 +67,18 @@ export interface Hand {
   end?(): void;
 }
 
-/** What waits for the person: `asks.put(ask)`, and `asks.drop(id)` once it is decided, expired or void. */
+/**
+ * What waits for the person: `asks.put(ask)`, and `asks.drop(id)` once it is decided, expired or void. What they are only
+ * told goes to `notices` instead.
+ */
 export interface Ask {
   id: string;
   /** Where work asks several things one after the other under the same id: another value is another question. */
   of?: string;
   /** Without a chat it stands in Tasks only. */
   chat: string | null;
+  /** Asked in several chats, each under its own id: they share one answer, and Tasks shows it once. */
+  shared?: string;
   /** The oldest stands first. */
   since: number;
   question: Text;

@@ -1,6 +1,6 @@
 /** What a live session asks for: it waits on the message field of its chat. */
 import type { LiveConsentNews } from '../../window-contract/requests/permissions.ts';
-import { asks } from '../page/asks.ts';
+import { asks, notices } from '../page/asks.ts';
 import { saidInWords } from '../page/saidByCore.ts';
 import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { settings } from '../state/stores.ts';
@@ -20,11 +20,11 @@ function questionOf({ kinds }: Question) {
 /** Who allows something must not believe that it was allowed. */
 function tellLate(id: string, chat: string) {
   const close = async () => {
-    asks.drop(id);
+    notices.drop(id);
     return null;
   };
   const choices = [{ verb: consentWords.close, run: close }];
-  asks.put({ id, chat, since: Date.now(), question: consentWords.late, isWhole: true, choices });
+  notices.put({ id, chat, since: Date.now(), question: consentWords.late, choices });
 }
 
 const REFUSALS = new Map<string | undefined, Text>([
@@ -46,8 +46,8 @@ function take({ guidanceId, chat, question }: LiveConsentNews) {
     // The question is taken away by who asked: another one may stand in its place by now.
     if (!isRefusal(answer)) return null;
     if (answer.code !== 'live_consent_over') return inWords(answer);
+    asks.drop(id);
     if (isAllowed) tellLate(id, chat);
-    else asks.drop(id);
     return null;
   };
   asks.put({

@@ -2,7 +2,7 @@ import { lazy } from 'react';
 import { pause, systemClock } from '../../shared/clock.ts';
 import { SYSTEM_PERMISSIONS, type SystemPermission } from '../../window-contract/requests/permissions.ts';
 import { ShieldIcon } from '../design/icons.tsx';
-import { asks } from '../page/asks.ts';
+import { asks, notices } from '../page/asks.ts';
 import { markPlace } from '../page/markPlace.ts';
 import { openHome, openView } from '../page/openView.ts';
 import type { Offers } from '../page/slots.ts';
@@ -48,7 +48,7 @@ async function chooseMode(chat: string) {
 async function setMode(chat: string, mode: PermissionMode): Promise<Refusal | null> {
   const id = `permission-mode:${chat}`;
   const drop = async () => {
-    asks.drop(id);
+    notices.drop(id);
     return null;
   };
   const refusal = await permissionModes.set(chat, mode);
@@ -57,7 +57,7 @@ async function setMode(chat: string, mode: PermissionMode): Promise<Refusal | nu
     return drop();
   }
   known.delete(chat);
-  asks.put({
+  notices.put({
     id,
     chat,
     since: Date.now(),

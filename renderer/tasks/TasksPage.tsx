@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { Button } from '../design/Button.tsx';
-import { ChatIcon, ShieldIcon } from '../design/icons.tsx';
+import { ChatIcon, InfoIcon, ShieldIcon } from '../design/icons.tsx';
 import { Answered } from '../page/Answered.tsx';
 import { AskChoices } from '../page/AskChoices.tsx';
 import { useAction } from '../page/answers.ts';
-import { asks, ongoingWork, questionKey, withoutEchoes } from '../page/asks.ts';
+import { asks, notices, ongoingWork, questionKey, withoutEchoes } from '../page/asks.ts';
 import { InSight } from '../page/InSight.tsx';
 import { openView } from '../page/openView.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
@@ -28,6 +28,7 @@ export default function TasksPage() {
   const say = useText();
   const titleOf = useTitleOf();
   const waiting = withoutEchoes(useStore(asks, held => held.list));
+  const told = useStore(notices, held => held.list);
   const beside = useStore(ongoingWork, held => held.list);
   const list = useStore(conversations, held => held.list) ?? [];
   const running = useStore(conversations, held => held.running);
@@ -68,6 +69,16 @@ export default function TasksPage() {
           <ul className="TasksPage-list">
             {waiting.map(ask => (
               <AskRow key={questionKey(ask)} ask={ask} chat={titleOfChat(ask.chat)} />
+            ))}
+          </ul>
+        </section>
+      )}
+      {told.length > 0 && (
+        <section>
+          <h2>{t.news}</h2>
+          <ul className="TasksPage-list">
+            {told.map(one => (
+              <AskRow key={questionKey(one)} ask={one} chat={titleOfChat(one.chat)} isTold />
             ))}
           </ul>
         </section>
@@ -124,20 +135,23 @@ export default function TasksPage() {
 }
 
 /** What belongs to a chat is decided there, before what it is about, unless its own words say it all. */
-function AskRow({ ask, chat }: { ask: Ask; chat: string | undefined }) {
+function AskRow({ ask, chat, isTold = false }: { ask: Ask; chat: string | undefined; isTold?: boolean }) {
   const t = useWords(tasksWords);
   const say = useQuestionText();
-  const { question, about, view, isWhole } = ask;
+  const { question, about, view, isWhole = isTold } = ask;
   const { facts, isShown } = useAskFacts(ask);
   const aboutIt = [chat, about && say(about)].filter(Boolean).join(' · ');
   const toChat = () => route.openChat(ask.chat);
   return (
     <li
-      data-turn=""
+      data-turn={isTold ? undefined : ''}
       data-whole={isWhole || undefined}
-      {...questionPlace(ask, [`${t.yourTurn}: ${say(question)}`, aboutIt].filter(Boolean).join('\n'))}
+      {...questionPlace(
+        ask,
+        [isTold ? say(question) : `${t.yourTurn}: ${say(question)}`, aboutIt].filter(Boolean).join('\n'),
+      )}
     >
-      <ShieldIcon />
+      {isTold ? <InfoIcon /> : <ShieldIcon />}
       <InSight>
         <p>{say(question)}</p>
         <small>{aboutIt}</small>

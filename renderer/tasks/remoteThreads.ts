@@ -1,6 +1,6 @@
 /** Whether the open chat may be steered from the person's other devices. */
 import type { RemoteControlThread } from '../../window-contract/requests/deviceQueue.ts';
-import { asks } from '../page/asks.ts';
+import { notices } from '../page/asks.ts';
 import { api, ask, isRefusal, isUnclear, lossOf, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { route, session } from '../state/stores.ts';
@@ -24,7 +24,7 @@ export async function readThread(conversationId: string | null): Promise<void> {
 function explain(chat: string, question: Text) {
   const id = `steer:${chat}`;
   const done = async () => {
-    asks.drop(id);
+    notices.drop(id);
     return null;
   };
   const open = async () => {
@@ -32,7 +32,7 @@ function explain(chat: string, question: Text) {
     return done();
   };
   const toSettings = { verb: phoneWords.openSettings, kind: 'primary' as const, run: open };
-  asks.put({
+  notices.put({
     id,
     chat,
     since: Date.now(),

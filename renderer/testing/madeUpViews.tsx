@@ -6,6 +6,7 @@ import { BookIcon, BrowserIcon, FileIcon } from '../design/icons.tsx';
 import { asks, ongoingWork } from '../page/asks.ts';
 import { offer } from '../page/offered.ts';
 import { openView } from '../page/openView.ts';
+import { say } from '../page/say.ts';
 import type { AnswerPart, AnswerPartProps, AttachmentKind, ChatAction, View, ViewProps } from '../page/slots.ts';
 import { useTypedValue } from '../page/typed/useTyped.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
@@ -128,6 +129,9 @@ function fillDock() {
     choices: [{ verb: { zh: '确认删除', en: 'Delete these files' }, kind: 'danger', run: decide('photos', 'deleted') }],
   });
   asks.put({ id: 'other', chat: 'c2', since: 3, question: 'Go on?', choices: [] });
+  if (scene !== 'dock') {
+    say(chat, 'companion', { zh: '浏览器伴侣已完成', en: 'The browser companion is done' }, 'Three crossings compared');
+  }
   if (scene === 'tasks') {
     asks.put({
       id: 'folder',
@@ -145,4 +149,4 @@ function fillDock() {
   });
 }
 
-if (scene === 'dock' || scene === 'tasks') session.onIdentity(() => setTimeout(fillDock));
+if (scene && ['dock', 'dock-told', 'tasks'].includes(scene)) session.onIdentity(() => setTimeout(fillDock));

@@ -12,6 +12,7 @@ import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { Asks } from '../dock/Asks.tsx';
 import { Held } from '../dock/Held.tsx';
 import { NowLines } from '../dock/NowLines.tsx';
+import { Told } from '../dock/Told.tsx';
 import { composerState, EMPTY_CHAT } from '../state/chatState.ts';
 import { outbox } from '../state/outbox.ts';
 import { chats, drafts, sending } from '../state/stores.ts';
@@ -95,6 +96,7 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
   return (
     <div className="Composer">
       <div className="Composer-column">
+        <Told conversationId={conversationId} field={field} />
         <Asks conversationId={conversationId} field={field} />
         <NowLines conversationId={conversationId} />
         <Held chatId={chatId} />

@@ -33,7 +33,7 @@ test('what is at work here stands on the field of its chat until it ends, also w
         return () => {};
       },
     },
-    asks: { put: one => told.set(one.id, one), drop: id => told.delete(id) },
+    notices: { put: one => told.set(one.id, one), drop: id => told.delete(id) },
     now: { put: one => shown.set(one.id, one), drop: id => shown.delete(id) },
   });
   localRuns.start();

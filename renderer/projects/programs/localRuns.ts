@@ -15,7 +15,7 @@ export interface LocalRunsOptions {
   api: Pick<WindowApi, 'localRunner'>;
   chats: Pick<RunChats, 'chatOf' | 'onLearned'>;
   now: { put(one: OngoingWork): void; drop(id: string): void };
-  asks: { put(one: Ask): void; drop(id: string): void };
+  notices: { put(one: Ask): void; drop(id: string): void };
 }
 
 export type LocalRuns = ReturnType<typeof createLocalRuns>;
@@ -23,7 +23,7 @@ export type LocalRuns = ReturnType<typeof createLocalRuns>;
 const nowId = (runId: string) => `local-run:${runId}`;
 const brokenId = (runId: string) => `local-run-broken:${runId}`;
 
-export function createLocalRuns({ api: { localRunner }, chats, now, asks }: LocalRunsOptions) {
+export function createLocalRuns({ api: { localRunner }, chats, now, notices }: LocalRunsOptions) {
   /** Newest first. */
   const store = createStore<{ runs: readonly LocalAgentRun[] }>({ runs: [] });
   let session = 0;
@@ -41,7 +41,7 @@ export function createLocalRuns({ api: { localRunner }, chats, now, asks }: Loca
 
   function settle(runId: string) {
     broken.delete(runId);
-    asks.drop(brokenId(runId));
+    notices.drop(brokenId(runId));
   }
 
   /** Nobody else says it: Core only hears no more of the work. */
@@ -56,7 +56,7 @@ export function createLocalRuns({ api: { localRunner }, chats, now, asks }: Loca
       settle(runId);
       return null;
     };
-    asks.put({
+    notices.put({
       id: brokenId(runId),
       chat,
       since: Date.now(),

@@ -1,6 +1,6 @@
 /** The runs of this computer, bound to the window's own stores. */
 import { lazy } from 'react';
-import { asks, ongoingWork } from '../../page/asks.ts';
+import { asks, notices, ongoingWork } from '../../page/asks.ts';
 import { chats } from '../../runner/approvals/approvals.ts';
 import { api } from '../../state/bridge.ts';
 import { connection, session, settings } from '../../state/stores.ts';
@@ -9,7 +9,7 @@ import { createLocalRuns } from './localRuns.ts';
 import { createPausedAsks } from './pausedAsks.ts';
 import { followPreparing } from './preparing.ts';
 
-export const localRuns = createLocalRuns({ api, chats, asks, now: ongoingWork });
+export const localRuns = createLocalRuns({ api, chats, notices, now: ongoingWork });
 export const pausedAsks = createPausedAsks({
   api,
   chats,

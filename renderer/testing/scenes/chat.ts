@@ -255,6 +255,7 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
   parts: chat([], { history: MANY }),
   attachments: chat([...say('Hello'), { wait: 100 }, { click: '.PageHeader [aria-haspopup]' }, { wait: 200 }]),
   dock: chat([{ wait: 300 }]),
+  'dock-told': chat([{ wait: 300 }]),
   'chat-others': chat([], {
     messages: {
       0: { origin: { kind: 'agent', runId: 'run-a', conversationId: 'c1', tool: 'app.chat.send' } },
