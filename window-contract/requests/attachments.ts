@@ -1,11 +1,13 @@
 /** Files on their way to Core and back. */
 import type { AssistantAttachmentLimits } from '../../core-adapter/attachments/attachmentLimits.ts';
 import type { AttachmentUploadLimit } from '../../core-adapter/attachments/uploadErrors.ts';
+import { buildVideoAttachmentProbeRequest } from '../../core-adapter/attachments/videoAttachments.ts';
 import type { VIDEO_ATTACHMENT_PROBE_STATES } from '../../core-contracts/attachments/video.ts';
-import { orNull } from '../../shared/reading/read.ts';
-import { text } from '../../shared/reading/values.ts';
-import { flag, idOrNull, pathOrNull, recordOrNone } from './arguments.ts';
-import { byteArray, type Refusal, request } from './request.ts';
+import { ATTACHMENT_ID } from '../../core-contracts/factValues.ts';
+import { either, isRecord, list, or, orNull, type Read, record, to, where } from '../../shared/reading/read.ts';
+import { count, is, like, number, object, text } from '../../shared/reading/values.ts';
+import { flag, idOrNull, parsed } from './arguments.ts';
+import { byteArray, plainRequest, type Refusal, refusal, refusedWith, request } from './request.ts';
 
 export interface AttachmentLimitsAnswer {
   success: true;
@@ -15,14 +17,18 @@ export interface AttachmentLimitsAnswer {
 }
 
 /** The page then pushes the bytes under the same key, in their order and each piece after the answer to the last. */
-export interface AttachmentUploadAsked {
+const uploadAsked = record({
   /** The chip that shows the file: tried again under the same key, the upload goes on. */
-  uploadKey: string;
-  conversationId: string;
-  fileName: string;
-  mimeType: string;
-  stream: { size: number };
-}
+  uploadKey: like(/^[A-Za-z0-9._:-]{1,200}$/),
+  conversationId: like(/^[A-Za-z0-9._:-]{1,512}$/),
+  fileName: to(text(), name => name.slice(0, 1_024)),
+  mimeType: or(
+    to(text(), type => type.slice(0, 120)),
+    '',
+  ),
+  stream: record({ size: count }),
+});
+export type AttachmentUploadAsked = Read<typeof uploadAsked>;
 
 export type AttachmentUploadOutcome =
   | {
@@ -51,13 +57,15 @@ export type VideoProbeOutcome =
   | { ok: false; code: string };
 
 /** The page names what Core holds, never bytes or a place. */
-export interface AttachmentDownloadAsked {
+export const DOWNLOAD_ID = /^[A-Za-z0-9_-]{1,80}$/;
+const downloadAsked = record({
   /** Chosen by the page, to cancel it and to know its progress. */
-  downloadId: string;
-  attachmentId: string;
-  conversationId: string;
-  name: string;
-}
+  downloadId: like(DOWNLOAD_ID),
+  attachmentId: like(ATTACHMENT_ID),
+  conversationId: or(text(), ''),
+  name: or(text(), ''),
+});
+export type AttachmentDownloadAsked = Read<typeof downloadAsked>;
 export interface AttachmentDownloadProgress {
   downloadId: string;
   receivedBytes: number;
@@ -127,44 +135,84 @@ export interface AttachmentContent {
   bytes: Uint8Array;
 }
 
+const folderFiles = record({
+  folder: or(text(), ''),
+  // A name that is none is refused by itself.
+  relativePaths: or(list(or(text(), '')), [] as string[]),
+  maxFileBytes: or(number(), 0),
+});
+export type FolderFilesAsked = Read<typeof folderFiles>;
+const folderPath = where(text(8_192), path => !path.includes('\0'));
+const unknownFolder = refusal('folder_path_invalid');
+/** Neither an address nor several texts in one. Only the main process knows which paths are whole ones here. */
+const revealed = where(text(4_096), path => !path.includes('\0') && !/^[a-z][a-z0-9+.-]+:/i.test(path));
+
 export const attachmentRequests = {
-  'attachment:limits': request<[options?: { force?: boolean }], AttachmentLimitsAnswer | Refusal>()(recordOrNone),
-  // These answer a faulty request in words of their own.
-  'attachment:upload': request<[file: AttachmentUploadAsked], AttachmentUploadOutcome>()(recordOrNone),
+  'attachment:limits': request<[options?: { force?: boolean }], AttachmentLimitsAnswer | Refusal>()(
+    or(record({ force: flag }), {}),
+  ),
+  'attachment:upload': refusedWith(
+    {
+      success: false,
+      error: {
+        code: 'assistant_attachment_request_invalid',
+        message: 'The upload request is incomplete.',
+        retryable: false,
+      },
+    },
+    plainRequest<AttachmentUploadOutcome>()(
+      // Whatever it holds: nobody uploads by a path.
+      to(object, file => ('path' in file ? undefined : uploadAsked(file))),
+    ),
+  ),
   'attachment:uploadChunk': request<
     [uploadKey: string, bytes: Uint8Array, final: boolean],
     { ok: true } | { ok: false; stop: true }
   >()(idOrNull, orNull(byteArray()), flag),
   'attachment:cancelUpload': request<[uploadKey: string], { success: boolean }>()(idOrNull),
-  /** Once a video is up. The bridge finds out where the file lies. */
-  'attachment:probeVideo': request<
-    [video: { attachmentId: string; contentHash: string; file: File }],
-    VideoProbeOutcome
-  >()(recordOrNone),
+  /** Once a video is up. The bridge finds out where the file lies: nowhere when the page has made it. */
+  'attachment:probeVideo': refusedWith(
+    { ok: false, code: 'video_probe_request_invalid' },
+    request<[video: { attachmentId: string; contentHash: string; file: File }], VideoProbeOutcome>()(
+      either(
+        record({ path: is('') }),
+        parsed(video => (isRecord(video) ? buildVideoAttachmentProbeRequest(video) : null)),
+      ),
+    ),
+  ),
 
   /** Into the folder for downloads, under a name that is free there. */
-  'attachment:download': request<
-    [file: AttachmentDownloadAsked],
-    { success: true; path: string; name: string } | Refusal
-  >()(recordOrNone),
-  'attachment:cancelDownload': request<[download: { downloadId: string }], { success: true } | Refusal>()(recordOrNone),
+  'attachment:download': refusedWith(
+    refusal('attachment_download_invalid'),
+    plainRequest<{ success: true; path: string; name: string } | Refusal>()(downloadAsked),
+  ),
+  'attachment:cancelDownload': refusedWith(
+    refusal('attachment_download_not_active'),
+    plainRequest<{ success: true } | Refusal>()(record({ downloadId: text() })),
+  ),
   /** Shows a file in its folder that came from here. */
-  'attachment:reveal': request<[file: { path: string }], { success: true } | Refusal>()(recordOrNone),
+  'attachment:reveal': refusedWith(
+    refusal('attachment_reveal_path_invalid'),
+    plainRequest<{ success: true } | Refusal>()(record({ path: revealed })),
+  ),
   /** Opens the system's box for a folder. */
   'attachment:chooseFolder': request<[], ShownFolder | Refusal>()(),
   /** The bridge finds out where it lies. A box of the system asks before it may be read. */
   'attachment:droppedFolder': request<[folder: File], ShownFolder | Refusal>()(text(4_096, 0)),
-  'attachment:folderManifest': request<[folder: string], FolderManifest | Refusal>()(pathOrNull),
-  /** Of a folder in which runs work, so that nothing of it is sent. */
-  'attachment:projectTree': request<[folder: string], { success: true; entries: ProjectTreeEntry[] } | Refusal>()(
-    pathOrNull,
+  'attachment:folderManifest': refusedWith(
+    unknownFolder,
+    request<[folder: string], FolderManifest | Refusal>()(folderPath),
   ),
-  'attachment:folderFiles': request<
-    [asked: { folder: string; relativePaths: string[]; maxFileBytes: number }],
-    FolderFilesAnswer | Refusal
-  >()(recordOrNone),
+  /** Of a folder in which runs work, so that nothing of it is sent. */
+  'attachment:projectTree': refusedWith(
+    unknownFolder,
+    request<[folder: string], { success: true; entries: ProjectTreeEntry[] } | Refusal>()(folderPath),
+  ),
+  'attachment:folderFiles': refusedWith(unknownFolder, plainRequest<FolderFilesAnswer | Refusal>()(folderFiles)),
   /** The files that the system's clipboard names, right after the person has pasted. */
-  'attachment:pastedPaths': request<[asked: { maxBytes: number }], PastedPathsAnswer | Refusal>()(recordOrNone),
+  'attachment:pastedPaths': plainRequest<PastedPathsAnswer | Refusal>()(
+    or(record({ maxBytes: or(number(0), 0) }), { maxBytes: 0 }),
+  ),
   /** An image of at most so many bytes, as Core keeps it. */
   'attachment:picture': request<[attachmentId: string, conversationId: string], AttachmentContent | Refusal>()(
     text(512),

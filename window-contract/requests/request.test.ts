@@ -16,8 +16,14 @@ test('a request reaches its handler with arguments of its own kind, or not at al
       purpose: 'attachment_parse',
     },
   };
+  const upload = { uploadKey: 'k', conversationId: 'c', fileName: 'a.pdf', mimeType: '', stream: { size: 9 } };
+  const video = {
+    path: '/film.mp4',
+    attachmentId: `assistant_attachment_${'a'.repeat(32)}`,
+    contentHash: 'b'.repeat(64),
+  };
   const version = { artifactId: 'a', artifactVersionId: 'v' };
-  const cases: [WindowChannel, sent: unknown[], given: unknown[] | undefined | { code: string }][] = [
+  const cases: [WindowChannel, sent: unknown[], given: object | undefined][] = [
     // Null means all conversations, which nobody may get by mistake.
     ['chat:cancel', [null, 'stop'], [null, 'stop']],
     ['chat:cancel', [{ id: 'c' }, 'stop'], undefined],
@@ -54,6 +60,28 @@ test('a request reaches its handler with arguments of its own kind, or not at al
       'deviceLocal:attach',
       [{ conversationId: 'c', source: 'paste', paths: ['', ...Array(20).fill('a')] }],
       [{ conversationId: 'c', source: 'paste', paths: Array(16).fill('a'), projectId: null }],
+    ],
+    [
+      'attachment:upload',
+      [{ ...upload, path: null }],
+      {
+        success: false,
+        error: {
+          code: 'assistant_attachment_request_invalid',
+          message: 'The upload request is incomplete.',
+          retryable: false,
+        },
+      },
+    ],
+    ['attachment:upload', [upload], [upload]],
+    ['attachment:probeVideo', [{ path: '', attachmentId: 'a' }], [{ path: '' }]],
+    ['attachment:probeVideo', [{ ...video, path: 'film.mp4' }], { ok: false, code: 'video_probe_request_invalid' }],
+    ['attachment:probeVideo', [video], [video]],
+    ['attachment:reveal', [{ path: 'file:///a' }], invalid('attachment_reveal_path_invalid')],
+    [
+      'attachment:folderFiles',
+      [{ folder: '/a', relativePaths: ['b', 1] }],
+      [{ folder: '/a', relativePaths: ['b', ''], maxFileBytes: 0 }],
     ],
     ['preview:desktopSelect', ['on'], [{ enabled: false, zh: false }]],
   ];

@@ -5,19 +5,19 @@ import { dirname, extname, isAbsolute, join } from 'node:path';
 import type { Fetch } from '../../../core-adapter/core-access/clientContractFetch.ts';
 import { ATTACHMENT_BYTES_MAX } from '../../../core-contracts/attachments/attachment.ts';
 import { attachmentRoutes } from '../../../core-contracts/attachments/routes.ts';
-import { ATTACHMENT_ID } from '../../../core-contracts/factValues.ts';
 import { BodyError, boundedPieces, boundedText } from '../../../shared/boundedBody.ts';
 import { coreErrorCode } from '../../../shared/coreErrorBody.ts';
 import { parsedJson } from '../../../shared/json.ts';
-import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { byteLength } from '../../../shared/reading/values.ts';
-import type { AttachmentDownloadProgress } from '../../../window-contract/requests/attachments.ts';
+import type {
+  AttachmentDownloadAsked,
+  AttachmentDownloadProgress,
+} from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import { partialName } from '../../shared/files/stagedFiles.ts';
 import { realPathOf } from './attachmentPathPolicy.ts';
 import type { RevealablePathRegistry } from './revealablePaths.ts';
 
-export const DOWNLOAD_ID = /^[A-Za-z0-9_-]{1,80}$/;
 /** With room for a number within what file systems take. */
 const NAME_MAX_BYTES = 240;
 const EXTENSION_MAX_BYTES = 16;
@@ -115,16 +115,13 @@ export class AttachmentDownloads {
 
   /** The whole file or nothing: one that broke off in the middle is removed. */
   async download(
-    input: JsonRecord,
+    file: AttachmentDownloadAsked,
     onProgress: (progress: AttachmentDownloadProgress) => void,
     signal?: AbortSignal,
   ): Promise<{ success: true; path: string; name: string } | Refusal> {
     const { bffBaseUrl, userToken, scopeHeaders, downloadsDir, revealable, fetch = globalThis.fetch } = this.#options;
-    const [downloadId, attachmentId, conversationId] = ['downloadId', 'attachmentId', 'conversationId'].map(key =>
-      String(own(input, key) ?? ''),
-    ) as [string, string, string];
-    const isFree = DOWNLOAD_ID.test(downloadId) && !this.#active.has(downloadId);
-    if (!isFree || !ATTACHMENT_ID.test(attachmentId)) return refused('attachment_download_invalid');
+    const { downloadId, attachmentId, conversationId } = file;
+    if (this.#active.has(downloadId)) return refused('attachment_download_invalid');
     const token = userToken();
     if (token === '') return refused('not_signed_in');
     const controller = new AbortController();
@@ -144,19 +141,19 @@ export class AttachmentDownloads {
         return refused(code ?? `http_${answer.status}`);
       }
       const totalBytes = Number(answer.headers.get('content-length') ?? 0);
-      const name = safeDownloadFileName(own(input, 'name'));
+      const name = safeDownloadFileName(file.name);
       const folder = downloadsDir();
       // Some people have never downloaded anything. A disk that is away is not made up for, though.
       await fs.mkdir(folder).catch(() => {});
       path = await reserveDownloadPath(folder, name);
       // Only a whole file gets the name: this process may end at any moment.
       partial = join(folder, partialName());
-      const file = await fs.open(partial, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o644);
+      const into = await fs.open(partial, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o644);
       let receivedBytes = 0;
       let told = Number.NEGATIVE_INFINITY;
       try {
         for await (const piece of boundedPieces(answer, { max: ATTACHMENT_BYTES_MAX, idleMs: IDLE_MS })) {
-          await file.writeFile(piece);
+          await into.writeFile(piece);
           receivedBytes += piece.byteLength;
           if (receivedBytes !== totalBytes && performance.now() - told < PROGRESS_EVERY_MS) continue;
           told = performance.now();
@@ -164,9 +161,9 @@ export class AttachmentDownloads {
         }
         if (totalBytes > 0 && receivedBytes !== totalBytes) throw codeError('attachment_download_incomplete');
         given.throwIfAborted();
-        await file.sync();
+        await into.sync();
       } finally {
-        await file.close();
+        await into.close();
       }
       // Somebody may have put a file of their own there meanwhile.
       if (!(await isEmptyFile(path))) path = await reserveDownloadPath(folder, name);
@@ -187,8 +184,8 @@ export class AttachmentDownloads {
     }
   }
 
-  cancel(input: JsonRecord): { success: true } | Refusal {
-    const controller = this.#active.get(String(own(input, 'downloadId') ?? ''));
+  cancel({ downloadId }: Pick<AttachmentDownloadAsked, 'downloadId'>): { success: true } | Refusal {
+    const controller = this.#active.get(downloadId);
     if (!controller) return refused('attachment_download_not_active');
     controller.abort();
     return { success: true };
@@ -197,17 +194,9 @@ export class AttachmentDownloads {
     for (const controller of this.#active.values()) controller.abort();
   }
 
-  async reveal(input: JsonRecord): Promise<{ success: true } | Refusal> {
+  async reveal({ path }: { path: string }): Promise<{ success: true } | Refusal> {
     const { revealable, sensitivePathReason, showItemInFolder } = this.#options;
-    const path = own(input, 'path');
-    // A single letter before the colon is a disk of Windows.
-    const isPath =
-      typeof path === 'string' &&
-      isAbsolute(path) &&
-      !path.includes('\0') &&
-      path.length <= 4_096 &&
-      !/^[a-z][a-z0-9+.-]+:/i.test(path);
-    if (!isPath) return refused('attachment_reveal_path_invalid');
+    if (!isAbsolute(path)) return refused('attachment_reveal_path_invalid');
     const real = realPathOf(path);
     if (real === null) return refused('attachment_reveal_missing');
     if (!revealable.has(real)) return refused('attachment_reveal_not_known');

@@ -2,9 +2,9 @@
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
-import { isRecord, own } from '../../../shared/reading/read.ts';
 import type {
   FolderFilesAnswer,
+  FolderFilesAsked,
   FolderManifest,
   FolderSkipReason,
 } from '../../../window-contract/requests/attachments.ts';
@@ -27,8 +27,8 @@ export interface FolderPackDeps {
 
 const refused = (code: string): Refusal => ({ success: false, error: code, code });
 
-export function openFolder(folder: unknown, { isGranted, pathPolicy }: FolderPackDeps) {
-  if (typeof folder !== 'string' || !isAbsolute(folder) || folder.includes('\0')) return refused('folder_path_invalid');
+export function openFolder(folder: string, { isGranted, pathPolicy }: FolderPackDeps) {
+  if (!isAbsolute(folder) || folder.includes('\0')) return refused('folder_path_invalid');
   if (!isGranted(folder)) return refused('folder_not_granted');
   const root = realPathOf(folder);
   if (root === null) return refused('folder_unreadable');
@@ -52,7 +52,7 @@ function skipReason(entry: Dirent, depth: number, isSensitive: () => boolean): F
   return depth + 1 >= FOLDER_PACK_LIMITS.maxDepth ? 'too_deep' : null;
 }
 
-export async function listFolderForPack(folder: unknown, deps: FolderPackDeps): Promise<FolderManifest | Refusal> {
+export async function listFolderForPack(folder: string, deps: FolderPackDeps): Promise<FolderManifest | Refusal> {
   const opened = openFolder(folder, deps);
   if ('success' in opened) return opened;
   const { root, reasonOf } = opened;
@@ -91,9 +91,8 @@ export async function listFolderForPack(folder: unknown, deps: FolderPackDeps): 
 }
 
 /** Null for whatever does not lie in the folder by itself, without a link on the way. */
-async function resolveInside(root: string, relative: unknown, reasonOf: (path: string) => string | null) {
-  if (typeof relative !== 'string' || relative === '' || relative.length > 4_096 || /[\0\\]/.test(relative))
-    return null;
+async function resolveInside(root: string, relative: string, reasonOf: (path: string) => string | null) {
+  if (relative === '' || relative.length > 4_096 || /[\0\\]/.test(relative)) return null;
   // No part is empty, hidden, "." or "..".
   if (relative.split('/').some(part => part === '' || part.startsWith('.'))) return null;
   const path = join(root, ...relative.split('/'));
@@ -101,19 +100,19 @@ async function resolveInside(root: string, relative: unknown, reasonOf: (path: s
   return stats?.isFile() && realPathOf(path) === path && reasonOf(path) === null ? path : null;
 }
 
-export async function readFolderPackFiles(input: unknown, deps: FolderPackDeps): Promise<FolderFilesAnswer | Refusal> {
-  const asked = isRecord(input) ? input : {};
-  const opened = openFolder(own(asked, 'folder'), deps);
+export async function readFolderPackFiles(
+  { folder, relativePaths, maxFileBytes: bound }: FolderFilesAsked,
+  deps: FolderPackDeps,
+): Promise<FolderFilesAnswer | Refusal> {
+  const opened = openFolder(folder, deps);
   if ('success' in opened) return opened;
   const { root, reasonOf } = opened;
   const { maxFiles, maxTotalBytes } = FOLDER_PACK_LIMITS;
-  const bound = Number(own(asked, 'maxFileBytes'));
-  const maxFileBytes = Number.isFinite(bound) ? Math.min(Math.max(0, bound), maxTotalBytes) : 0;
-  const paths = own(asked, 'relativePaths');
+  const maxFileBytes = Math.min(Math.max(0, bound), maxTotalBytes);
   const answer: FolderFilesAnswer = { success: true, files: [], refused: [] };
   let total = 0;
-  for (const given of Array.isArray(paths) ? paths.slice(0, maxFiles) : []) {
-    const relativePath = typeof given === 'string' ? given.slice(0, 300) : '';
+  for (const given of relativePaths.slice(0, maxFiles)) {
+    const relativePath = given.slice(0, 300);
     const refuse = (reason: FolderFilesAnswer['refused'][number]['reason']) =>
       void answer.refused.push({ relativePath, reason });
     const path = await resolveInside(root, given, reasonOf);
@@ -127,7 +126,7 @@ export async function readFolderPackFiles(input: unknown, deps: FolderPackDeps):
     else if (total + read.bytes.byteLength > maxTotalBytes) refuse('over_total');
     else {
       total += read.bytes.byteLength;
-      answer.files.push({ relativePath: given as string, mimeType: mimeTypeFromPath(path), bytes: read.bytes });
+      answer.files.push({ relativePath: given, mimeType: mimeTypeFromPath(path), bytes: read.bytes });
     }
   }
   return answer;

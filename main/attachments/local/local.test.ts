@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import type { FolderFilesAsked } from '../../../window-contract/requests/attachments.ts';
 import { startTestFiles } from '../testing/testFiles.ts';
 import { safeDownloadFileName } from './attachmentDownloads.ts';
 import { sensitiveLocalPathReason } from './attachmentPathPolicy.ts';
@@ -20,7 +21,7 @@ const ask = ({ service }: Files) => ({
   choose: () => service.handlers['attachment:chooseFolder'](),
   drop: (path: string) => service.handlers['attachment:droppedFolder'](page, path),
   list: (folder: string) => service.handlers['attachment:folderManifest'](page, folder),
-  read: (asked: object) => service.handlers['attachment:folderFiles'](page, asked),
+  read: (asked: FolderFilesAsked) => service.handlers['attachment:folderFiles'](page, asked),
   paste: () => service.handlers['attachment:pastedPaths'](page, { maxBytes: 1_000 }),
 });
 const codeOf = (answer: object) => ('code' in answer ? answer.code : answer);

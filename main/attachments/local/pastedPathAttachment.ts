@@ -74,7 +74,7 @@ const NOT_PASTED: Refusal = {
 };
 
 export async function resolvePastedPaths(
-  { maxBytes }: { maxBytes: unknown },
+  { maxBytes }: { maxBytes: number },
   deps: PastedPathDeps,
 ): Promise<PastedPathsAnswer | Refusal> {
   // Before anything is awaited: the step belongs to this request.
@@ -82,8 +82,7 @@ export async function resolvePastedPaths(
   const found = await readClipboardPaths(deps.clipboard, deps.platform);
   if (!found) return NO_FILES;
   if (!hasPasted) return NOT_PASTED;
-  const asked = Number(maxBytes);
-  const bound = Math.min(Number.isFinite(asked) ? Math.max(0, asked) : 0, PASTED_PATH_LIMITS.maxFileBytes);
+  const bound = Math.min(maxBytes, PASTED_PATH_LIMITS.maxFileBytes);
   const answer: PastedPathsAnswer = { success: true, items: [], refused: [] };
   for (const path of found.paths) {
     const taken = await take(path, bound, deps);

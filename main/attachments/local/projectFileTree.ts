@@ -54,7 +54,7 @@ export async function buildProjectFileTree(
 }
 
 export async function readProjectFileTree(
-  folder: unknown,
+  folder: string,
   deps: FolderPackDeps,
 ): Promise<{ success: true; entries: ProjectTreeEntry[] } | Refusal> {
   const opened = openFolder(folder, deps);

@@ -120,8 +120,8 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
     gesture: options.pasteGesture,
     platform: process.platform,
   };
-  async function pastedPaths(asked: object) {
-    const answer = await resolvePastedPaths(asked as { maxBytes: unknown }, pasteDeps);
+  async function pastedPaths(asked: { maxBytes: number }) {
+    const answer = await resolvePastedPaths(asked, pasteDeps);
     if (!answer.success) return answer;
     for (const { kind, path } of answer.items) {
       if (kind === 'folder') folders.allow(path);
@@ -129,9 +129,9 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
     }
     return answer;
   }
-  async function manifest(folder: unknown) {
+  async function manifest(folder: string) {
     const answer = await listFolderForPack(folder, packDeps);
-    return answer.success ? { ...answer, deviceProject: options.isInProject(String(folder)) } : answer;
+    return answer.success ? { ...answer, deviceProject: options.isInProject(folder) } : answer;
   }
 
   const withFetch = { token: userToken, ...(fetch && { fetch }) };

@@ -19,8 +19,7 @@ import { attachmentRoutes } from '../../../core-contracts/attachments/routes.ts'
 import { IDEMPOTENCY_KEY_HEADER } from '../../../core-contracts/headers.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { isRecord, own } from '../../../shared/reading/read.ts';
-import { count, cut, like } from '../../../shared/reading/values.ts';
+import { cut } from '../../../shared/reading/values.ts';
 import type {
   AttachmentUploadAsked,
   AttachmentUploadOutcome,
@@ -37,8 +36,6 @@ import type { ConversationDataHandlings } from '../conversationDataHandling.ts';
 import { createVideoPartReader, writeVideoPart, writeWholeFile } from './uploadBodies.ts';
 import { type ChunkAnswer, createUploadSink, STOP, type UploadSink } from './uploadSink.ts';
 
-const uploadKeyOf = like(/^[A-Za-z0-9._:-]{1,200}$/);
-const conversationIdOf = like(/^[A-Za-z0-9._:-]{1,512}$/);
 export const SAFE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
 const ANSWER_TIMEOUT_MS = 15_000;
 const IDLE_MS = 60_000;
@@ -74,21 +71,6 @@ function outcomeOf(error: unknown): AttachmentUploadOutcome {
     success: false,
     error: { code: safeCode, message: cut(message, 300), retryable, ...(limit && { limit }) },
   };
-}
-
-function readAsked(asked: unknown): AttachmentUploadAsked | null {
-  const file = isRecord(asked) ? asked : {};
-  const uploadKey = uploadKeyOf(own(file, 'uploadKey'));
-  const conversationId = conversationIdOf(own(file, 'conversationId'));
-  const name = own(file, 'fileName');
-  const type = own(file, 'mimeType');
-  const stream = own(file, 'stream');
-  const size = count(isRecord(stream) ? own(stream, 'size') : undefined);
-  // Whatever it holds: nobody uploads by a path.
-  if (!uploadKey || !conversationId || typeof name !== 'string' || name === '' || 'path' in file) return null;
-  if (size === undefined) return null;
-  const mimeType = typeof type === 'string' ? type.slice(0, 120) : '';
-  return { uploadKey, conversationId, fileName: name.slice(0, 1_024), mimeType, stream: { size } };
 }
 
 export function createDesktopAttachmentUploader(options: AttachmentUploaderOptions) {
@@ -232,11 +214,9 @@ export function createDesktopAttachmentUploader(options: AttachmentUploaderOptio
   return {
     /** Answers when the upload has ended, and never throws. */
     async upload(
-      asked: unknown,
+      file: AttachmentUploadAsked,
       onProgress: (progress: AttachmentUploadProgress) => void,
     ): Promise<AttachmentUploadOutcome> {
-      const file = readAsked(asked);
-      if (!file) return outcomeOf(refused('assistant_attachment_request_invalid', 'The upload request is incomplete.'));
       const { uploadKey, mimeType, stream } = file;
       if (active.has(uploadKey)) {
         const facts = { retryable: true };
@@ -268,13 +248,13 @@ export function createDesktopAttachmentUploader(options: AttachmentUploaderOptio
         if (sinks.get(uploadKey) === sink) sinks.delete(uploadKey);
       }
     },
-    async pushChunk(uploadKey: unknown, bytes: unknown, final: unknown): Promise<ChunkAnswer> {
-      const sink = typeof uploadKey === 'string' ? sinks.get(uploadKey) : undefined;
-      return sink ? sink.push(bytes, final === true) : STOP;
+    async pushChunk(uploadKey: string | null, bytes: Uint8Array | null, final: boolean): Promise<ChunkAnswer> {
+      const sink = uploadKey === null ? undefined : sinks.get(uploadKey);
+      return sink ? sink.push(bytes, final) : STOP;
     },
     /** False when nothing is uploaded under this key. */
-    cancel(uploadKey: unknown): boolean {
-      const controller = typeof uploadKey === 'string' ? active.get(uploadKey) : undefined;
+    cancel(uploadKey: string | null): boolean {
+      const controller = uploadKey === null ? undefined : active.get(uploadKey);
       controller?.abort(uploadCancelled());
       return controller !== undefined;
     },

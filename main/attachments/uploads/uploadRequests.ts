@@ -1,7 +1,6 @@
 /** The window's requests about files on their way to Core. */
-import { isRecord, own } from '../../../shared/reading/read.ts';
-import { count, like } from '../../../shared/reading/values.ts';
-import type { AttachmentUploadOutcome } from '../../../window-contract/requests/attachments.ts';
+import { like } from '../../../shared/reading/values.ts';
+import type { AttachmentUploadAsked, AttachmentUploadOutcome } from '../../../window-contract/requests/attachments.ts';
 import { type LivingPage, pageLife } from '../../shared/window/pageLife.ts';
 import type { RequestHandlers } from '../../shared/window/requestRegistrar.ts';
 import type { AttachmentLimitsCache } from '../attachmentLimitsCache.ts';
@@ -25,16 +24,11 @@ const safeMime = like(/^[A-Za-z0-9.+-]{1,60}\/[A-Za-z0-9.+-]{1,60}$/);
 /** Never a name, a path, a conversation or content. */
 export function attachmentUploadLogLine(
   phase: 'started' | 'finished',
-  request: unknown,
+  { mimeType, stream }: Pick<AttachmentUploadAsked, 'mimeType' | 'stream'>,
   outcome?: AttachmentUploadOutcome,
   elapsed?: number,
 ): string {
-  const file = isRecord(request) ? request : {};
-  const stream = own(file, 'stream');
-  const items = [
-    `type=${safeMime(own(file, 'mimeType')) ?? 'unknown'}`,
-    `bytes=${count(isRecord(stream) ? own(stream, 'size') : null) ?? 'unknown'}`,
-  ];
+  const items = [`type=${safeMime(mimeType) ?? 'unknown'}`, `bytes=${stream.size}`];
   if (outcome) {
     const code = outcome.success ? (outcome.deduplicated ? 'ok_deduplicated' : 'ok') : outcome.error.code;
     items.push(`result=${SAFE_CODE.test(code) ? code : 'failed'}`);
@@ -58,16 +52,13 @@ export function attachmentUploadHandlers({ limits, uploader, log }: UploadReques
     }
   }
   return {
-    'attachment:limits': async (_event, options) => ({
-      success: true,
-      ...(await limits.get({ force: own(options, 'force') === true })),
-    }),
+    'attachment:limits': async (_event, options) => ({ success: true, ...(await limits.get(options)) }),
     async 'attachment:upload'(event, file) {
       write('started', file);
       const since = performance.now();
       // Without its page no more bytes come.
       const life = pageLife(event.sender);
-      const end = () => uploader.cancel(isRecord(file) ? own(file, 'uploadKey') : null);
+      const end = () => uploader.cancel(file.uploadKey);
       const running = uploader.upload(file, progress => tellPage(event, 'attachment:uploadProgress', progress));
       life.addEventListener('abort', end);
       const outcome = await running;

@@ -33,7 +33,6 @@ test('a file that does not fit, or is not what it was, never becomes an attachme
   const { uploader } = service;
   const asked = { uploadKey: 'k', conversationId: 'c1', fileName: 'a.pdf', mimeType: '', stream: { size: 5 * MB } };
   const refusals: [string, object, Uint8Array, [string, boolean]][] = [
-    ['a path', { path: null }, randomBytes(9), ['assistant_attachment_request_invalid', false]],
     ['an empty file', {}, randomBytes(0), ['attachment_file_unreadable', false]],
     ['an unknown type', { fileName: 'a.xyz' }, randomBytes(9), ['assistant_attachment_type_unsupported', false]],
     ['a size over the limit', { stream: { size: 51 * MB } }, randomBytes(9), ['assistant_attachment_too_large', false]],
@@ -154,7 +153,6 @@ test('a video is looked into where it lies, and only one that the person gave', 
     [{}, () => fails('/a path'), { ok: false, code: 'video_probe_failed' }, ['not done (video_probe_failed)']],
     [{}, () => fails('rpc_method_not_found'), { ok: false, code: 'runner_method_unsupported' }, []],
     [{ path: '' }, assert.fail, { ok: false, code: 'attachment_path_not_user_selected' }, []],
-    [{ path: 'film.mp4' }, assert.fail, { ok: false, code: 'video_probe_request_invalid' }, []],
   ];
   for (const [more, runnerRequest, outcome, lines] of cases) {
     const logged: string[] = [];

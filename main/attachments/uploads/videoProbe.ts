@@ -1,10 +1,10 @@
 /** Has the Local Runner look into a video that has just gone up: it tells Core what it found, and nobody waits for it. */
 import {
-  buildVideoAttachmentProbeRequest,
   readVideoAttachmentProbeAnswer,
+  type VideoAttachmentProbeRequest,
 } from '../../../core-adapter/attachments/videoAttachments.ts';
 import { VIDEO_ATTACHMENT_PROBE_RUNNER_METHOD } from '../../../core-contracts/attachments/video.ts';
-import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
+import { isRecord } from '../../../shared/reading/read.ts';
 import type { VideoProbeOutcome } from '../../../window-contract/requests/attachments.ts';
 import { SAFE_CODE } from './attachmentUploader.ts';
 
@@ -18,8 +18,11 @@ export interface VideoProbeDeps {
   log(line: string): void;
 }
 
-/** `path` comes from the bridge, which has it from the file itself: empty for one that the page has made. */
-export async function probeVideoAttachment(asked: JsonRecord, deps: VideoProbeDeps): Promise<VideoProbeOutcome> {
+/** Without a path it is a file that the page has made. */
+export async function probeVideoAttachment(
+  video: VideoAttachmentProbeRequest | { path: '' },
+  deps: VideoProbeDeps,
+): Promise<VideoProbeOutcome> {
   const log = (line: string) => {
     try {
       deps.log(`Video attachment probe ${line}.`);
@@ -27,13 +30,11 @@ export async function probeVideoAttachment(asked: JsonRecord, deps: VideoProbeDe
       // The probe is done all the same.
     }
   };
-  if (asked['path'] === '') return { ok: false, code: 'attachment_path_not_user_selected' };
-  const request = buildVideoAttachmentProbeRequest(asked);
-  if (!request) return { ok: false, code: 'video_probe_request_invalid' };
+  if (video.path === '') return { ok: false, code: 'attachment_path_not_user_selected' };
   try {
     const options = { timeoutMs: TIMEOUT_MS };
     const answer = readVideoAttachmentProbeAnswer(
-      await deps.runnerRequest(VIDEO_ATTACHMENT_PROBE_RUNNER_METHOD, request, options),
+      await deps.runnerRequest(VIDEO_ATTACHMENT_PROBE_RUNNER_METHOD, video, options),
     );
     if (!answer) {
       log('answered off-contract');
