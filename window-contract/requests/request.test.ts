@@ -83,6 +83,24 @@ test('a request reaches its handler with arguments of its own kind, or not at al
       [{ folder: '/a', relativePaths: ['b', 1] }],
       [{ folder: '/a', relativePaths: ['b', ''], maxFileBytes: 0 }],
     ],
+    // What is wrong takes the place of the argument.
+    ['computer:click', [{ x: 1, y: 100_001 }], ['x / y must be finite numbers']],
+    ['computer:click', [{ x: 1, y: 1, button: null }], ['unknown button']],
+    ['computer:click', [{ x: 1, y: 1, clickCount: 4 }], ['clickCount must be 1–3']],
+    ['computer:click', [{ x: 1, y: -1, button: 'right' }], [{ x: 1, y: -1, button: 'right' }]],
+    ['computer:type-text', [{ text: '' }], ['text must be 1–4000 characters']],
+    ['computer:press-key', [{ modifiers: ['cmd'] }], ['key or keyCode required']],
+    ['computer:press-key', [{ key: 'a', modifiers: ['hyper'] }], ['unknown modifiers']],
+    ['computer:press-key', [{ key: 'a', modifiers: ['cmd'] }], [{ key: 'a', modifiers: ['cmd'] }]],
+    ['computer:press-key', [null], ['key or keyCode required']],
+    [
+      'computer:scroll',
+      [{ x: 1, y: 1, deltaX: 0, deltaY: 10_001 }],
+      ['x / y / deltaX / deltaY must be finite numbers'],
+    ],
+    ['computer:focus-app', [{ pid: 0 }], ['pid must be a positive integer']],
+    ['computer:focus-app', [{ bundleId: 'a b' }], ['bundleId must be a reverse-DNS identifier']],
+    ['computer:focus-window', [{}], ['windowId must be a non-negative integer']],
     ['preview:desktopSelect', ['on'], [{ enabled: false, zh: false }]],
   ];
   for (const [channel, sent, expected] of cases) {

@@ -1,31 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { recordingLog } from '../../../shared/log.ts';
-import {
-  ComputerRendererGate,
-  computerArgsProblem,
-  computerSessionDialogOptions,
-  type GatedChannel,
-} from './computerRendererGate.ts';
-
-test('only what is well formed passes', () => {
-  const cases: [GatedChannel, unknown, string | null][] = [
-    ['computer:click', { x: 1, y: 100_001 }, 'x / y must be finite numbers'],
-    ['computer:click', { x: 1, y: 1, button: null }, 'unknown button'],
-    ['computer:click', { x: 1, y: 1, clickCount: 4 }, 'clickCount must be 1–3'],
-    ['computer:click', { x: 1, y: -1, button: 'right' }, null],
-    ['computer:type-text', { text: '' }, 'text must be 1–4000 characters'],
-    ['computer:press-key', { modifiers: ['cmd'] }, 'key or keyCode required'],
-    ['computer:press-key', { key: 'a', modifiers: ['hyper'] }, 'unknown modifiers'],
-    ['computer:press-key', null, 'key or keyCode required'],
-    ['computer:scroll', { x: 1, y: 1, deltaX: 0, deltaY: 10_001 }, 'x / y / deltaX / deltaY must be finite numbers'],
-    ['computer:focus-app', { pid: 0 }, 'pid must be a positive integer'],
-    ['computer:focus-app', { bundleId: 'a b' }, 'bundleId must be a reverse-DNS identifier'],
-    ['computer:focus-window', {}, 'windowId must be a non-negative integer'],
-    ['computer:list-windows', undefined, null],
-  ];
-  for (const [channel, args, problem] of cases) assert.equal(computerArgsProblem(channel, args), problem, channel);
-});
+import { ComputerRendererGate, computerSessionDialogOptions } from './computerRendererGate.ts';
 
 test('a session belongs to the page for which the person allowed it', async () => {
   const asked: (string | null)[] = [];
@@ -51,7 +27,10 @@ test('a session belongs to the page for which the person allowed it', async () =
   assert.deepEqual(await begin(1), { sessionId: 'one' });
   await begin(1);
   assert.deepEqual(asked, ['x'.repeat(200), 'x'.repeat(200)], 'no second question while it lasts');
-  assert.deepEqual([click(page(1), at), codeOf(click(page(1), {}))], ['clicked', 'computer_invalid_args']);
+  assert.deepEqual(
+    [click(page(1), at), codeOf(click(page(1), 'unknown button'))],
+    ['clicked', 'computer_invalid_args'],
+  );
   assert.equal(codeOf(click(page(2), at)), 'computer_session_required');
   await begin(2);
   assert.equal(codeOf(click(page(1), at)), 'computer_session_required', 'another page has it now');

@@ -15,7 +15,6 @@ import type { ComputerRendererGate } from '../companion/computerRendererGate.ts'
 import type { ComputerService, SessionPage } from '../companion/computerService.ts';
 import type { DesktopControlPlatform } from '../screen/desktopControlPlatform.ts';
 import { requireScreenRecording } from './focusGuard.ts';
-import { displayIdOf } from './targets.ts';
 
 type Asking = { sender: SessionPage & { id: number } };
 
@@ -63,14 +62,11 @@ export function createWindowSession(of: {
     });
 
   return {
-    'computer:start-session': (event: Asking, args: unknown) => {
-      const { purpose } = recordOf(args);
-      const told = textOf(purpose);
-      return gate.startSession(event, purpose, () => computer.startSession(event.sender, { purpose: told }));
-    },
-    'computer:stop-session': (_: unknown, sessionId: unknown) => {
-      const stopped = computer.stopSession(String(sessionId));
-      gate.stopped(String(sessionId));
+    'computer:start-session': (event: Asking, { purpose }: { purpose?: string }) =>
+      gate.startSession(event, purpose, () => computer.startSession(event.sender, { purpose: purpose ?? null })),
+    'computer:stop-session': (_: unknown, sessionId: string) => {
+      const stopped = computer.stopSession(sessionId);
+      gate.stopped(sessionId);
       return { stopped };
     },
     'computer:click': gate.gated('computer:click', (args: Parameters<typeof input.click>[0]) =>
@@ -91,10 +87,9 @@ export function createWindowSession(of: {
     'computer:focus-window': gate.gated('computer:focus-window', ({ windowId }: { windowId: number }) =>
       focus(window => window.windowId === windowId),
     ),
-    'computer:capture-frame': gate.gated('computer:capture-frame', (args: unknown) =>
+    'computer:capture-frame': gate.gated('computer:capture-frame', ({ displayId }: { displayId?: number }) =>
       answered(async () => {
         requireScreenRecording({ platform: desktop });
-        const displayId = displayIdOf(recordOf(args));
         const hiddenThen = prefetchDesktopScreenshotMask();
         const taken = await desktop.captureScreen(displayId);
         const masked = await applyDesktopScreenshotFilter(
