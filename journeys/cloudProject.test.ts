@@ -8,7 +8,7 @@ import { signedDeviceRoutes } from '../core-contracts/device-node/routes.ts';
 import { projectRoutes } from '../core-contracts/projects/routes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { chooseForResult, decide, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
+import { chooseForResult, closeView, decide, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -88,7 +88,7 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   desk.core.steer(commandRoutes.confirm, { cutAfterBytes: 9, times: 1 });
   await decide(page, 'Apply');
   await page.waitForText('The project has them now.');
-  await page.click('.PaneBar-close');
+  await closeView(page);
   await page.click(button('Projects'));
   await page.click(button('garden Edits in “garden” wait to be synced'));
   await page.click(button('Sync'));
@@ -120,7 +120,7 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.waitForText('Early');
 
   // Core has another folder for the project by now. The page says so, and offers no sync any more.
-  await page.click('.PaneBar-close');
+  await closeView(page);
   const error = { code: 'local_import_binding_revoked', message: 'Another folder has it.' };
   desk.core.steer(signedDeviceRoutes.importFolderAgain, { status: 409, body: { ok: false, error } });
   await page.click(button('Sync'));

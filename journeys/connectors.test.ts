@@ -9,7 +9,7 @@ import { kernelSkillRoutes } from '../core-contracts/mcp/skillRoutes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { signIn } from './testing/person.ts';
+import { closeView, signIn } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -180,7 +180,7 @@ test('a person takes over what other programs use, and writes, checks, switches 
   await page.type('Use !`date` first.', field('What to do'));
   await page.waitForText('These have no effect: !command');
   // What is written outlives its tab.
-  await page.click('.PaneBar-tab:has([aria-selected="true"]) .PaneBar-close');
+  await closeView(page);
   await page.click(button('New skill'));
   await page.waitForText('These have no effect: !command');
   await page.click(button('Save the skill'));

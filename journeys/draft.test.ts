@@ -52,7 +52,7 @@ test('a page comes beside the chat while it is written, and the finished one tak
   await page.waitFor(() => document.querySelectorAll('article[aria-label="Assistant"]').length === 2);
   await writeUntilShown();
   // The person looks at something else, so it does not come by itself.
-  await page.click('.PaneBar-tab:last-child [role="tab"]');
+  await page.click('.PaneTab:last-child [role="tab"]');
   runs.play(newest());
   await page.waitForText('This page was not finished.');
 });

@@ -5,7 +5,7 @@ import { after, test } from 'node:test';
 import { previewRoutes } from '../core-contracts/previews/routes.ts';
 import { reply } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { openResult, say, signIn, wholeAnswer } from './testing/person.ts';
+import { closeView, openResult, say, signIn, wholeAnswer } from './testing/person.ts';
 
 test('a document is looked at beside the chat, from Core and then from this computer', async () => {
   await using desk = await setUpDesk();
@@ -81,7 +81,7 @@ test('a hostile page reaches nobody, and one that hangs is closed alone', async 
       for (;;);
     })
     .catch(() => {});
-  await page.click('.PaneBar-close');
+  await closeView(page);
   await openIt();
   assert.deepEqual(asked, []);
 });

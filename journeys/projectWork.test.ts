@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { setUpDesk } from './testing/desk.ts';
-import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
+import { closeView, decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -60,7 +60,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await preview.waitFor(() => document.title === 'Next');
   await page.click(button('Back'));
   await preview.waitFor(() => document.title === 'Club');
-  await page.click('.PaneBar-close');
+  await closeView(page);
 
   // What widens the permissions holds only once it is confirmed in the system's own box.
   await electron.answerMessageBox('Widen permissions');
@@ -113,7 +113,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   // What it serves in its work comes as a tab of the chat.
   await wholeAnswer(page);
   await say(page, 'Run `echo more > more.txt` and open a preview');
-  await page.click('.PaneBar-tab:last-child > [role="tab"]:not([aria-selected="true"])');
+  await page.click('.PaneTab:last-child > [role="tab"]:not([aria-selected="true"])');
   await (await application.pageAt('127.0.0.1')).waitFor(() => document.title === 'Club');
   await wholeAnswer(page);
 

@@ -3,7 +3,7 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, wr
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
-import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
+import { closeView, decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -54,7 +54,7 @@ test('a drive is unplugged under a project and under notes, and nothing is lost 
   await page.waitForText('+Beans (checked)');
   await decide(page, 'Apply');
   await page.waitForText('The project has them now.');
-  await page.click('.PaneBar-close');
+  await closeView(page);
   await page.click(button('Projects'));
   await page.click(button('garden The folder “garden” isn’t in its place'));
   await page.waitForText('Its disk may not be connected.');

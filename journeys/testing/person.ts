@@ -107,6 +107,9 @@ export async function decide(page: Page, name: string): Promise<void> {
   await page.click({ role: 'button', name });
 }
 
+/** Closes what is in sight beside the chat. */
+export const closeView = (page: Page): Promise<void> => page.click('.PaneTab[data-shown] > .PaneTab-close');
+
 /** Opens a terminal in the folder, beside the chat. */
 export async function openShell({ page, electron, pageAt }: LaunchedApplication, folder: string): Promise<Page> {
   await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');

@@ -7,8 +7,8 @@ import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import './BrowserBody.css';
+import { BrowserKeys } from './BrowserKeys.tsx';
 import { BrowserNotices } from './BrowserNotices.tsx';
-import { keyboardScope } from './BrowserTools.tsx';
 import { activeTab, BROWSER, browser, readBrowser } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
 import { RemoteChoice } from './elsewhere/RemoteChoice.tsx';
@@ -25,7 +25,7 @@ export function BrowserBody({ chat }: ViewProps) {
   const tab = useStore(browser, activeTab);
   useEffect(() => void readBrowser(), []);
   return (
-    <div className="BrowserBody" {...keyboardScope}>
+    <BrowserKeys className="BrowserBody">
       {tab && <BrowserNotices tab={tab} />}
       {tab?.url ? (
         <div className="BrowserBody-page">
@@ -39,6 +39,6 @@ export function BrowserBody({ chat }: ViewProps) {
           <RemoteChoice chat={chat} />
         </div>
       )}
-    </div>
+    </BrowserKeys>
   );
 }

@@ -1,4 +1,4 @@
-import { type FocusEvent, type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import {
   displayAddress,
   type InAppBrowserSecurity,
@@ -20,69 +20,55 @@ import {
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
+import { BrowserKeys } from './BrowserKeys.tsx';
 import './BrowserTools.css';
 import { activeTab, browser, forgetRefused, onAddressAsked, refusedAddress } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
-import { TabStrip } from './TabStrip.tsx';
 import { useBrowserMenu } from './useBrowserMenu.ts';
 
 const { inAppBrowser } = api;
 
-/** The keys of the browser count while the focus is here. */
-export const keyboardScope = {
-  onFocus: () => void ask(inAppBrowser.setKeyboardScope(true)),
-  onBlur(event: FocusEvent<HTMLElement>) {
-    if (!event.currentTarget.contains(event.relatedTarget)) void ask(inAppBrowser.setKeyboardScope(false));
-  },
-};
-
 export function BrowserTools() {
   const t = useWords(browserWords);
   const tab = useStore(browser, activeTab);
-  const hasStrip = useStore(browser, ({ tabs }) => tabs.length > 1);
   const openMenu = useBrowserMenu(tab);
   const command = (name: 'back' | 'forward' | 'reload' | 'stop') => () =>
     void (tab && ask(inAppBrowser.command(tab.tabId, name)));
-  // Gone with the pane, it would hold on to the keys.
-  useEffect(() => () => void ask(inAppBrowser.setKeyboardScope(false)), []);
   return (
-    <div className="BrowserTools" {...keyboardScope}>
-      {hasStrip && <TabStrip />}
-      <div className="BrowserTools-row">
+    <BrowserKeys className="BrowserTools">
+      <IconButton
+        isByView
+        icon={ArrowLeftIcon}
+        label={t.back}
+        shortcut="CmdOrCtrl+["
+        disabled={!tab?.canGoBack}
+        onClick={command('back')}
+      />
+      {tab?.canGoForward && (
         <IconButton
           isByView
-          icon={ArrowLeftIcon}
-          label={t.back}
-          shortcut="CmdOrCtrl+["
-          disabled={!tab?.canGoBack}
-          onClick={command('back')}
+          icon={ArrowRightIcon}
+          label={t.forward}
+          shortcut="CmdOrCtrl+]"
+          onClick={command('forward')}
         />
-        {tab?.canGoForward && (
-          <IconButton
-            isByView
-            icon={ArrowRightIcon}
-            label={t.forward}
-            shortcut="CmdOrCtrl+]"
-            onClick={command('forward')}
-          />
-        )}
-        {tab?.loading ? (
-          <IconButton isByView icon={CloseIcon} label={t.stopLoading} shortcut="Escape" onClick={command('stop')} />
-        ) : (
-          <IconButton
-            isByView
-            icon={ReloadIcon}
-            label={t.reload}
-            shortcut="CmdOrCtrl+R"
-            disabled={!tab?.url}
-            onClick={command('reload')}
-          />
-        )}
-        <AddressField key={tab?.tabId ?? ''} tab={tab} />
-        <IconButton isByView icon={MoreIcon} label={t.more} onClick={() => void openMenu()} />
-      </div>
+      )}
+      {tab?.loading ? (
+        <IconButton isByView icon={CloseIcon} label={t.stopLoading} shortcut="Escape" onClick={command('stop')} />
+      ) : (
+        <IconButton
+          isByView
+          icon={ReloadIcon}
+          label={t.reload}
+          shortcut="CmdOrCtrl+R"
+          disabled={!tab?.url}
+          onClick={command('reload')}
+        />
+      )}
+      <AddressField key={tab?.tabId ?? ''} tab={tab} />
+      <IconButton isByView icon={MoreIcon} label={t.more} onClick={() => void openMenu()} />
       {tab?.loading && <i className="BrowserTools-progress" style={{ width: `${tab.progress * 100}%` }} />}
-    </div>
+    </BrowserKeys>
   );
 }
 

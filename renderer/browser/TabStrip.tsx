@@ -1,58 +1,68 @@
-import { type DragEvent, useEffect, useRef, useState } from 'react';
+import { type DragEvent, useEffect, useState } from 'react';
 import {
   IN_APP_BROWSER_GROUP_COLORS,
-  IN_APP_BROWSER_LIMITS,
   type InAppBrowserFavicon,
   type InAppBrowserGroupOperation,
   type InAppBrowserGroupState,
   type InAppBrowserTabState,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
-import { IconButton } from '../design/IconButton.tsx';
-import { BrowserIcon, CloseIcon, PlusIcon } from '../design/icons.tsx';
-import { stepToTab } from '../design/stepToTab.ts';
+import { BrowserIcon, CloseIcon } from '../design/icons.tsx';
+import { PaneTab } from '../page/PaneTab.tsx';
+import type { TabsProps } from '../page/slots.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import './TabStrip.css';
-import { browser } from './browserStore.ts';
+import { BrowserKeys } from './BrowserKeys.tsx';
+import { browser, readBrowser } from './browserStore.ts';
 import { browserWords, colorWords } from './browserWords.ts';
 import { giveToChat } from './givenPages.ts';
 
 const { inAppBrowser } = api;
 
-/** Only from two tabs on: one alone has its title in the pane's own row. */
-export function TabStrip() {
+/** A tab for each page, in the pane's own row. */
+export function TabStrip({ isShown, isNew, onShow, onClose }: TabsProps) {
   const t = useWords(browserWords);
   const { tabs, groups, activeTabId } = useStore(browser, held => held);
-  const strip = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tab in use may have come at the far end.
-  useEffect(() => {
-    strip.current?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [activeTabId]);
-  const isFull = tabs.length >= IN_APP_BROWSER_LIMITS.tabs;
-  const isFirstOf = (at: number) => tabs[at]!.groupId !== null && tabs[at]!.groupId !== tabs[at - 1]?.groupId;
-  return (
-    <div className="TabStrip">
-      <div ref={strip} className="TabStrip-tabs" role="tablist" aria-label={t.tabs} onKeyDown={stepToTab}>
-        {tabs.map((tab, at) => {
-          const group = groups.find(({ groupId }) => groupId === tab.groupId);
-          return [
-            group && isFirstOf(at) && <GroupName key={group.groupId} group={group} firstTabId={tab.tabId} />,
-            !group?.collapsed && (
-              <BrowserTab key={tab.tabId} tab={tab} at={at} group={group} isActive={tab.tabId === activeTabId} />
-            ),
-          ];
-        })}
-      </div>
-      <IconButton
-        isByView
-        icon={PlusIcon}
-        label={isFull ? t.noRoom : t.newTab}
-        shortcut="CmdOrCtrl+T"
-        disabled={isFull}
-        onClick={() => void ask(inAppBrowser.openTab())}
+  useEffect(() => void readBrowser(), []);
+  if (tabs.length === 0) {
+    return (
+      <PaneTab
+        icon={<BrowserIcon />}
+        title={t.browser}
+        isShown={isShown}
+        mark={isNew ? 'new' : undefined}
+        onShow={onShow}
+        onClose={onClose}
       />
-    </div>
+    );
+  }
+  // One that all pages are in sets none of them apart.
+  const isNamed = ({ groupId, collapsed }: InAppBrowserGroupState) =>
+    collapsed || tabs.some(tab => tab.groupId !== groupId);
+  const isFirstOf = (at: number) => tabs[at]!.groupId !== tabs[at - 1]?.groupId;
+  return (
+    <BrowserKeys className="TabStrip" isOn={isShown}>
+      {tabs.map((tab, at) => {
+        const group = groups.find(one => one.groupId === tab.groupId && isNamed(one));
+        const isActive = tab.tabId === activeTabId;
+        return [
+          group && isFirstOf(at) && <GroupName key={group.groupId} group={group} firstTabId={tab.tabId} />,
+          !group?.collapsed && (
+            <BrowserTab
+              key={tab.tabId}
+              tab={tab}
+              at={at}
+              group={group}
+              isShown={isShown && isActive}
+              isNew={isNew && isActive}
+              onShow={onShow}
+              onLast={onClose}
+            />
+          ),
+        ];
+      })}
+    </BrowserKeys>
   );
 }
 
@@ -133,7 +143,7 @@ function GroupName({
       {isDone && (
         <button
           type="button"
-          className="TabStrip-close"
+          className="PaneTab-close"
           title={closeWords}
           aria-label={closeWords}
           onClick={() => operate({ kind: 'close' })}
@@ -149,17 +159,19 @@ interface BrowserTabProps {
   tab: InAppBrowserTabState;
   at: number;
   group: InAppBrowserGroupState | undefined;
-  isActive: boolean;
+  isShown: boolean;
+  isNew: boolean;
+  onShow(): void;
+  /** With its last page the browser is closed. */
+  onLast(): void;
 }
 
 const DRAGGED = 'application/x-veskbrell-browser-tab';
 /** Dragged by its name, a group stays together. */
 const WHOLE_GROUP = 'application/x-veskbrell-browser-group';
 
-function BrowserTab({ tab, at, group, isActive }: BrowserTabProps) {
+function BrowserTab({ tab, at, group, isShown, isNew, onShow, onLast }: BrowserTabProps) {
   const t = useWords(browserWords);
-  const title = tab.title || tab.host || t.newTab;
-  const close = () => void ask(inAppBrowser.closeTab(tab.tabId));
   async function drop({ dataTransfer }: DragEvent) {
     const dragged = browser.get().tabs.find(({ tabId }) => tabId === dataTransfer.getData(DRAGGED));
     if (!dragged) return;
@@ -168,31 +180,28 @@ function BrowserTab({ tab, at, group, isActive }: BrowserTabProps) {
       await ask(inAppBrowser.removeFromGroup(dragged.tabId));
     await ask(inAppBrowser.moveTab(dragged.tabId, at));
   }
-  const state = tab.controlled && (tab.controlled.state ?? 'operating');
+  const mark = tab.controlled ? (tab.controlled.state ? 'turn' : 'works') : isNew ? 'new' : undefined;
   return (
-    <div className="TabStrip-tab" data-active={isActive || undefined} data-color={group?.color}>
-      <button
-        type="button"
-        role="tab"
-        aria-selected={isActive}
-        tabIndex={isActive ? 0 : -1}
-        title={title}
-        onClick={() => void ask(inAppBrowser.activateTab(tab.tabId))}
-        onAuxClick={event => event.button === 1 && close()}
-        onKeyDown={event => event.key === 'Delete' && close()}
-        draggable
-        onDragStart={event => event.dataTransfer.setData(DRAGGED, tab.tabId)}
-        onDragOver={event => event.dataTransfer.types.includes(DRAGGED) && event.preventDefault()}
-        onDrop={event => void drop(event)}
-      >
-        {tab.favicon ? <Favicon of={tab.favicon} /> : <BrowserIcon size={14} />}
-        <span>{title}</span>
-        {state && <i data-turn={state !== 'operating' || undefined} />}
-      </button>
-      <button type="button" className="TabStrip-close" tabIndex={-1} aria-label={t.closeTab(title)} onClick={close}>
-        <CloseIcon size={12} />
-      </button>
-    </div>
+    <PaneTab
+      icon={tab.favicon ? <Favicon of={tab.favicon} /> : <BrowserIcon />}
+      title={tab.title || tab.host || t.newTab}
+      isShown={isShown}
+      mark={mark}
+      color={group?.color}
+      onShow={() => {
+        onShow();
+        void ask(inAppBrowser.activateTab(tab.tabId));
+      }}
+      onClose={() => {
+        if (browser.get().tabs.length === 1) onLast();
+        void ask(inAppBrowser.closeTab(tab.tabId));
+      }}
+      data-waits
+      draggable
+      onDragStart={event => event.dataTransfer.setData(DRAGGED, tab.tabId)}
+      onDragOver={event => event.dataTransfer.types.includes(DRAGGED) && event.preventDefault()}
+      onDrop={event => void drop(event)}
+    />
   );
 }
 

@@ -65,7 +65,7 @@ export async function readBrowser(): Promise<void> {
 export const activeTab = ({ tabs, activeTabId }: InAppBrowserSnapshot): InAppBrowserTabState | null =>
   tabs.find(({ tabId }) => tabId === activeTabId) ?? null;
 
-/** Beside what is open now. Without an address it shows what is there, or a blank tab. */
+/** Beside what is open now. Without an address it shows what is there, or a blank tab; '' is one more blank tab. */
 export async function openBrowser(url?: string): Promise<InAppBrowserOpenResult | null> {
   await readBrowser();
   const isNeeded = url !== undefined || browser.get().tabs.length === 0;

@@ -7,7 +7,6 @@ export const browserWords = {
   browser: { zh: '浏览器', en: 'Browser' },
   newTab: { zh: '新标签页', en: 'New tab' },
   noRoom: { zh: '标签页已满，请先关闭一些。', en: 'No more tabs fit. Close some first.' },
-  tabs: { zh: '浏览器标签页', en: 'Browser tabs' },
   more: { zh: '更多', en: 'More' },
   reopen: { zh: '重新打开关闭的标签页', en: 'Reopen closed tab' },
   give: { zh: '交给 Vesk', en: 'Give to VeskBrell' },

@@ -1,5 +1,7 @@
 import { lazy } from 'react';
+import { IN_APP_BROWSER_LIMITS } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { BrowserIcon } from '../design/icons.tsx';
+import { openHome, panes } from '../page/openView.ts';
 import type { Hand, Offers } from '../page/slots.ts';
 import { session } from '../state/stores.ts';
 import { activeTab, BROWSER, browser, control, openBrowser } from './browserStore.ts';
@@ -59,10 +61,13 @@ export const offers: Offers = {
       watch,
       Body: lazy(async () => ({ default: (await import('./BrowserBody.tsx')).BrowserBody })),
       Tools: lazy(async () => ({ default: (await import('./BrowserTools.tsx')).BrowserTools })),
+      Tabs: lazy(async () => ({ default: (await import('./TabStrip.tsx')).TabStrip })),
       add: {
         words: browserWords.browser,
+        isFull: () => browser.get().tabs.length >= IN_APP_BROWSER_LIMITS.tabs && browserWords.noRoom,
         async ref() {
-          await openBrowser();
+          const isHere = panes.of(openHome()).tabs.some(({ kind }) => kind === BROWSER);
+          await openBrowser(isHere ? '' : undefined);
           return null;
         },
       },

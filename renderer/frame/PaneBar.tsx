@@ -1,9 +1,11 @@
+import { type KeyboardEvent, Suspense, type WheelEvent } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
-import { ChatIcon, CloseIcon, NewChatIcon, PaneIcon, PlusIcon } from '../design/icons.tsx';
+import { ChatIcon, NewChatIcon, PaneIcon, PlusIcon } from '../design/icons.tsx';
 import { stepToTab } from '../design/stepToTab.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { useOffered, useOffers, viewOf } from '../page/offered.ts';
 import { chatOf, closeView, front, openHome, openView, panes, togglePane, useCanAdd } from '../page/openView.ts';
+import { PaneTab } from '../page/PaneTab.tsx';
 import type { Pane, Tab } from '../page/panes.ts';
 import { SidebarButton } from '../page/SidebarButton.tsx';
 import { TOGGLES_PANE } from '../page/toggleFocus.ts';
@@ -35,24 +37,19 @@ export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
           <IconButton isByView icon={NewChatIcon} label={t.newChat} shortcut="CmdOrCtrl+N" onClick={startNewChat} />
         </>
       )}
-      <div className="PaneBar-tabs" role="tablist" aria-label={t.tabs} onKeyDown={event => stepToTab(event)?.click()}>
+      {/* What closes the tabs stands between them, and is none of the list. */}
+      <div className="PaneBar-tabs" {...TAB_ROW}>
+        <div ref={ownTabs} role="tablist" aria-label={t.tabs} />
         {isAlone && (
-          <div className="PaneBar-tab" data-shown={isPageInFront || undefined}>
-            <button
-              type="button"
-              role="tab"
-              aria-selected={isPageInFront}
-              tabIndex={isPageInFront ? 0 : -1}
-              title={title}
-              onClick={() => front.set({ isPage: true })}
-            >
-              <ChatIcon size={14} />
-              <span>{title}</span>
-            </button>
-          </div>
+          <PaneTab
+            icon={<ChatIcon size={14} />}
+            title={title}
+            isShown={isPageInFront}
+            onShow={() => front.set({ isPage: true })}
+          />
         )}
         {pane.tabs.map((tab, at) => (
-          <PaneTab
+          <TabOfView
             key={tab.id}
             tab={tab}
             isShown={at === pane.shown && !isPageInFront}
@@ -77,56 +74,51 @@ export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
   );
 }
 
-interface PaneTabProps {
+/** Keeps the list of tabs together with those that features draw by themselves. */
+function ownTabs(list: HTMLElement | null) {
+  const row = list!.parentElement!;
+  const own = () => {
+    const tabs = [...row.querySelectorAll('[role="tab"]')];
+    list!.setAttribute('aria-owns', tabs.map(({ id }) => id).join(' '));
+  };
+  own();
+  const changes = new MutationObserver(own);
+  changes.observe(row, { childList: true, subtree: true });
+  return () => changes.disconnect();
+}
+
+const TAB_ROW = {
+  onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    const tab = stepToTab(event);
+    // A page may have to load first: it is shown once somebody says so.
+    if (!tab?.hasAttribute('data-waits')) tab?.click();
+  },
+  onWheel({ deltaY, currentTarget }: WheelEvent<HTMLElement>) {
+    currentTarget.scrollLeft += deltaY;
+  },
+};
+
+interface TabOfViewProps {
   tab: Tab;
   isShown: boolean;
   onShow(): void;
   onClose(): void;
 }
 
-function PaneTab({ tab: { kind, ref, isNew }, isShown, onShow, onClose }: PaneTabProps) {
-  const t = useWords(frameWords);
+function TabOfView({ tab: { kind, ref, isNew }, ...tab }: TabOfViewProps) {
   const say = useText();
   const view = useOffered().views.find(one => one.kind === kind);
+  const chat = chatOf(openHome());
   // Of a feature that is not there any more.
   if (!view) return null;
-  const title = say(view.title(ref));
   const who = view.hand?.(ref)?.who;
   const mark = who === 'assistant' ? 'works' : who === 'waits' ? 'turn' : isNew ? 'new' : undefined;
-  const words = { works: t.handAssistant, turn: t.handWaits, new: t.isNew };
+  const one = <PaneTab icon={<view.icon size={14} />} title={say(view.title(ref))} mark={mark} {...tab} />;
+  if (!view.Tabs) return one;
   return (
-    <div className="PaneBar-tab" data-shown={isShown || undefined}>
-      <button
-        type="button"
-        role="tab"
-        aria-selected={isShown}
-        tabIndex={isShown ? 0 : -1}
-        title={title}
-        onClick={onShow}
-        onAuxClick={event => event.button === 1 && onClose()}
-        onKeyDown={event => event.key === 'Delete' && onClose()}
-      >
-        <view.icon size={14} />
-        <span>{title}</span>
-        {mark && (
-          <i data-mark={mark}>
-            <span className="Unseen">{words[mark]}</span>
-          </i>
-        )}
-      </button>
-      {isShown && (
-        <button
-          type="button"
-          className="PaneBar-close"
-          aria-label={t.closeTab(title)}
-          title={t.closeTab(title)}
-          tabIndex={-1}
-          onClick={onClose}
-        >
-          <CloseIcon size={12} />
-        </button>
-      )}
-    </div>
+    <Suspense fallback={one}>
+      <view.Tabs of={ref} chat={chat} isNew={isNew === true} {...tab} />
+    </Suspense>
   );
 }
 
@@ -139,7 +131,10 @@ function AddView() {
   if (!canAdd) return null;
   async function choose() {
     const home = openHome();
-    const items = rows.map(({ kind, add }) => ({ id: kind, label: textIn(add!.words, language) }));
+    const items = rows.map(({ kind, add }) => {
+      const whyNot = add!.isFull?.();
+      return { id: kind, label: textIn(whyNot || add!.words, language), enabled: !whyNot };
+    });
     const kind = items.length === 1 ? items[0]!.id : await ask(api.contextMenu.popup(items));
     if (kind === null || isRefusal(kind)) return;
     const ref = await viewOf(kind)?.add?.ref(chatOf(home));

@@ -34,6 +34,16 @@ export interface ViewProps {
   chat: string | null;
 }
 
+export interface TabsProps extends ViewProps {
+  /** The view is in sight. */
+  isShown: boolean;
+  /** It came by itself, and nobody has looked at it yet. */
+  isNew: boolean;
+  onShow(): void;
+  /** Closes the view, with its last page. */
+  onClose(): void;
+}
+
 /** Shown in the pane by `openView(kind, ref)`. `ref` is plain data, kept for a restart: an older version may have written it. */
 export interface View {
   kind: string;
@@ -45,12 +55,18 @@ export interface View {
   /** The row over it. Native views cover HTML: its menus are the system's, its tooltips `title`s. */
   Tools?: ComponentType<ViewProps>;
   /** In place of its one tab: a tab for each of its pages, in the pane's own row. */
-  Tabs?: ComponentType<ViewProps>;
+  Tabs?: ComponentType<TabsProps>;
   hand?(ref: unknown): Hand | null;
   /** The person closed its tab. */
   close?(ref: unknown): void;
-  /** A row under “+” in the pane. It gives the ref of a new view, or null when there is none after all. */
-  add?: { words: Text; ref(chat: string | null): unknown };
+  /** A row under “+” in the pane. */
+  add?: {
+    words: Text;
+    /** Says why there can't be one more now. */
+    isFull?(): Text | false;
+    /** Gives that of a new view, or null when there is none after all. */
+    ref(chat: string | null): unknown;
+  };
   watch?: Watch;
 }
 

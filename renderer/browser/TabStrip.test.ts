@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import test, { after, before } from 'node:test';
+import { openPages, type ScenePage } from '../testing/pages.ts';
+
+let pages: Awaited<ReturnType<typeof openPages>>;
+before(async () => {
+  pages = await openPages();
+});
+after(() => pages?.close());
+
+const FERRY = 'Island Ferry – Timetable VeskBrell is using this';
+
+/** As a screen reader has them. */
+async function listed(page: ScenePage) {
+  const { nodes } = await page.protocol('Accessibility.getFullAXTree');
+  const list = nodes.find(({ role, name }) => role?.value === 'tablist' && name?.value === 'Tabs');
+  const within = nodes.filter(({ nodeId }) => list?.childIds?.includes(nodeId));
+  return within.map(({ role, name }) => `${role?.value} ${name?.value}`);
+}
+
+async function asks(page: ScenePage, channel: string, wanted: unknown[]) {
+  await page.waitFor(name => fake.asked.some(([asked]) => asked === name), channel);
+  assert.deepEqual((await page.asked(channel)).at(-1), wanted);
+}
+
+test('the pages of the browser are tabs of the pane, and the browser goes with its last one', async () => {
+  const page = await pages.open({ scene: 'browser-assistant', width: 1280 });
+  await page.waitFor(() => document.querySelectorAll('.TabStrip [role=tab]').length === 3);
+  assert.deepEqual(await listed(page), [`tab ${FERRY}`, 'tab Hotel Harbour', 'tab The Morning News']);
+
+  // Whoever goes through them by keyboard loads none on the way.
+  await page.click({ role: 'tab', name: FERRY });
+  await page.press('ArrowRight');
+  await page.press('ArrowRight');
+  await page.press('Enter');
+  await asks(page, 'inAppBrowser:activateTab', ['t3']);
+  assert.equal((await page.asked('inAppBrowser:activateTab')).length, 2);
+
+  await page.answer('contextMenu:popup', 'browser');
+  await page.click({ role: 'button', name: 'Open…' });
+  await asks(page, 'inAppBrowser:openTab', [{ url: '', background: false }]);
+
+  const close = { role: 'button', name: 'Close “Island Ferry – Timetable”' };
+  await page.click(close);
+  await asks(page, 'inAppBrowser:closeTab', ['t1']);
+  assert.equal(await page.evaluate(() => document.querySelector('.PaneBar') !== null), true);
+  const snapshot = await page.evaluate(async () => fake.answers['inAppBrowser:snapshot']!() as never);
+  const { tabs } = snapshot as { tabs: unknown[] };
+  const left = { ...(snapshot as object), revision: 2, tabs: tabs.slice(0, 1), groups: [] };
+  await page.emit('inAppBrowser:event' as never, { kind: 'snapshot', snapshot: left } as never);
+  await page.waitFor(() => document.querySelectorAll('.TabStrip [role=tab]').length === 1);
+  await page.click(close);
+  await page.waitFor(() => document.querySelector('.PaneBar') === null);
+  await page.close();
+});
