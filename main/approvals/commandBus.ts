@@ -4,7 +4,7 @@ import { IDEMPOTENCY_KEY_HEADER, PENDING_SOURCES_HEADER } from '../../core-contr
 import type { AnyRoute } from '../../core-contracts/routes.ts';
 import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
+import { isRecord } from '../../shared/reading/read.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 import { bridgedAnswer } from '../shared/core-requests/relayedAnswer.ts';
@@ -19,6 +19,12 @@ export interface CommandBusOptions {
   sendGatedApproval: SendGatedApproval;
 }
 
+interface CommandBusAsked {
+  method: string;
+  body?: unknown;
+  idempotencyKey?: string;
+}
+
 const TIMEOUT_MS = 15_000;
 const IDEMPOTENCY_KEY = /^[!-~]{1,256}$/;
 const admitted: readonly AnyRoute[] = Object.values(commandRoutes);
@@ -26,10 +32,9 @@ const admitted: readonly AnyRoute[] = Object.values(commandRoutes);
 const NEEDS_KEY = [commandRoutes.editPlan, commandRoutes.checkpointRestore];
 
 /** Core's path for one that a page writes under its own base. Throws for any other path or method. */
-export function normalizeDesktopCommandBusPath(path: unknown, method: string): string {
-  const asked = typeof path === 'string' ? path : '';
-  const isOfBus = asked.startsWith(`${COMMAND_BUS_WINDOW_BASE}/`);
-  const target = isOfBus ? COMMAND_BUS_BASE + asked.slice(COMMAND_BUS_WINDOW_BASE.length) : '';
+export function normalizeDesktopCommandBusPath(path: string, method: string): string {
+  const isOfBus = path.startsWith(`${COMMAND_BUS_WINDOW_BASE}/`);
+  const target = isOfBus ? COMMAND_BUS_BASE + path.slice(COMMAND_BUS_WINDOW_BASE.length) : '';
   // An encoded letter is another path to us and may be the same one to Core.
   if (target.includes('%') || !admitted.some(route => route.accepts(target, method)))
     throw new Error('command_bus_path_not_allowed');
@@ -37,15 +42,15 @@ export function normalizeDesktopCommandBusPath(path: unknown, method: string): s
 }
 
 export function createCommandBus({ fetchJson, gatewayBaseUrl, userToken, sendGatedApproval }: CommandBusOptions) {
-  async function send(path: unknown, options: JsonRecord): Promise<IpcAnswer & { pendingSources?: string }> {
-    const method = String(options['method'] ?? 'GET');
+  async function send(
+    path: string,
+    { method, idempotencyKey: key, ...asked }: CommandBusAsked,
+  ): Promise<IpcAnswer & { pendingSources?: string }> {
     const target = normalizeDesktopCommandBusPath(path, method);
-    const { idempotencyKey } = options;
     // What is judged, reviewed and sent is one and the same: a key without a value would count here and be gone at Core.
-    const body: unknown = method === 'POST' ? JSON.parse(JSON.stringify(options['body'] ?? {})) : undefined;
-    const key = typeof idempotencyKey === 'string' ? idempotencyKey : null;
-    if (key !== null && !IDEMPOTENCY_KEY.test(key)) throw new Error('command_bus_idempotency_invalid');
-    if (key === null && NEEDS_KEY.some(route => route.accepts(target))) {
+    const body: unknown = method === 'POST' ? JSON.parse(JSON.stringify(asked.body ?? {})) : undefined;
+    if (key !== undefined && !IDEMPOTENCY_KEY.test(key)) throw new Error('command_bus_idempotency_invalid');
+    if (key === undefined && NEEDS_KEY.some(route => route.accepts(target))) {
       throw new Error('command_bus_idempotency_required');
     }
     const token = userToken();
@@ -58,7 +63,7 @@ export function createCommandBus({ fetchJson, gatewayBaseUrl, userToken, sendGat
           Accept: 'application/json',
           Authorization: `Bearer ${token}`,
           ...(method === 'POST' && { 'Content-Type': 'application/json' }),
-          ...(method === 'POST' && key !== null && { [IDEMPOTENCY_KEY_HEADER]: key }),
+          ...(method === 'POST' && key !== undefined && { [IDEMPOTENCY_KEY_HEADER]: key }),
         },
         ...(method === 'POST' && { body: JSON.stringify(sent) }),
         timeoutMs: TIMEOUT_MS,
@@ -74,9 +79,9 @@ export function createCommandBus({ fetchJson, gatewayBaseUrl, userToken, sendGat
   }
 
   return {
-    async handleCommandBusRequest(path: unknown, options: unknown) {
+    async handleCommandBusRequest(path: string, asked: CommandBusAsked) {
       try {
-        return await send(path, isRecord(options) ? options : {});
+        return await send(path, asked);
       } catch (error) {
         return { success: false, error: messageOf(error) };
       }

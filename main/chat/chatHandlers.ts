@@ -43,8 +43,7 @@ export function chatHandlers(chat: Chat) {
     'chat:drafts': (_event, account) => chat.unsent.drafts(account),
     'chat:keepDraft': (_event, account, draft) => chat.unsent.keepDraft(account, draft),
 
-    'run:create': (_event, sessionId, payload) =>
-      started(() => runRequests.handleCreateDurableRun(sessionId, payload ?? {})),
+    'run:create': (_event, sessionId, payload) => started(() => runRequests.handleCreateDurableRun(sessionId, payload)),
     'run:get': (_event, runId) => durableRuns.getRun(runId),
     'run:listEvents': (_event, runId, paging) => durableRuns.listEvents(runId, paging),
     'run:cancel': (_event, runId, reason) => stopped(() => durableRuns.cancelRun(runId, reason)),
@@ -78,12 +77,11 @@ export function chatHandlers(chat: Chat) {
     'core:localRunnerRelayRequest': (_event, path, options) =>
       forWhoeverAsked(() => bridges.handleLocalRunnerRelayRequest(path, options)),
     'core:backgroundTasksList': (_event, id) => forWhoeverAsked(() => bridges.handleBackgroundTasksList(id)),
-    'core:continuousTaskGet': (_event, taskId) =>
-      forWhoeverAsked(() => bridges.handleContinuousTaskRequest(taskId, 'get')),
-    'core:continuousTaskControl': (_event, taskId, control) =>
-      forWhoeverAsked(() => bridges.handleContinuousTaskRequest(taskId, 'control', control)),
-    'core:continuousTaskInterject': (_event, taskId, interjection) =>
-      forWhoeverAsked(() => bridges.handleContinuousTaskRequest(taskId, 'interject', interjection)),
+    'core:continuousTaskGet': (_event, path) => forWhoeverAsked(() => bridges.handleContinuousTaskRequest(path)),
+    'core:continuousTaskControl': (_event, path, control) =>
+      forWhoeverAsked(() => bridges.handleContinuousTaskRequest(path, control)),
+    'core:continuousTaskInterject': (_event, path, interjection) =>
+      forWhoeverAsked(() => bridges.handleContinuousTaskRequest(path, interjection)),
     'core:capabilityFetchJson': (_event, path) => forWhoeverAsked(() => bridges.handleCoreCapabilityFetchJson(path)),
     'core:commandBusRequest': (_event, path, options) =>
       forWhoeverAsked(() => commandBus.handleCommandBusRequest(path, options)),

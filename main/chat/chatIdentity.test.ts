@@ -18,7 +18,7 @@ const asks: [string, AnyRoute, (hub: TestChat, runId: string) => unknown][] = [
   ['a new conversation', conversationRoutes.create, ({ handlers }) => handlers['conversation:create'](null, 'x', null)],
   ['a run', runRoutes.get, ({ handlers }, runId) => handlers['run:get'](null, runId)],
   ['events', runRoutes.events, ({ handlers }, runId) => handlers['run:listEvents'](null, runId, {})],
-  ['text', runRoutes.textSegments, ({ handlers }, runId) => handlers['run:textSegmentsRead'](null, runId, undefined)],
+  ['text', runRoutes.textSegments, ({ handlers }, runId) => handlers['run:textSegmentsRead'](null, runId, null)],
   ['artifacts', runGatewayRoutes.artifacts, ({ handlers }, runId) => handlers['run:listArtifacts'](null, runId)],
   ['tasks', agentTaskRoutes.backgroundTasks, ({ handlers }) => handlers['core:backgroundTasksList'](null, 'c')],
 ];

@@ -32,6 +32,12 @@ export const fetchCoreDurableJson =
   async (token, pathAndQuery, request) =>
     resultOf(await askGateway(pathAndQuery, { token, ...request }));
 
+interface DurableRunAsked {
+  userText: string;
+  attachments?: unknown[];
+  clientMessageId?: string;
+}
+
 export interface DurableRunRequestsOptions {
   fetchCoreDurableJson: FetchDurableJson;
   send: Pick<ChatSend, 'handleCanonicalAssistantRunSend'>;
@@ -41,11 +47,13 @@ export interface DurableRunRequestsOptions {
 export function createDurableRunRequests({ fetchCoreDurableJson, send, userToken }: DurableRunRequestsOptions) {
   return {
     /** Starts a run without the composer. */
-    async handleCreateDurableRun(sessionId: unknown, payload: unknown): Promise<ChatSendAnswer> {
+    async handleCreateDurableRun(
+      sessionId: string | null,
+      { userText, attachments, clientMessageId }: DurableRunAsked,
+    ): Promise<ChatSendAnswer> {
       if (userToken() === '') return { success: false, error: 'Sign in before creating a durable run.' };
-      const conversationId = String(sessionId ?? '').trim();
+      const conversationId = (sessionId ?? '').trim();
       if (conversationId === '') return { success: false, error: 'sessionId is required.' };
-      const { userText, attachments, clientMessageId } = isRecord(payload) ? payload : {};
       const never = new AbortController().signal;
       try {
         return await send.handleCanonicalAssistantRunSend(
@@ -60,11 +68,11 @@ export function createDurableRunRequests({ fetchCoreDurableJson, send, userToken
       }
     },
 
-    async handleListDurableRunArtifacts(runId: unknown): Promise<IpcAnswer & { artifacts: CloudArtifact[] }> {
+    async handleListDurableRunArtifacts(runId: string | null): Promise<IpcAnswer & { artifacts: CloudArtifact[] }> {
       const failure = (error: string) => ({ success: false, artifacts: [], error });
       const token = userToken();
       if (token === '') return failure('Sign in before loading durable run artifacts.');
-      const id = String(runId ?? '').trim();
+      const id = (runId ?? '').trim();
       if (id === '') return failure('runId is required.');
       try {
         const path = runGatewayRoutes.artifacts.path({ runId: id });

@@ -56,8 +56,7 @@ test('an answer for an earlier sign-in is dropped unread, and so is its failure'
 for (const [name, runId, paging, afterSeq] of [
   ['the place that is asked for', 'r1', { afterSeq: 0, cursor: 7 }, 0],
   ['the cursor', 'r1', { cursor: '7' }, 7],
-  ['the place of the held run', 'r1', undefined, 41],
-  ['the held run for an empty cursor', 'r1', { afterSeq: null, cursor: 0 }, 41],
+  ['the held run for an empty cursor', 'r1', { cursor: 0 }, 41],
   ['the beginning', 'r2', {}, 0],
 ] as const) {
   test(`events are read from ${name}`, async () => {

@@ -108,8 +108,7 @@ export function createDurableRunIpcHandlers(options: DurableRunOptions) {
       },
     );
 
-  async function listEvents(runId: unknown, paging: unknown) {
-    const { afterSeq, cursor } = isRecord(paging) ? paging : {};
+  async function listEvents(runId: unknown, { afterSeq, cursor }: { afterSeq?: number; cursor?: number | string }) {
     let after = 0;
     const answer = await underAuthority(
       runId,

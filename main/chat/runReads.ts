@@ -16,8 +16,8 @@ const INVALID_RUN = 'runId is invalid.';
 
 export function createRunReads({ bffUserJsonRequest }: { bffUserJsonRequest: BffUserJsonRequest }) {
   /** `unavailable` stands for a refusal without words of its own, or for every one. */
-  async function read(path: string | null, invalid: string, unavailable: string, always = false): Promise<IpcAnswer> {
-    if (path === null) return refusal(invalid);
+  async function read(path: string | null, unavailable: string, always = false): Promise<IpcAnswer> {
+    if (path === null) return refusal(INVALID_RUN);
     try {
       const { ok, status, data } = await bffUserJsonRequest('GET', path);
       if (ok) return { success: true, status, payload: data };
@@ -30,32 +30,25 @@ export function createRunReads({ bffUserJsonRequest }: { bffUserJsonRequest: Bff
 
   return {
     handleRunMediaGenerationRead: (runId: unknown) =>
-      read(runRoutes.mediaGeneration.pathOrNull({ runId }), INVALID_RUN, 'Media generation facts unavailable.'),
+      read(runRoutes.mediaGeneration.pathOrNull({ runId }), 'Media generation facts unavailable.'),
 
     /** The first segments of the text, or those past a place. */
-    async handleRunTextSegmentsRead(runId: unknown, page?: unknown): Promise<IpcAnswer> {
-      const first = runRoutes.textSegments.pathOrNull({ runId });
-      if (first === null || page === undefined || page === null) {
-        return read(first, INVALID_RUN, 'Text segments unavailable.');
-      }
-      const path = isRecord(page) ? assistantRunTextSegmentsPagePath(runId, page['after'], page['limit']) : null;
-      return read(path, 'page is invalid.', 'Text segments unavailable.');
+    handleRunTextSegmentsRead(
+      runId: string | null,
+      page: { after: number; limit?: number } | null = null,
+    ): Promise<IpcAnswer> {
+      const path = page
+        ? assistantRunTextSegmentsPagePath(runId, page.after, page.limit)
+        : runRoutes.textSegments.pathOrNull({ runId });
+      return read(path, 'Text segments unavailable.');
     },
 
     handleRunKernelToolCallsRead: (runId: unknown) =>
-      read(assistantRunKernelReadPlanePath(runId), INVALID_RUN, 'Kernel run records unavailable.'),
+      read(assistantRunKernelReadPlanePath(runId), 'Kernel run records unavailable.'),
 
     handleRunKernelProvenanceRead: (runId: unknown) =>
-      read(kernelRunProvenancePath(runId), INVALID_RUN, 'Kernel provenance unavailable.'),
+      read(kernelRunProvenancePath(runId), 'Kernel provenance unavailable.'),
 
-    /** Of the run that is named, else the greeting. */
-    handleStatusLineRead(about: unknown): Promise<IpcAnswer> {
-      const { runId, area, lang } = isRecord(about) ? about : {};
-      const path =
-        runId === undefined
-          ? runRoutes.greeting.pathOrNull({ area, lang })
-          : runRoutes.statusLine.pathOrNull({ runId });
-      return read(path, 'Request is invalid.', 'Status line unavailable.', true);
-    },
+    handleStatusLineRead: (path: string) => read(path, 'Status line unavailable.', true),
   };
 }

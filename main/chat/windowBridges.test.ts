@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { WindowChannel } from '../../window-contract/channels.ts';
 import { type CommandBusOptions, createCommandBus } from '../approvals/commandBus.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
+import { askAsPage } from '../shared/window/testing/askAsPage.ts';
+import type { Chat } from './chat.ts';
+import { chatHandlers } from './chatHandlers.ts';
 import { createRunReads } from './runReads.ts';
 import { createWindowBridges } from './windowBridges.ts';
 
@@ -22,67 +26,80 @@ function bridges(answer: Partial<JsonAnswer> & { retryAfter?: string } = {}, opt
   };
   const of = { bffUserJsonRequest, fetchJson, gatewayBaseUrl: 'core:', userToken: () => 't' };
   const sendGatedApproval = () => Promise.reject(new Error('no approval'));
-  return {
-    sent,
-    ...createRunReads(of),
-    ...createWindowBridges(of),
-    ...createCommandBus({ ...of, sendGatedApproval, ...options }),
+  const chat = {
+    held: { identity: () => new AbortController().signal },
+    runReads: createRunReads(of),
+    bridges: createWindowBridges(of),
+    commandBus: createCommandBus({ ...of, sendGatedApproval, ...options }),
   };
+  return { sent, ask: askAsPage(chatHandlers(chat as unknown as Chat)) };
 }
 type Bridges = ReturnType<typeof bridges>;
 
 const refusals: [string, (of: Bridges) => Promise<unknown>, object][] = [
   ...['..', '%2e%2e', 'a/b', 'r'.repeat(513)].map((runId): (typeof refusals)[number] => [
     `the run ${String(runId).slice(0, 9)}`,
-    of => of.handleRunMediaGenerationRead(runId),
+    of => of.ask('run:mediaGenerationRead', runId),
     { status: 400, error: 'runId is invalid.' },
   ]),
-  ['a page that is a number', of => of.handleRunTextSegmentsRead('r', 3), { status: 400, error: 'page is invalid.' }],
-  ['a page without its place', of => of.handleRunTextSegmentsRead('r', {}), { status: 400, error: 'page is invalid.' }],
-  ['a line of no run', of => of.handleStatusLineRead({ runId: '' }), { status: 400, error: 'Request is invalid.' }],
+  ['a page that is a number', of => of.ask('run:textSegmentsRead', 'r', 3), { status: 400, error: 'page is invalid.' }],
+  [
+    'a page without its place',
+    of => of.ask('run:textSegmentsRead', 'r', {}),
+    { status: 400, error: 'page is invalid.' },
+  ],
+  [
+    'a line of no run',
+    of => of.ask('run:statusLineRead', { runId: '' }),
+    { status: 400, error: 'Request is invalid.' },
+  ],
   [
     'a relay method in small letters',
-    of => of.handleLocalRunnerRelayRequest('/api/local-runner/runs/r/decision', { method: 'post' }),
+    of => of.ask('core:localRunnerRelayRequest', '/api/local-runner/runs/r/decision', { method: 'post' }),
     { status: 400, error: 'local_runner_relay_path_invalid' },
   ],
   [
     'tasks of no conversation',
-    of => of.handleBackgroundTasksList('a/b'),
+    of => of.ask('core:backgroundTasksList', 'a/b'),
     { status: 400, error: 'background_tasks_conversation_invalid' },
   ],
   ...[
-    ['Get', {}],
-    ['control', { action: 'pause', expectedRevision: 0 }],
-    ['interject', []],
-  ].map(([action, body]): (typeof refusals)[number] => [
+    ['Get', '..'],
+    ['Control', task, { action: 'pause', expectedRevision: 0 }],
+    ['Interject', task, []],
+  ].map(([action, ...args]): (typeof refusals)[number] => [
     `a continuous task’s ${action}`,
-    of => of.handleContinuousTaskRequest(task, action, body),
+    of => of.ask(`core:continuousTask${action}` as WindowChannel, ...args),
     { status: 400, error: 'continuous_task_request_invalid' },
   ]),
-  ['a capability path of two slashes', of => of.handleCoreCapabilityFetchJson('//x'), { error: 'core_path_required' }],
+  [
+    'a capability path of two slashes',
+    of => of.ask('core:capabilityFetchJson', '//x'),
+    { error: 'core_path_required' },
+  ],
   [
     'another path of the gateway',
-    of => of.handleCoreCapabilityFetchJson('/v1/capability-catalog/skills/../../auth/sessions'),
+    of => of.ask('core:capabilityFetchJson', '/v1/capability-catalog/skills/../../auth/sessions'),
     { error: 'core_path_not_allowed:/v1/auth/sessions' },
   ],
   [
     'a command path outside the bus',
-    of => of.handleCommandBusRequest('/api/commands/../auth/logout', { method: 'POST' }),
+    of => of.ask('core:commandBusRequest', '/api/commands/../auth/logout', { method: 'POST' }),
     { error: 'command_bus_path_not_allowed' },
   ],
   [
     'a command path with an encoded letter',
-    of => of.handleCommandBusRequest(`/api/commands/%63ommand_${'a'.repeat(32)}/confirm`, { method: 'POST' }),
+    of => of.ask('core:commandBusRequest', `/api/commands/%63ommand_${'a'.repeat(32)}/confirm`, { method: 'POST' }),
     { error: 'command_bus_path_not_allowed' },
   ],
   [
     'a plan without its key',
-    of => of.handleCommandBusRequest('/api/commands/edit/plan', { method: 'POST' }),
+    of => of.ask('core:commandBusRequest', '/api/commands/edit/plan', { method: 'POST' }),
     { error: 'command_bus_idempotency_required' },
   ],
   [
     'a key with a space',
-    of => of.handleCommandBusRequest('/api/commands/edit/plan', { method: 'POST', idempotencyKey: 'a b' }),
+    of => of.ask('core:commandBusRequest', '/api/commands/edit/plan', { method: 'POST', idempotencyKey: 'a b' }),
     { error: 'command_bus_idempotency_invalid' },
   ],
 ];
@@ -96,38 +113,39 @@ for (const [name, ask, refusal] of refusals) {
 
 const command = `command_${'a'.repeat(32)}`;
 const passing: [string, (of: Bridges) => Promise<unknown>][] = [
-  ['GET /api/chat/runs/r/text-segments?after=64&limit=64', of => of.handleRunTextSegmentsRead('r', { after: 64 })],
-  ['GET /api/chat/runs/r/text-segments', of => of.handleRunTextSegmentsRead('r')],
-  ['GET /api/chat/runs/r/kernel-tool-calls', of => of.handleRunKernelToolCallsRead('r')],
-  ['GET /api/chat/status-line/greeting?lang=zh', of => of.handleStatusLineRead({ lang: 'zh' })],
+  ['GET /api/chat/runs/r/text-segments?after=64&limit=64', of => of.ask('run:textSegmentsRead', 'r', { after: 64 })],
+  ['GET /api/chat/runs/r/text-segments', of => of.ask('run:textSegmentsRead', 'r')],
+  ['GET /api/chat/runs/r/kernel-tool-calls', of => of.ask('assistantRun:getKernelToolCalls', 'r')],
+  ['GET /api/chat/status-line/greeting?lang=zh', of => of.ask('run:statusLineRead', { lang: 'zh' })],
   [
     'POST /api/local-runner/runs/r/decision {}',
-    of => of.handleLocalRunnerRelayRequest('/api/local-runner/runs/r/decision', { method: 'POST' }),
+    of => of.ask('core:localRunnerRelayRequest', '/api/local-runner/runs/r/decision', { method: 'POST' }),
   ],
   [
     'DELETE /api/local-runner/nodes/n1/control-grant',
-    of => of.handleLocalRunnerRelayRequest('/api/local-runner/nodes/n1/control-grant', { method: 'DELETE', body: 1 }),
+    of =>
+      of.ask('core:localRunnerRelayRequest', '/api/local-runner/nodes/n1/control-grant', { method: 'DELETE', body: 1 }),
   ],
-  [`GET /api/chat/continuous-tasks/${task}`, of => of.handleContinuousTaskRequest(task, 'get', { x: 1 })],
+  [`GET /api/chat/continuous-tasks/${task}`, of => of.ask('core:continuousTaskGet', task, { x: 1 })],
   [
     `POST /api/chat/continuous-tasks/${task}/interject {"text":"Go","clientMessageId":"m"}`,
-    of => of.handleContinuousTaskRequest(task, 'interject', { text: 'Go', clientMessageId: 'm', more: 1 }),
+    of => of.ask('core:continuousTaskInterject', task, { text: 'Go', clientMessageId: 'm', more: 1 }),
   ],
   [
     'GET core:/v1/capability-catalog/skills?x=1',
-    of => of.handleCoreCapabilityFetchJson('HTTPS://elsewhere.test/v1/capability-catalog/skills?x=1#top'),
+    of => of.ask('core:capabilityFetchJson', 'HTTPS://elsewhere.test/v1/capability-catalog/skills?x=1#top'),
   ],
   [
     `GET core:/v1/commands/${command}/hydrate`,
-    of => of.handleCommandBusRequest(`/api/commands/${command}/hydrate`, { idempotencyKey: 'k' }),
+    of => of.ask('core:commandBusRequest', `/api/commands/${command}/hydrate`, { idempotencyKey: 'k' }),
   ],
   [
     'GET core:/v1/commands/approval-reviews/device_task/device_confirmation_x',
-    of => of.handleCommandBusRequest('/api/commands/approval-reviews/device_task/device_confirmation_x', null),
+    of => of.ask('core:commandBusRequest', '/api/commands/approval-reviews/device_task/device_confirmation_x', null),
   ],
   [
     'POST core:/v1/commands/edit/plan [k] {}',
-    of => of.handleCommandBusRequest('/api/commands/edit/plan', { method: 'POST', idempotencyKey: 'k' }),
+    of => of.ask('core:commandBusRequest', '/api/commands/edit/plan', { method: 'POST', idempotencyKey: 'k' }),
   ],
 ];
 for (const [request, ask] of passing) {
@@ -141,15 +159,15 @@ for (const [request, ask] of passing) {
 test('Core’s refusals keep their words, and only the relay tells the wait', async () => {
   const refused = { ok: false, data: { error: { message: 'Later.' } }, retryAfter: '12' };
   const relay = (status: number) =>
-    bridges({ ...refused, status }).handleLocalRunnerRelayRequest('/api/local-runner/runs/r', null);
+    bridges({ ...refused, status }).ask('core:localRunnerRelayRequest', '/api/local-runner/runs/r', null);
   assert.equal((await relay(429)).retryAfterMs, 12_000);
   assert.ok(!('retryAfterMs' in (await relay(503))));
   assert.equal((await relay(503)).error, 'Later.');
   const of = bridges({ ...refused, status: 404 });
-  assert.equal((await of.handleRunKernelToolCallsRead('r')).error, 'Kernel run records unavailable.');
+  assert.equal((await of.ask('assistantRun:getKernelToolCalls', 'r')).error, 'Kernel run records unavailable.');
   const own = bridges({ ok: false, status: 404, data: { message: 'Gone.' } });
-  assert.equal((await own.handleRunKernelProvenanceRead('r')).error, 'Gone.');
-  assert.equal((await own.handleStatusLineRead({ runId: 'r' })).error, 'Status line unavailable.');
+  assert.equal((await own.ask('assistantRun:getKernelProvenance', 'r')).error, 'Gone.');
+  assert.equal((await own.ask('run:statusLineRead', { runId: 'r' })).error, 'Status line unavailable.');
 });
 
 test('an approval passes its gate, which may refuse it, in the form in which it is sent', async () => {
@@ -166,7 +184,7 @@ test('an approval passes its gate, which may refuse it, in the form in which it 
   );
   const planId = `command_plan_${'b'.repeat(32)}`;
   const confirm = (body: unknown) =>
-    of.handleCommandBusRequest(`/api/commands/${command}/confirm`, { method: 'POST', body });
+    of.ask('core:commandBusRequest', `/api/commands/${command}/confirm`, { method: 'POST', body });
   // A key without a value survives the way from the page and is gone in what Core gets.
   assert.deepEqual(await confirm({ planId, taskId: undefined }), {
     success: false,

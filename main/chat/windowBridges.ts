@@ -1,14 +1,8 @@
 /** Requests of the pages that reach Core in the user's name: each only along its own paths, with a body made anew. */
-import { continuousTaskPath } from '../../core-adapter/tasks/continuousTaskList.ts';
-import {
-  buildContinuousTaskControlRequest,
-  buildContinuousTaskInterjectRequest,
-} from '../../core-adapter/tasks/continuousTaskRequests.ts';
 import { CORE_CAPABILITY_CENTER_JSON_PATHS } from '../../core-contracts/hub/capabilityCenter.ts';
 import { isLocalRunnerRelayPath } from '../../core-contracts/hub/userRoutes.ts';
 import { agentTaskRoutes } from '../../core-contracts/tasks/routes.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import { isRecord } from '../../shared/reading/read.ts';
 import { parseRetryAfterMs } from '../../shared/retryAfter.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
@@ -39,15 +33,15 @@ export function createWindowBridges({
   }
 
   return {
-    async handleLocalRunnerRelayRequest(path: unknown, options: unknown): Promise<IpcAnswer> {
-      const asked = typeof path === 'string' ? path : '';
-      const { method: wanted, body } = isRecord(options) ? options : {};
-      const method = wanted === 'POST' || wanted === 'DELETE' || wanted === 'PUT' ? wanted : 'GET';
-      if (!isLocalRunnerRelayPath(asked, method)) return refusal('local_runner_relay_path_invalid');
+    async handleLocalRunnerRelayRequest(
+      path: string,
+      { method, body }: { method: 'GET' | 'POST' | 'PUT' | 'DELETE'; body?: unknown },
+    ): Promise<IpcAnswer> {
+      if (!isLocalRunnerRelayPath(path, method)) return refusal('local_runner_relay_path_invalid');
       const carries = method === 'POST' || method === 'PUT';
       const sent = carries ? (body === undefined ? {} : body) : undefined;
       try {
-        const answer = await bffUserJsonRequest(method, asked, sent);
+        const answer = await bffUserJsonRequest(method, path, sent);
         const retryAfterMs = answer.status === 429 ? parseRetryAfterMs(answer.retryAfter) : null;
         return { ...bridgedAnswer(answer), ...(retryAfterMs !== null && { retryAfterMs }) };
       } catch (error) {
@@ -55,25 +49,13 @@ export function createWindowBridges({
       }
     },
 
-    async handleBackgroundTasksList(conversationId: unknown): Promise<IpcAnswer> {
-      const path = agentTaskRoutes.backgroundTasks.pathOrNull({ conversationId });
-      return path === null ? refusal('background_tasks_conversation_invalid') : bridge(bffUserJsonRequest('GET', path));
-    },
+    handleBackgroundTasksList: (conversationId: string) =>
+      bridge(bffUserJsonRequest('GET', agentTaskRoutes.backgroundTasks.path({ conversationId }))),
 
-    async handleContinuousTaskRequest(taskId: unknown, action: unknown, body?: unknown): Promise<IpcAnswer> {
-      const invalid = refusal('continuous_task_request_invalid');
-      if (action === 'get') {
-        const path = continuousTaskPath(taskId);
-        return path === null ? invalid : bridge(bffUserJsonRequest('GET', path));
-      }
-      if (action !== 'control' && action !== 'interject') return invalid;
-      const path = continuousTaskPath(taskId, action);
-      const build = action === 'control' ? buildContinuousTaskControlRequest : buildContinuousTaskInterjectRequest;
-      const sent = build(body);
-      return path === null || sent === null ? invalid : bridge(bffUserJsonRequest('POST', path, sent));
-    },
+    handleContinuousTaskRequest: (path: string, body?: object) =>
+      bridge(bffUserJsonRequest(body ? 'POST' : 'GET', path, body)),
 
-    async handleCoreCapabilityFetchJson(path: unknown): Promise<IpcAnswer> {
+    async handleCoreCapabilityFetchJson(path: string): Promise<IpcAnswer> {
       try {
         const url = gatewayBaseUrl + normalizeCoreCapabilityJsonPath(path);
         const token = userToken();
@@ -87,8 +69,8 @@ export function createWindowBridges({
 }
 
 /** The path and query that a page means, also when it names a whole address. Throws for any but the listed paths. */
-export function normalizeCoreCapabilityJsonPath(value: unknown): string {
-  const asked = String(value ?? '').trim();
+export function normalizeCoreCapabilityJsonPath(value: string): string {
+  const asked = value.trim();
   if (asked === '' || asked.startsWith('//')) throw new Error('core_path_required');
   const isAddress = /^https?:\/\//i.test(asked);
   const { pathname, search } = isAddress

@@ -5,8 +5,8 @@
 
 import { ID_FORMS, type IdName } from '../../core-contracts/ids.ts';
 import { hasDotSegment } from '../../core-contracts/routes.ts';
-import { or, orNull, type Reader, record, where } from '../../shared/reading/read.ts';
-import { bool, like, number, object, text } from '../../shared/reading/values.ts';
+import { ifReads, or, orNull, type Reader, record, where } from '../../shared/reading/read.ts';
+import { any, bool, like, number, object, oneOf, text } from '../../shared/reading/values.ts';
 
 export const idOrNull = orNull(text(512));
 /** Of a file, or of an address with its query. */
@@ -20,6 +20,10 @@ export const numberOrNull = orNull(number());
 /** A place in the window's content. */
 export const bounds = record({ x: number(), y: number(), width: number(), height: number() });
 export const boundsOrNull = orNull(bounds);
+
+/** Of a request that names a path of Core's. Which paths and methods there are is the subject's to say. */
+export const methodAndBody = <const M extends string>(...others: M[]) =>
+  or(record({ method: or(oneOf(others), 'GET' as const), body: ifReads(any) }), { method: 'GET' as const });
 
 /** An id that can stand in a path of Core's. */
 export const pathId = (name: IdName): Reader<string> => where(like(ID_FORMS[name]), id => !hasDotSegment(id));

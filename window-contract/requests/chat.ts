@@ -4,12 +4,33 @@ import type { AttachmentPresentation } from '../../core-adapter/attachments/atta
 import type { ConversationSummary } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import type { PresentedAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
+import { continuousTaskPath } from '../../core-adapter/tasks/continuousTaskList.ts';
+import {
+  buildContinuousTaskControlRequest,
+  buildContinuousTaskInterjectRequest,
+} from '../../core-adapter/tasks/continuousTaskRequests.ts';
 import type { IWorkFamily } from '../../core-contracts/artifacts/nativeDocument.ts';
-import { list, nullable, optional, orNull, type Read, readable, record } from '../../shared/reading/read.ts';
-import { any, object, oneOf, text } from '../../shared/reading/values.ts';
-import { idOrNull, recordOrNone } from './arguments.ts';
+import { ASSISTANT_RUN_TEXT_SEGMENT_EXTENDED_LIMITS } from '../../core-contracts/conversation-facts/textSegments.ts';
+import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import {
+  defaulted,
+  either,
+  ifReads,
+  type JsonRecord,
+  list,
+  nullable,
+  optional,
+  or,
+  orNull,
+  type Read,
+  readable,
+  record,
+  to,
+} from '../../shared/reading/read.ts';
+import { any, int, number, object, oneOf, text } from '../../shared/reading/values.ts';
+import { idOrNull, methodAndBody, parsed, pathId } from './arguments.ts';
 import type { ArtifactVersionRef } from './artifactNative.ts';
-import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
+import { type IpcAnswer, type Refusal, refusedWith, request } from './request.ts';
 
 const words = text(undefined, 0);
 /** What is written in a conversation and not sent yet. The new chat has none, so its id is empty. */
@@ -125,7 +146,7 @@ export type WebSearchAnswer = SearchAnswer<WebSearchResult>;
 export type ImageSearchAnswer = SearchAnswer<ImageSearchResult>;
 
 // Without a usable id the handlers answer in words of their own.
-const path = orNull(text(4096));
+const path = or(text(4_096), '');
 const query = orNull(text(10_000));
 
 /** How a version is, beside its files. */
@@ -139,6 +160,18 @@ export interface ArtifactCondition {
   /** What Core has made files of that other programs open; null for anything else. */
   converted: IWorkFamily | null;
 }
+const { segments, pageSize } = ASSISTANT_RUN_TEXT_SEGMENT_EXTENDED_LIMITS;
+const segmentsPage = record({ after: int(0, segments), limit: optional(int(1, pageSize)) });
+/** Of a run, or the greeting when no run is named. */
+const statusLinePath = to(or(object, {} as JsonRecord), ({ runId, area, lang }) => {
+  const { greeting, statusLine } = runRoutes;
+  return (runId === undefined ? greeting.pathOrNull({ area, lang }) : statusLine.pathOrNull({ runId })) ?? undefined;
+});
+const badRequest = (error: string) => ({ success: false, status: 400, error });
+const badTaskRequest = badRequest('continuous_task_request_invalid');
+/** A task by its id, as the path that leads to it. */
+const taskPath = (action?: 'control' | 'interject') => parsed(id => continuousTaskPath(id, action));
+
 const versionRef = record({ artifactId: text(512), artifactVersionId: text(512) });
 
 export const chatRequests = {
@@ -163,23 +196,31 @@ export const chatRequests = {
   'run:create': request<
     [sessionId: string, payload: { userText: string; attachments?: unknown[]; clientMessageId?: string }],
     ChatSendAnswer
-  >()(idOrNull, recordOrNone),
+  >()(
+    idOrNull,
+    or(record({ userText: or(words, ''), attachments: ifReads(list(any)), clientMessageId: ifReads(text()) }), {
+      userText: '',
+    }),
+  ),
   'run:get': request<[runId: string], IpcAnswer & { run?: unknown }>()(idOrNull),
   'run:listEvents': request<
     [runId: string, options?: { afterSeq?: number; cursor?: number | string }],
     IpcAnswer & { events: unknown[]; cursor?: number }
-  >()(idOrNull, recordOrNone),
+  >()(idOrNull, or(record({ afterSeq: ifReads(number()), cursor: ifReads(either(number(), text())) }), {})),
   'run:cancel': request<[runId: string, reason?: string], IpcAnswer & { run?: unknown }>()(idOrNull, orNull(text(512))),
   'run:replay': request<[runId: string], IpcAnswer>()(idOrNull),
   'run:listArtifacts': request<[runId: string], IpcAnswer & { artifacts: CloudArtifact[] }>()(idOrNull),
   'run:mediaGenerationRead': request<[runId: string], IpcAnswer>()(idOrNull),
-  'run:textSegmentsRead': request<[runId: string, page?: { after: number; limit?: number }], IpcAnswer>()(
-    idOrNull,
-    unread,
+  'run:textSegmentsRead': refusedWith(
+    badRequest('page is invalid.'),
+    request<[runId: string, page?: { after: number; limit?: number }], IpcAnswer>()(
+      idOrNull,
+      defaulted(nullable(segmentsPage), () => null),
+    ),
   ),
-  /** Of a run, or the greeting when no run is named. */
-  'run:statusLineRead': request<[about: { runId: string } | { area?: string; lang?: string }], IpcAnswer>()(
-    recordOrNone,
+  'run:statusLineRead': refusedWith(
+    badRequest('Request is invalid.'),
+    request<[about: { runId: string } | { area?: string; lang?: string }], IpcAnswer>()(statusLinePath),
   ),
   'assistantRun:getKernelToolCalls': request<[runId: string], IpcAnswer>()(idOrNull),
   'assistantRun:getKernelProvenance': request<[runId: string], IpcAnswer>()(idOrNull),
@@ -222,18 +263,33 @@ export const chatRequests = {
 
   'core:localRunnerRelayRequest': request<[path: string, options?: { method?: string; body?: unknown }], IpcAnswer>()(
     path,
-    recordOrNone,
+    methodAndBody('POST', 'PUT', 'DELETE'),
   ),
-  'core:backgroundTasksList': request<[conversationId: string], IpcAnswer>()(idOrNull),
-  'core:continuousTaskGet': request<[taskId: string], IpcAnswer>()(idOrNull),
-  'core:continuousTaskControl': request<[taskId: string, control: unknown], IpcAnswer>()(idOrNull, recordOrNone),
-  'core:continuousTaskInterject': request<
-    [taskId: string, interjection: { text: string; clientMessageId: string }],
-    IpcAnswer
-  >()(idOrNull, recordOrNone),
+  'core:backgroundTasksList': refusedWith(
+    badRequest('background_tasks_conversation_invalid'),
+    request<[conversationId: string], IpcAnswer>()(pathId('conversationId')),
+  ),
+  'core:continuousTaskGet': refusedWith(badTaskRequest, request<[taskId: string], IpcAnswer>()(taskPath())),
+  'core:continuousTaskControl': refusedWith(
+    badTaskRequest,
+    request<[taskId: string, control: object], IpcAnswer>()(
+      taskPath('control'),
+      parsed(buildContinuousTaskControlRequest),
+    ),
+  ),
+  'core:continuousTaskInterject': refusedWith(
+    badTaskRequest,
+    request<[taskId: string, interjection: { text: string; clientMessageId: string }], IpcAnswer>()(
+      taskPath('interject'),
+      parsed(buildContinuousTaskInterjectRequest),
+    ),
+  ),
   'core:capabilityFetchJson': request<[path: string], IpcAnswer>()(path),
   'core:commandBusRequest': request<
     [path: string, options?: { method?: string; body?: unknown; idempotencyKey?: string }],
     IpcAnswer & { pendingSources?: string }
-  >()(path, recordOrNone),
+  >()(
+    path,
+    or(record({ method: or(text(), 'GET'), body: ifReads(any), idempotencyKey: ifReads(words) }), { method: 'GET' }),
+  ),
 };
