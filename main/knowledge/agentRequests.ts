@@ -1,13 +1,6 @@
 /** The window's requests about the person's agents, sent to the BFF in the person's name. */
-import {
-  buildVeskAreaRequest,
-  VeskInputError,
-  type VeskRequest,
-  veskAreaRequestHeaders,
-} from '../../core-adapter/knowledge/agentArea.ts';
-import { buildVeskSpaceRequest } from '../../core-adapter/knowledge/agentSpaces.ts';
+import { type VeskRequest, veskAreaRequestHeaders } from '../../core-adapter/knowledge/agentArea.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import { isRecord } from '../../shared/reading/read.ts';
 import type { AgentAnswer } from '../../window-contract/requests/knowledge.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 
@@ -26,14 +19,8 @@ const refused = (status: number, code: string, message: string): AgentAnswer => 
 const SIGN_IN = ['vesk_area_auth_required', 'Sign in to VeskBrell first.'] as const;
 
 export function createVeskAreaHandler({ fetchJson, userToken, baseUrl }: AgentRequestsOptions) {
-  return async (operation: unknown, args: unknown): Promise<AgentAnswer> => {
-    let request: VeskRequest;
-    try {
-      request = buildVeskSpaceRequest(operation, isRecord(args) ? args : {}) ?? buildVeskAreaRequest(operation, args);
-    } catch (error) {
-      if (!(error instanceof VeskInputError)) throw error;
-      return refused(400, error.code, error.message);
-    }
+  return async (request: VeskRequest | AgentAnswer): Promise<AgentAnswer> => {
+    if ('ok' in request) return request;
     const token = userToken();
     if (token === '') return refused(401, ...SIGN_IN);
     const { method, path, body } = request;

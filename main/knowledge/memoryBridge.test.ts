@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isCoreKnowledgeMemoryPath, isKnowledgeFoundationPath } from '../../core-contracts/knowledge/routes.ts';
 import { TestClock } from '../../shared/testClock.ts';
-import { createCoreKnowledgeMemoryBridge } from './memoryBridge.ts';
-import { createCoreKnowledgeFoundationBridge } from './openKnowledge.ts';
+import type { WindowChannel } from '../../window-contract/channels.ts';
+import { askAsPage } from '../shared/window/testing/askAsPage.ts';
+import { openKnowledge } from './openKnowledge.ts';
 
 const uuid = (at: number) => `00000000-0000-4000-8000-${String(at).padStart(12, '0')}`;
 const hex = '0123456789abcdef0123456789abcdef';
@@ -22,8 +23,35 @@ function setUp(answer: Answer = { ok: true, status: 200, data: { ok: true, said:
       return state.answer;
     },
   };
-  const bridge = createCoreKnowledgeMemoryBridge(options);
-  return { ...bridge, foundation: createCoreKnowledgeFoundationBridge(options), sent, state, clock };
+  const { handlers } = openKnowledge({
+    ...options,
+    fetchJson: assert.fail,
+    userToken: () => '',
+    baseUrl: '',
+    scopes: { register: () => false },
+  });
+  const ask = askAsPage(handlers);
+  /** The methods of an area, as the page has them. */
+  function face<Area extends 'assistantMemory' | 'personalAssistant' | 'knowledgeBase'>(area: Area) {
+    const channels = Object.keys(handlers).filter(channel => channel.startsWith(`${area}:`)) as WindowChannel[];
+    const methods = channels.map(channel => [
+      channel.slice(area.length + 1),
+      (...sent: unknown[]) => ask(channel, ...sent),
+    ]);
+    return Object.fromEntries(methods) as Record<
+      WindowChannel extends infer C ? (C extends `${Area}:${infer Name}` ? Name : never) : never,
+      (...sent: unknown[]) => Promise<object>
+    >;
+  }
+  return {
+    assistantMemory: face('assistantMemory'),
+    personalAssistant: face('personalAssistant'),
+    knowledgeBase: face('knowledgeBase'),
+    foundation: (...asked: unknown[]) => ask('knowledgeFoundation:call', ...asked),
+    sent,
+    state,
+    clock,
+  };
 }
 
 test('what a page asks becomes one request, and only what Core may be asked', async () => {

@@ -1,5 +1,6 @@
 /** The user's memory, personal agent and knowledge at Core, for the window. A page names what it wants, never a route. */
 
+import type { BridgeRequest } from '../../core-adapter/knowledge/knowledgeInputs.ts';
 import {
   isPersonalAgentPath,
   type PersonalAgentCapability,
@@ -19,9 +20,8 @@ import type { JsonRecord } from '../../shared/reading/read.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import { retryAfterMsFromCoreBody } from '../../shared/retryAfter.ts';
 import { UnavailableEndpointBackoff } from '../../shared/unavailableEndpointBackoff.ts';
-import type { KnowledgeAnswer } from '../../window-contract/requests/knowledge.ts';
+import type { KnowledgeAnswer, KnowledgeRefusal, KnowledgeScope } from '../../window-contract/requests/knowledge.ts';
 import type { GatewayUserAnswer } from '../shared/core-requests/userRequests.ts';
-import * as inputs from './knowledgeInputs.ts';
 
 export interface MemoryBridgeOptions {
   request(
@@ -35,6 +35,9 @@ export interface MemoryBridgeOptions {
   personalAgentCapability?(): PersonalAgentCapability | null;
   clock?: Clock;
 }
+
+/** The request to Core, or what is wrong with what the page gave for it. */
+type Asked = BridgeRequest | KnowledgeRefusal;
 
 /** How the body of a success is read. */
 type Reading = (data: unknown) => JsonRecord;
@@ -68,17 +71,11 @@ export function createCoreKnowledgeMemoryBridge(options: MemoryBridgeOptions) {
 
   async function call(
     fallback: string,
-    build: () => inputs.BridgeRequest,
-    scope: unknown,
+    asked: Asked,
+    scope: KnowledgeScope | null,
     read: Reading = spread,
   ): Promise<KnowledgeAnswer> {
-    let asked: inputs.BridgeRequest;
-    try {
-      asked = build();
-    } catch (error) {
-      if (!(error instanceof inputs.BridgeInputError)) throw error;
-      return { success: false, error: error.message, code: error.code, status: error.status };
-    }
+    if ('success' in asked) return asked;
     const { method, path, body } = asked;
     const blocked = isPersonalAgentPath(path) ? personalAgentBlocked(personalAgentCapability()) : null;
     if (blocked) return personalAgentDisabledResult(blocked.reason);
@@ -98,10 +95,10 @@ export function createCoreKnowledgeMemoryBridge(options: MemoryBridgeOptions) {
   }
 
   /** For what the window asks again and again by itself. `fresh`: the person has just opened what needs it. */
-  function gated(fallback: string, run: (scope: unknown) => Promise<KnowledgeAnswer>) {
+  function gated(fallback: string, run: (scope: KnowledgeScope | null) => Promise<KnowledgeAnswer>) {
     const gate = new UnavailableEndpointBackoff(clock);
-    return async (scope?: unknown): Promise<KnowledgeAnswer> => {
-      const fresh = isRecord(scope) && own(scope, 'fresh') === true;
+    return async (scope: KnowledgeScope | null): Promise<KnowledgeAnswer> => {
+      const fresh = scope?.fresh === true;
       const closed = gate.check({ scope: capabilityScope(), fresh });
       if (closed) return { error: fallback, ...closed, success: false, deferred: true };
       const result = await run(scope);
@@ -126,54 +123,48 @@ export function createCoreKnowledgeMemoryBridge(options: MemoryBridgeOptions) {
 
   const reads =
     (fallback: string, path: string, read?: Reading) =>
-    (scope?: unknown): Promise<KnowledgeAnswer> =>
-      call(fallback, () => ({ method: 'GET', path }), scope, read);
+    (scope: KnowledgeScope | null): Promise<KnowledgeAnswer> =>
+      call(fallback, { method: 'GET', path }, scope, read);
   const takes =
-    (fallback: string, build: (input: unknown) => inputs.BridgeRequest, read?: Reading) =>
-    (input?: unknown, scope?: unknown): Promise<KnowledgeAnswer> =>
-      call(fallback, () => build(input), scope, read);
-  const changes =
-    (fallback: string, build: (id: unknown, input: unknown) => inputs.BridgeRequest, read?: Reading) =>
-    (id?: unknown, input?: unknown, scope?: unknown): Promise<KnowledgeAnswer> =>
-      call(fallback, () => build(id, input), scope, read);
-  const adds = (path: string, body: (input: unknown) => JsonRecord) =>
-    takes('knowledge_upload_failed', input => ({ method: 'POST', path, body: body(input) }));
+    (fallback: string, read?: Reading) =>
+    (asked: Asked, scope: KnowledgeScope | null): Promise<KnowledgeAnswer> =>
+      call(fallback, asked, scope, read);
 
   return {
     assistantMemory: {
-      list: takes('memory_unavailable', inputs.memoryListRequest),
-      create: takes('memory_unavailable', inputs.memoryCreateRequest),
-      decide: takes('memory_decision_failed', inputs.memoryDecisionRequest),
+      list: takes('memory_unavailable'),
+      create: takes('memory_unavailable'),
+      decide: takes('memory_decision_failed'),
       settings: reads('memory_unavailable', memoryRoutes.settings.path()),
-      setSettings: takes('memory_settings_failed', inputs.memorySettingsRequest),
-      resolveGrounding: takes('grounding_unavailable', inputs.groundingRequest),
+      setSettings: takes('memory_settings_failed'),
+      resolveGrounding: takes('grounding_unavailable'),
     },
     personalAssistant: {
       profile: gated(
         'personal_assistant_unavailable',
         reads('personal_assistant_unavailable', personalAgentRoutes.profile.path(), profile),
       ),
-      updateProfile: takes('personal_assistant_unavailable', inputs.profileUpdateRequest, profile),
+      updateProfile: takes('personal_assistant_unavailable', profile),
       tasks: gated(
         'personal_task_unavailable',
         reads('personal_task_unavailable', personalAgentRoutes.tasks.path(), tasks),
       ),
-      task: takes('personal_task_unavailable', inputs.personalTaskRequest, task),
-      updateTask: changes('personal_task_unavailable', inputs.personalTaskUpdateRequest, task),
+      task: takes('personal_task_unavailable', task),
+      updateTask: takes('personal_task_unavailable', task),
       memories: reads('memory_unavailable', personalAgentRoutes.memories.path()),
-      createMemory: takes('memory_unavailable', inputs.personalMemoryRequest),
-      editMemory: changes('memory_update_failed', inputs.personalMemoryEditRequest, bare),
+      createMemory: takes('memory_unavailable'),
+      editMemory: takes('memory_update_failed', bare),
     },
     knowledgeBase: {
       sources: reads('knowledge_unavailable', knowledgeRoutes.sources.path()),
       settings: reads('knowledge_unavailable', knowledgeRoutes.settings.path()),
-      setSettings: takes('knowledge_settings_failed', inputs.knowledgeSettingsRequest),
-      addText: takes('knowledge_upload_failed', inputs.knowledgeTextRequest),
-      addFile: adds(knowledgeRoutes.sources.path(), inputs.knowledgeFileBody),
-      addAttachment: adds(knowledgeRoutes.attachments.path(), inputs.knowledgeAttachmentBody),
-      addUrl: adds(knowledgeRoutes.urls.path(), inputs.knowledgeUrlBody),
-      read: takes('knowledge_unavailable', inputs.knowledgeReadQuery),
-      graph: takes('knowledge_unavailable', inputs.knowledgeGraphQuery),
+      setSettings: takes('knowledge_settings_failed'),
+      addText: takes('knowledge_upload_failed'),
+      addFile: takes('knowledge_upload_failed'),
+      addAttachment: takes('knowledge_upload_failed'),
+      addUrl: takes('knowledge_upload_failed'),
+      read: takes('knowledge_unavailable'),
+      graph: takes('knowledge_unavailable'),
     },
   };
 }

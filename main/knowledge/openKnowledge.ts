@@ -1,12 +1,13 @@
 /** What Core remembers and knows of the person, as a service of the hub. */
 import {
   type FoundationAnswer,
+  type FoundationFailure,
+  type FoundationRequest,
   knowledgeFoundationFailure,
-  knowledgeFoundationInputFailure,
-  knowledgeFoundationRequest,
 } from '../../core-adapter/knowledge/foundation.ts';
 import { knowledgeVeskHeaders } from '../../core-adapter/knowledge/veskScope.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import type { KnowledgeScope } from '../../window-contract/requests/knowledge.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { type AgentRequestsOptions, createVeskAreaHandler } from './agentRequests.ts';
 import { createCoreKnowledgeMemoryBridge, type MemoryBridgeOptions } from './memoryBridge.ts';
@@ -18,13 +19,8 @@ export interface KnowledgeOptions extends AgentRequestsOptions, MemoryBridgeOpti
 
 export const createCoreKnowledgeFoundationBridge =
   ({ request, capabilityScope = () => null }: Pick<MemoryBridgeOptions, 'request' | 'capabilityScope'>) =>
-  async (operation: unknown, args: unknown, scope: unknown): Promise<FoundationAnswer> => {
-    let asked: ReturnType<typeof knowledgeFoundationRequest>;
-    try {
-      asked = knowledgeFoundationRequest(operation, args);
-    } catch (error) {
-      return knowledgeFoundationInputFailure(error);
-    }
+  async (asked: FoundationRequest | FoundationFailure, scope: KnowledgeScope | null): Promise<FoundationAnswer> => {
+    if ('ok' in asked) return asked;
     const headers = knowledgeVeskHeaders(scope);
     const owner = capabilityScope();
     try {
@@ -55,9 +51,9 @@ export function openKnowledge(options: KnowledgeOptions) {
   const agents = createVeskAreaHandler(options);
   const handlers: RequestHandlers<unknown> = {
     ...Object.assign({}, ...Object.entries(bridge).map(([area, face]) => channels(area, face))),
-    'knowledgeFoundation:call': (_event, operation, args, scope) => foundation(operation, args, scope),
+    'knowledgeFoundation:call': (_event, asked, scope) => foundation(asked, scope),
     'veskArea:scope': (_event, conversationId, veskId) => options.scopes.register(conversationId, veskId),
-    'veskArea:request': (_event, operation, args) => agents(operation, args),
+    'veskArea:request': (_event, asked) => agents(asked),
   };
   return { handlers };
 }

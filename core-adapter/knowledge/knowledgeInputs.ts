@@ -42,6 +42,11 @@ export class BridgeInputError extends Error {
   }
 }
 
+export function bridgeInputFailure(error: unknown) {
+  if (!(error instanceof BridgeInputError)) throw error;
+  return { success: false as const, error: error.message, code: error.code, status: error.status };
+}
+
 const MEMORY_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 const PERSONAL_TASK_ID = /^personal_task_[0-9a-f]{32}$/;
 const CONTROL = /[\u0000-\u001f\u007f]/;
@@ -89,6 +94,8 @@ function revision(value: unknown): number {
 /** Without what is not there. */
 const present = (record: JsonRecord): JsonRecord =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
+
+const post = (path: string, body: JsonRecord): BridgeRequest => ({ method: 'POST', path, body: present(body) });
 
 function withQuery(path: string, values: JsonRecord): string {
   const query = new URLSearchParams(Object.entries(present(values)).map(([key, value]) => [key, String(value)]));
@@ -236,7 +243,7 @@ export function knowledgeTextRequest(input: unknown): BridgeRequest {
 
 const BASE64 = /^[A-Za-z0-9+/]+={0,2}$/;
 
-export function knowledgeFileBody(input: unknown): JsonRecord {
+export function knowledgeFileBody(input: unknown): BridgeRequest {
   const keys = ['fileName', 'mediaType', 'contentBase64', 'title', 'idempotencyKey'];
   const given = only(input, keys, 'Knowledge file');
   const fileName = neededText(given['fileName'], 255, 'File name');
@@ -246,7 +253,7 @@ export function knowledgeFileBody(input: unknown): JsonRecord {
   const padding = contentBase64.endsWith('==') ? 2 : contentBase64.endsWith('=') ? 1 : 0;
   const size = Math.floor((contentBase64.length * 3) / 4) - padding;
   check(size <= KNOWLEDGE_INLINE_MAX_BYTES, 'Files above 8 MiB go through the attachment upload.', SIZE_CODE, 413);
-  return present({
+  return post(knowledgeRoutes.sources.path(), {
     fileName,
     contentBase64,
     mediaType: text(given['mediaType'], 200, 'Media type'),
@@ -255,17 +262,17 @@ export function knowledgeFileBody(input: unknown): JsonRecord {
   });
 }
 
-export function knowledgeAttachmentBody(input: unknown): JsonRecord {
+export function knowledgeAttachmentBody(input: unknown): BridgeRequest {
   const { attachmentId, title } = only(input, ['attachmentId', 'title'], 'Knowledge attachment');
   check(matches(ATTACHMENT_ID, attachmentId), 'Attachment id is invalid.');
-  return present({ attachmentId, title: text(title, 200, 'Title') });
+  return post(knowledgeRoutes.attachments.path(), { attachmentId, title: text(title, 200, 'Title') });
 }
 
-export function knowledgeUrlBody(input: unknown): JsonRecord {
+export function knowledgeUrlBody(input: unknown): BridgeRequest {
   const given = only(input, ['url', 'title'], 'Knowledge URL');
   const url = neededText(given['url'], 2_048, 'URL');
   check(/^https?:\/\/\S+$/i.test(url), 'URL is invalid.');
-  return present({ url, title: text(given['title'], 200, 'Title') });
+  return post(knowledgeRoutes.urls.path(), { url, title: text(given['title'], 200, 'Title') });
 }
 
 export function knowledgeReadQuery(input: unknown): BridgeRequest {
