@@ -1,4 +1,6 @@
 import { useEffect, useState } from 'react';
+import { systemClock } from '../../shared/clock.ts';
+import { deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { useWords } from '../words/useWords.ts';
@@ -12,8 +14,8 @@ const DIGITS = 6;
 function useCountdown(seconds: number): number {
   const [left, setLeft] = useState(seconds);
   useEffect(() => {
-    const end = Date.now() + seconds * 1_000;
-    const tick = () => setLeft(Math.max(0, Math.ceil((end - Date.now()) / 1_000)));
+    const end = deadlineIn(systemClock, seconds * 1_000);
+    const tick = () => setLeft(Math.ceil(timeLeft(systemClock, end) / 1_000));
     tick();
     const timer = setInterval(tick, 1_000);
     return () => clearInterval(timer);

@@ -210,6 +210,17 @@ test('a list that cannot be read is read again by itself, more and more rarely',
   assert.equal(clock.waiting, 0);
 });
 
+test('the list is read again for who comes back, also after the clock was set back', async () => {
+  const { clock, fake, conversations, labels } = await loaded();
+  fake.answers['conversation:list'] = () => [one];
+  await clock.advance(10_000);
+  await conversations.refresh();
+  assert.equal(labels()?.length, 2, 'it is new enough');
+  clock.set(clock.now() - 8 * 3_600_000);
+  await conversations.refresh();
+  assert.equal(labels()?.length, 1);
+});
+
 test('a conversation runs from the first to the last of its runs', async () => {
   const { fake, conversations } = await loaded();
   const run = (runId: string, status: string) =>

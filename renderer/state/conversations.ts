@@ -9,7 +9,7 @@ import {
 } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import { isAssistantRunTerminalStatusV1 } from '../../core-adapter/fact-forms/assistantRunStatus.ts';
 import { PLACEMENT } from '../../core-contracts/conversations/values.ts';
-import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
+import { type Cancel, type Clock, passedSince, systemClock } from '../../shared/clock.ts';
 import { sameJson, withFields } from '../../shared/json.ts';
 import { isRecord, orNull, readable, record } from '../../shared/reading/read.ts';
 import { like, text } from '../../shared/reading/values.ts';
@@ -478,7 +478,7 @@ export function createConversations(options: ConversationsOptions) {
     },
 
     /** For the moment when the person comes back to the window. */
-    refresh: () => (clock.now() - readAt > FRESH_MS ? load() : Promise.resolve()),
+    refresh: () => (passedSince(clock, readAt) > FRESH_MS ? load() : Promise.resolve()),
 
     /** Makes one at Core, as the first message of a new chat needs it. */
     async create(title = '', projectId: string | null = null): Promise<Conversation | Refusal> {

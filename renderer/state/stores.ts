@@ -1,5 +1,5 @@
 /** The window's one set of stores, and what moves between them. */
-import { every, systemClock } from '../../shared/clock.ts';
+import { every, passedSince, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import { optional, record } from '../../shared/reading/read.ts';
 import { is } from '../../shared/reading/values.ts';
@@ -56,7 +56,7 @@ export function startStores(): () => void {
     if (!isSignedIn() || document.visibilityState !== 'visible') return;
     void session.refresh();
     void conversations.refresh();
-    if (systemClock.now() - lookedAt < AT_MOST_EVERY_MS) return;
+    if (passedSince(systemClock, lookedAt) < AT_MOST_EVERY_MS) return;
     lookedAt = systemClock.now();
     looks.tell(isBack);
   };

@@ -12,7 +12,7 @@ import { agentTaskListGroup } from '../../core-adapter/tasks/agentTaskContracts.
 import { classifyLongTaskBudgetState, LONG_TASK_STALE_AFTER_MS } from '../../core-adapter/tasks/longTaskHealth.ts';
 import { detectRepeatedAgentSteps } from '../../core-adapter/tasks/longTaskLoops.ts';
 import { BoundedMap } from '../../shared/boundedMap.ts';
-import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
+import { type Cancel, type Clock, passedSince, systemClock } from '../../shared/clock.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { AgentTaskListQuery, AgentTaskUpdate } from '../../window-contract/requests/agentTasks.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
@@ -65,8 +65,8 @@ export type TaskListStore = ReturnType<typeof createTaskList>;
 
 export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock }: TaskListOptions) {
   const store = createStore<TaskList>(EMPTY);
-  /** The newest views of tasks that this window has heard of, and when. */
-  const live = new BoundedMap<string, { update: AgentTaskUpdate; at: number }>(HEARD_OF);
+  /** The newest views of tasks that this window has heard of, when, and after which request for the list. */
+  const live = new BoundedMap<string, { update: AgentTaskUpdate; at: number; after: number }>(HEARD_OF);
   const escalated = new Set<string>();
   let identity = 0;
   let asked = 0;
@@ -78,14 +78,14 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
   let cancelSoon: Cancel | null = null;
 
   /** What Core lists, with what has come since: a task that has ended never opens again. */
-  function withLive(task: AgentTaskListItem, since: number): AgentTaskListItem {
+  function withLive(task: AgentTaskListItem, listedBy: number): AgentTaskListItem {
     const held = live.get(task.taskId);
     if (!held) return task;
     const { state, budget, plan, steps, stepCount, continuable } = held.update.agentTask;
     const group = agentTaskListGroup(state);
     // Core's list may lag behind its own facts.
     const isLate = isEnded({ group }) && !isEnded(task);
-    if (held.at < since && !isLate) return task;
+    if (held.after < listedBy && !isLate) return task;
     if (isEnded(task) && group !== task.group) return task;
     const running = steps.findLast(step => step.lifecycle === 'running');
     return {
@@ -161,7 +161,7 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
     readAt = at;
     const listed = new Map<string, AgentTaskListItem>();
     for (const task of [newest, ...further.filter(isRead)].flatMap(one => one.tasks)) {
-      if (!listed.has(task.taskId)) listed.set(task.taskId, withLive(task, at));
+      if (!listed.has(task.taskId)) listed.set(task.taskId, withLive(task, mine));
     }
     const { tasks, nextCursor } = store.get();
     const older = hasOlder && !isWhole ? tasks.filter(one => isEnded(one) && !listed.has(one.taskId)) : [];
@@ -194,7 +194,7 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
   function hear(update: AgentTaskUpdate) {
     const { taskId, state } = update.agentTask;
     const before = live.get(taskId)?.update.agentTask.state;
-    live.set(taskId, { update, at: clock.now() });
+    live.set(taskId, { update, at: clock.now(), after: asked });
     const { tasks } = store.get();
     if (tasks.some(one => one.taskId === taskId)) show(tasks.map(one => withLive(one, 0)));
     // Core alone knows what a new task is about, and what is asked.
@@ -219,7 +219,7 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
       const look = () => {
         cancelLook = clock.after(LOOK_EVERY_MS, () => {
           look();
-          if (!isVisible() && clock.now() - askedAt < LOOK_HIDDEN_MS) return;
+          if (!isVisible() && passedSince(clock, askedAt) < LOOK_HIDDEN_MS) return;
           const { tasks, isThere, failure } = store.get();
           if (isThere && (failure || tasks.some(one => !isEnded(one)))) void load();
         });

@@ -7,7 +7,7 @@ import {
 } from '../../../core-adapter/account/modelRoutingPreferences.ts';
 import type { ModelOption, ModelSelectionOptions } from '../../../core-adapter/account/modelSelection.ts';
 import { type EffortTier, VESKBRELL_EFFORT_TIERS } from '../../../core-contracts/account/effortTiers.ts';
-import { type Clock, systemClock } from '../../../shared/clock.ts';
+import { type Clock, passedSince, systemClock } from '../../../shared/clock.ts';
 import { optional, type Read, record } from '../../../shared/reading/read.ts';
 import { oneOf, text } from '../../../shared/reading/values.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
@@ -150,7 +150,7 @@ export function createModelChoice(
       }
       const place = conversationId ?? '';
       if (place === '' && isNewChosen) return;
-      const isFresh = clock.now() - (readAt.get(place) ?? Number.NEGATIVE_INFINITY) < FRESH_MS;
+      const isFresh = passedSince(clock, readAt.get(place) ?? Number.NEGATIVE_INFINITY) < FRESH_MS;
       if (store.get().options.length === 0 || isFresh || wanted.has(place)) return;
       readAt.set(place, clock.now());
       const before = store.get().chosen.get(place);

@@ -1,5 +1,5 @@
 /** The stores of the chats, bound to the window's own. */
-import { systemClock } from '../../../shared/clock.ts';
+import { passedSince, systemClock } from '../../../shared/clock.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { asks } from '../../page/asks.ts';
@@ -181,7 +181,7 @@ for (const { subscribe } of [conversations, route]) subscribe(followList);
 addEventListener('blur', () => void (leftAt = systemClock.now()));
 onLookAgain(isBack => {
   if (isBack) {
-    const isLong = systemClock.now() - leftAt > AWAY_MS;
+    const isLong = passedSince(systemClock, leftAt) > AWAY_MS;
     const reading = chats.lookAgain();
     if (isLong) afterReturn = reading;
   }

@@ -9,7 +9,7 @@ import {
   parseAppRemoteNodeStatus,
 } from '../../../core-adapter/tasks/appRemoteCalls.ts';
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
-import { pause, systemClock } from '../../../shared/clock.ts';
+import { pause, steadyNow, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { part } from '../../page/answers.ts';
 import { isRefusal, type Refusal } from '../../state/bridge.ts';
@@ -55,11 +55,12 @@ export async function callNode(
     core.localRunnerRelayRequest(path, { method: 'POST', body: given }),
     read,
   );
-  const end = clock.now() + GIVE_UP_MS;
+  const now = steadyNow(clock);
+  const end = now() + GIVE_UP_MS;
   while (!isRefusal(call) && call.result === null && call.resultCode === null) {
     waits?.(call.awaitingApproval);
     const later = appRemoteControlCallPath(nodeId, call.callId, WAIT_MS);
-    if (later === null || clock.now() > end) return refusal('remote_call_unanswered');
+    if (later === null || now() > end) return refusal('remote_call_unanswered');
     await pause(clock, AGAIN_MS);
     call = await part(core.localRunnerRelayRequest(later), read);
   }

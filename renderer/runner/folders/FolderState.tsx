@@ -1,3 +1,4 @@
+import { passedSince, systemClock } from '../../../shared/clock.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
@@ -15,7 +16,7 @@ export const isReady = ({ attached, coreRegistration, isAway, projectId }: Local
 /** The service hears of a new folder well within this time: what waits for longer was cut off. */
 const BEING_ADDED_MS = 5 * 60_000;
 export function isTroubled(folder: LocalRunnerBindingSummary): boolean {
-  const isNew = Date.now() - Date.parse(folder.createdAt ?? '') < BEING_ADDED_MS;
+  const isNew = passedSince(systemClock, Date.parse(folder.createdAt ?? '')) < BEING_ADDED_MS;
   return folder.isAway === true || (!isReady(folder) && !(isNew && folder.coreRegistration.state === 'pending'));
 }
 
