@@ -279,7 +279,6 @@ test('a task has a group, which stays when the task is over', () => {
   assert.deepEqual([group!.taskState, group!.name, tab(first.tabId).controlled], ['done', `${'x'.repeat(19)}…`, null]);
   ask('inAppBrowser:group', 'task:chat', { kind: 'collapse', collapsed: true });
   assert.equal(ask('inAppBrowser:snapshot').activeTabId, user.tabId);
-  assert.equal(ask('inAppBrowser:group', 'task:chat', { kind: 'recolor', color: 'gold' as never }), false);
   ask('inAppBrowser:group', 'task:chat', { kind: 'close' });
   assert.equal(tabs().length, 1);
 });

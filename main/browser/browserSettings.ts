@@ -1,8 +1,6 @@
-import { isRecord } from '../../shared/reading/read.ts';
 import {
   DEFAULT_IN_APP_BROWSER_SETTINGS,
   type InAppBrowserSettings,
-  isSearchEngine,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import type { Partition } from '../shared/platform/partition.ts';
 import type { BrowserAccount } from './browserAccount.ts';
@@ -12,18 +10,6 @@ import type { createPartitions } from './partitions.ts';
 import type { Tabs } from './tabs.ts';
 
 export const SETTINGS_KEY = 'inAppBrowser.settings.v1';
-
-/** Over others, of which only what can be read counts. */
-export function readSettings(
-  raw: unknown,
-  held: Readonly<InAppBrowserSettings> = DEFAULT_IN_APP_BROWSER_SETTINGS,
-): InAppBrowserSettings {
-  const { persistSession, searchEngine } = isRecord(raw) ? raw : {};
-  return {
-    persistSession: typeof persistSession === 'boolean' ? persistSession : held.persistSession,
-    searchEngine: isSearchEngine(searchEngine) ? searchEngine : held.searchEngine,
-  };
-}
 
 export interface BrowserSettingsOptions {
   core: BrowserCore;
@@ -46,9 +32,9 @@ export function createBrowserSettings({ core, pages, tabs, account, partitions, 
   return {
     settings: () => ({ ...state.settings }),
 
-    setSettings(patch: unknown): InAppBrowserSettings {
+    setSettings(patch: Partial<InAppBrowserSettings>): InAppBrowserSettings {
       const before = state.settings;
-      const next = readSettings(patch, before);
+      const next = { ...before, ...patch };
       const left = partitions.opened(state.account ?? null, before.persistSession);
       state.settings = next;
       store.set(SETTINGS_KEY, next);

@@ -7,6 +7,7 @@ import {
   type InAppBrowserHandoffScreenshot,
   type InAppBrowserScreenshotSkipped,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import type { HandoffTarget } from '../../window-contract/requests/browser.ts';
 import { fillScreenshotRects, type ScreenshotBitmap, screenshotPixelRects } from '../shared/pictures/bitmap.ts';
 import { HOST_SCREENSHOT_SENSITIVE_SCRIPT, readHostScreenshotSensitive } from '../shared/pictures/secureFields.ts';
 import { pictureOf } from '../shared/views/keepDrawn.ts';
@@ -99,10 +100,9 @@ export function createHandoff(core: BrowserCore, { decodePng, encodePng }: PngCo
     return { ok: true, kind: 'group', groupName: group.name, pages };
   }
 
-  return async function handoff(input: unknown): Promise<InAppBrowserHandoffResult> {
-    const { tabId, groupId } = isRecord(input) ? input : {};
-    if (typeof groupId === 'string') return handoffGroup(groupId);
-    const tab = core.tabOf(tabId);
+  return async function handoff(of: HandoffTarget): Promise<InAppBrowserHandoffResult> {
+    if ('groupId' in of) return handoffGroup(of.groupId);
+    const tab = core.tabOf(of.tabId);
     if (!tab) return { ok: false, code: 'browser_tab_not_found' };
     const contents = pageOf(tab);
     if (!contents || !isWebAddress(tab.url)) return { ok: false, code: 'browser_tab_not_loaded' };

@@ -1,13 +1,17 @@
 /** The in-app browser as one piece: what the window asks of it, and what the assistant does there. */
 import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
-import type { InAppBrowserEvent } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import {
+  DEFAULT_IN_APP_BROWSER_SETTINGS,
+  type InAppBrowserEvent,
+  readBrowserSettings,
+} from '../../window-contract/browser/inAppBrowserContracts.ts';
 import type { BrowserIdentity, Partition } from '../shared/platform/partition.ts';
 import type { ViewHost } from '../shared/views/viewHost.ts';
 import { withoutEvent } from '../shared/window/requestRegistrar.ts';
 import { type BrowserAccountOptions, createBrowserAccount } from './browserAccount.ts';
 import { type BrowserCoreOptions, createBrowserCore } from './browserCore.ts';
-import { createBrowserSettings, readSettings, SETTINGS_KEY } from './browserSettings.ts';
+import { createBrowserSettings, SETTINGS_KEY } from './browserSettings.ts';
 import type { BrowserView } from './browserTab.ts';
 import { readFavicon } from './favicon.ts';
 import { createHandoff, type PngCodec } from './handoff.ts';
@@ -40,7 +44,8 @@ export type InAppBrowserHost = ReturnType<typeof openBrowserHost>;
 
 export function openBrowserHost<P extends Partition>(options: BrowserHostOptions<P>) {
   const { store } = options;
-  const core = createBrowserCore({ ...options, settings: readSettings(store.get(SETTINGS_KEY)) });
+  const settled = { ...DEFAULT_IN_APP_BROWSER_SETTINGS, ...readBrowserSettings(store.get(SETTINGS_KEY)) };
+  const core = createBrowserCore({ ...options, settings: settled });
   const partitions = createPartitions({
     ...options,
     core,

@@ -2,6 +2,7 @@
 import { passedSince } from '../../shared/clock.ts';
 import { onOneLine } from '../../shared/shownText.ts';
 import type { InAppBrowserNotice } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import type { NoticeAction } from '../../window-contract/requests/browser.ts';
 import type { PageDownload, Partition } from '../shared/platform/partition.ts';
 import type { BrowserCore } from './browserCore.ts';
 import { hostOf, type InAppBrowserTabRecord, pageOf, shownHost } from './browserTab.ts';
@@ -62,7 +63,7 @@ export function createPopups({ core, tabs, passDownloadOnce }: PopupsOptions) {
       return false;
     },
 
-    resolveNotice(tabId: string, noticeId: string, action: string): boolean {
+    resolveNotice(tabId: string, noticeId: string, action: NoticeAction): boolean {
       const tab = tabOf(tabId);
       const notice = tab?.notices.find(({ id }) => id === noticeId);
       if (!tab || !notice) return false;

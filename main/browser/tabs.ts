@@ -5,6 +5,7 @@ import {
   normalizeTabOrder,
   resolveAddressInput,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import type { BrowserCommand } from '../../window-contract/requests/browser.ts';
 import type { BrowserCore } from './browserCore.ts';
 import { historyOf, isWebAddress, newTab, pageOf, tierOf } from './browserTab.ts';
 import type { Pages } from './pages.ts';
@@ -74,10 +75,8 @@ export function createTabs(core: BrowserCore, pages: Pages) {
     activate,
     activateAt,
 
-    openTab(input: { url?: unknown; background?: unknown }): InAppBrowserOpenResult {
-      const url = typeof input.url === 'string' ? input.url.slice(0, MAX_TYPED) : '';
-      return open({ url, background: input.background === true, openedBy: 'user', groupId: null });
-    },
+    openTab: ({ url = '', background = false }: { url?: string; background?: boolean }): InAppBrowserOpenResult =>
+      open({ url: url.slice(0, MAX_TYPED), background, openedBy: 'user', groupId: null }),
 
     activateTab(tabId: string): boolean {
       if (!tabOf(tabId)) return false;
@@ -117,22 +116,21 @@ export function createTabs(core: BrowserCore, pages: Pages) {
       return opened;
     },
 
-    moveTab(tabId: string, toIndex: unknown): boolean {
+    moveTab(tabId: string, toIndex: number | null): boolean {
       const tab = tabOf(tabId);
-      if (!tab || !Number.isInteger(toIndex)) return false;
+      if (!tab || toIndex === null) return false;
       const from = state.tabs.indexOf(tab);
-      const to = Math.min(Math.max(toIndex as number, 0), state.tabs.length - 1);
+      const to = Math.min(Math.max(toIndex, 0), state.tabs.length - 1);
       if (to === from) return true;
       state.tabs = normalizeTabOrder(state.tabs.toSpliced(from, 1).toSpliced(to, 0, tab));
       changed();
       return true;
     },
 
-    navigate(tabId: string, text: unknown): InAppBrowserOpenResult {
+    navigate(tabId: string, text: string): InAppBrowserOpenResult {
       const tab = tabOf(tabId);
       if (!tab) return { ok: false, code: 'browser_tab_not_found' };
-      const typed = typeof text === 'string' ? text.slice(0, MAX_TYPED) : '';
-      const resolved = resolveAddressInput(typed, state.settings.searchEngine);
+      const resolved = resolveAddressInput(text.slice(0, MAX_TYPED), state.settings.searchEngine);
       if (!resolved) return { ok: false, code: 'browser_url_invalid' };
       const judged = core.evaluate(resolved.url, tierOf(tab));
       if (judged.verdict === 'local_preview') {
@@ -154,7 +152,7 @@ export function createTabs(core: BrowserCore, pages: Pages) {
       return { ok: true, tabId };
     },
 
-    command(tabId: string, command: string): boolean {
+    command(tabId: string, command: BrowserCommand): boolean {
       const tab = tabOf(tabId);
       if (!tab) return false;
       const page = pageOf(tab);
@@ -183,8 +181,6 @@ export function createTabs(core: BrowserCore, pages: Pages) {
           tab.loading = false;
           changed();
           return true;
-        default:
-          return false;
       }
     },
   };

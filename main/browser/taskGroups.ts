@@ -1,18 +1,18 @@
 /** The tabs of a conversation's task: what the assistant opens and takes over, and what the person does with them. */
-import { isRecord } from '../../shared/reading/read.ts';
 import {
   assignGroupColor,
   groupDisplayName,
-  IN_APP_BROWSER_GROUP_COLORS,
   type InAppBrowserControlMark,
   type InAppBrowserControlState,
   type InAppBrowserGroupActivity,
+  type InAppBrowserGroupOperation,
   type InAppBrowserGroupState,
   type InAppBrowserOpenResult,
   type InAppBrowserTabState,
   normalizeTabOrder,
   taskGroupIdFor,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import type { NotedConversation } from '../../window-contract/requests/browser.ts';
 import type { BrowserCore } from './browserCore.ts';
 import { type BrowserPage, pageOf, tabState } from './browserTab.ts';
 import type { Pages } from './pages.ts';
@@ -166,26 +166,25 @@ export function createTaskGroups(core: BrowserCore, tabs: Tabs, pages: Pages) {
       return true;
     },
 
-    noteConversation(input: unknown): boolean {
-      const { conversationId, title, deleted } = isRecord(input) ? input : {};
-      const group = typeof conversationId === 'string' ? state.groups.get(taskGroupIdFor(conversationId)) : undefined;
+    noteConversation({ conversationId, title, deleted = false }: NotedConversation): boolean {
+      const group = state.groups.get(taskGroupIdFor(conversationId));
       if (!group) return false;
-      const conversationDeleted = group.conversationDeleted || deleted === true;
+      const conversationDeleted = group.conversationDeleted || deleted;
       const name = conversationDeleted ? group.name : groupDisplayName(title, group.name);
       state.groups.set(group.groupId, { ...group, conversationDeleted, name });
       changed();
       return true;
     },
 
-    groupOperation(groupId: unknown, operation: unknown): boolean {
-      const group = typeof groupId === 'string' ? state.groups.get(groupId) : undefined;
-      if (!group || !isRecord(operation)) return false;
+    groupOperation(groupId: string, operation: InAppBrowserGroupOperation): boolean {
+      const group = state.groups.get(groupId);
+      if (!group) return false;
       const change = (fields: Partial<InAppBrowserGroupState>) => {
         state.groups.set(group.groupId, { ...group, ...fields });
       };
-      switch (operation['kind']) {
+      switch (operation.kind) {
         case 'collapse': {
-          const collapsed = operation['collapsed'] === true;
+          const { collapsed } = operation;
           change({ collapsed });
           const outside = state.tabs.find(tab => tab.groupId !== group.groupId);
           if (collapsed && outside && tabOf(state.activeTabId)?.groupId === group.groupId) {
@@ -201,16 +200,11 @@ export function createTaskGroups(core: BrowserCore, tabs: Tabs, pages: Pages) {
           state.groups.delete(group.groupId);
           break;
         case 'rename':
-          change({ name: groupDisplayName(operation['name'], group.name) });
+          change({ name: groupDisplayName(operation.name, group.name) });
           break;
-        case 'recolor': {
-          const color = IN_APP_BROWSER_GROUP_COLORS.find(one => one === operation['color']);
-          if (!color) return false;
-          change({ color });
+        case 'recolor':
+          change({ color: operation.color });
           break;
-        }
-        default:
-          return false;
       }
       changed();
       return true;

@@ -3,7 +3,8 @@
  * place; what a page contains reaches it only where the person hands it on.
  */
 import { BROWSER_GROUP_COLORS } from '../../core-contracts/browser/session.ts';
-import { isRecord } from '../../shared/reading/read.ts';
+import { either, ifReads, isRecord, or, type Read, record, where } from '../../shared/reading/read.ts';
+import { bool, is, like, oneOf, text } from '../../shared/reading/values.ts';
 import { resolvedAddress } from './addressInput.ts';
 
 export const IN_APP_BROWSER_LIMITS = Object.freeze({
@@ -41,14 +42,17 @@ export const IN_APP_BROWSER_SEARCH_ENGINES = Object.freeze({
   baidu: 'https://www.baidu.com/s?wd=',
 });
 export type InAppBrowserSearchEngine = keyof typeof IN_APP_BROWSER_SEARCH_ENGINES;
-export const isSearchEngine = (value: unknown): value is InAppBrowserSearchEngine =>
-  typeof value === 'string' && Object.hasOwn(IN_APP_BROWSER_SEARCH_ENGINES, value);
+const isSearchEngine = (value: string): value is InAppBrowserSearchEngine =>
+  Object.hasOwn(IN_APP_BROWSER_SEARCH_ENGINES, value);
 
-export interface InAppBrowserSettings {
+const settings = record({
   /** Sign-ins, what sites store, and the tabs last beyond the end of the application. */
-  persistSession: boolean;
-  searchEngine: InAppBrowserSearchEngine;
-}
+  persistSession: ifReads(bool),
+  searchEngine: ifReads(oneOf(Object.keys(IN_APP_BROWSER_SEARCH_ENGINES) as InAppBrowserSearchEngine[])),
+});
+export type InAppBrowserSettings = Required<Read<typeof settings>>;
+/** Of any value what is a setting: as it is stored, and as the window changes it. */
+export const readBrowserSettings = or(settings, Object.freeze<Read<typeof settings>>({}));
 export const DEFAULT_IN_APP_BROWSER_SETTINGS: Readonly<InAppBrowserSettings> = Object.freeze({
   persistSession: true,
   searchEngine: 'google',
@@ -178,19 +182,21 @@ export type InAppBrowserHandoffResult =
   | { ok: true; kind: 'group'; groupName: string; pages: InAppBrowserHandoffPage[] }
   | { ok: false; code: string };
 
-export interface InAppBrowserControlRequest {
-  action: InAppBrowserControlAction;
-  tabId?: string;
-  conversationId?: string;
-}
+const controlled = (max: number) => ifReads(like(/^[A-Za-z0-9_.:-]+$/, max));
+export const readControlRequest = where(
+  record({ action: oneOf(IN_APP_BROWSER_CONTROL_ACTIONS), tabId: controlled(64), conversationId: controlled(128) }),
+  ({ tabId, conversationId }) => (tabId ?? conversationId) !== undefined,
+);
+export type InAppBrowserControlRequest = Read<typeof readControlRequest>;
 export type InAppBrowserControlResult = { ok: true; runs: number } | { ok: false; code: string };
 
-export type InAppBrowserGroupOperation =
-  | { kind: 'collapse'; collapsed: boolean }
-  | { kind: 'close' }
-  | { kind: 'ungroup' }
-  | { kind: 'rename'; name: string }
-  | { kind: 'recolor'; color: InAppBrowserGroupColor };
+export const readGroupOperation = either(
+  record({ kind: is('collapse'), collapsed: or(is(true), false) }),
+  record({ kind: oneOf(['close', 'ungroup']) }),
+  record({ kind: is('rename'), name: or(text(), '') }),
+  record({ kind: is('recolor'), color: oneOf(IN_APP_BROWSER_GROUP_COLORS) }),
+);
+export type InAppBrowserGroupOperation = Read<typeof readGroupOperation>;
 
 export type InAppBrowserEvent =
   | { kind: 'snapshot'; snapshot: InAppBrowserSnapshot }

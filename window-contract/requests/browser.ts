@@ -1,75 +1,80 @@
 /** The in-app browser. The main process checks every argument again, since pages can send anything. */
-import { or } from '../../shared/reading/read.ts';
-import { bool, cut, text } from '../../shared/reading/values.ts';
-import type {
-  InAppBrowserControlRequest,
-  InAppBrowserControlResult,
-  InAppBrowserEvent,
-  InAppBrowserGroupOperation,
-  InAppBrowserHandoffResult,
-  InAppBrowserOpenResult,
-  InAppBrowserSettings,
-  InAppBrowserSnapshot,
+import { either, ifReads, or, orNull, type Read, record } from '../../shared/reading/read.ts';
+import { bool, cut, int, oneOf, text } from '../../shared/reading/values.ts';
+import {
+  type InAppBrowserControlResult,
+  type InAppBrowserEvent,
+  type InAppBrowserHandoffResult,
+  type InAppBrowserOpenResult,
+  type InAppBrowserSettings,
+  type InAppBrowserSnapshot,
+  readBrowserSettings,
+  readControlRequest,
+  readGroupOperation,
 } from '../browser/inAppBrowserContracts.ts';
-import { boundsOrNull, numberOrNull, recordOrNone, recordOrNull } from './arguments.ts';
+import { boundsOrNull, flag } from './arguments.ts';
 import { type Bounds, boundsOf, choiceOf, event, NOTHING, type PlainGroup, textOf } from './group.ts';
-import { guardedRequest, request } from './request.ts';
+import { guardedRequest, plainRequest, refusedWith, request } from './request.ts';
 
 const id = text(300, 0);
 
-export interface NotedConversation {
-  conversationId: string;
-  title?: string;
-  deleted?: boolean;
-}
-export type BrowserCommand = 'back' | 'forward' | 'reload' | 'stop';
-export type NoticeAction = 'allow' | 'download' | 'dismiss';
+const openedTab = record({ url: ifReads(text()), background: ifReads(bool) });
+const notedConversation = record({ conversationId: text(), title: ifReads(text()), deleted: ifReads(bool) });
+export type NotedConversation = Read<typeof notedConversation>;
+const handoffTarget = either(record({ groupId: id }), record({ tabId: id }));
+export type HandoffTarget = Read<typeof handoffTarget>;
+
+const COMMANDS = ['back', 'forward', 'reload', 'stop'] as const;
+export type BrowserCommand = (typeof COMMANDS)[number];
+const NOTICE_ACTIONS = ['allow', 'download', 'dismiss'] as const;
+export type NoticeAction = (typeof NOTICE_ACTIONS)[number];
 
 export const browserRequests = {
   'inAppBrowser:snapshot': guardedRequest(request<[], InAppBrowserSnapshot>()()),
   'inAppBrowser:openTab': guardedRequest(
-    request<[input?: { url?: string; background?: boolean }], InAppBrowserOpenResult>()(recordOrNone),
+    request<[input?: Read<typeof openedTab>], InAppBrowserOpenResult>()(or(openedTab, {})),
   ),
   'inAppBrowser:closeTab': guardedRequest(request<[tabId: string], boolean>()(id)),
   'inAppBrowser:activateTab': guardedRequest(request<[tabId: string], boolean>()(id)),
-  'inAppBrowser:moveTab': guardedRequest(request<[tabId: string, toIndex: number], boolean>()(id, numberOrNull)),
+  'inAppBrowser:moveTab': guardedRequest(request<[tabId: string, toIndex: number], boolean>()(id, orNull(int()))),
   'inAppBrowser:reopenClosedTab': guardedRequest(request<[], InAppBrowserOpenResult>()()),
   'inAppBrowser:navigate': guardedRequest(
     request<[tabId: string, typed: string], InAppBrowserOpenResult>()(id, or(text(undefined, 0), '')),
   ),
-  'inAppBrowser:command': guardedRequest(request<[tabId: string, command: BrowserCommand], boolean>()(id, text(20))),
+  'inAppBrowser:command': guardedRequest(refusedWith(false, plainRequest<boolean>()(id, oneOf(COMMANDS)))),
   /** Where the page is to lie in the window; null takes it out. */
   'inAppBrowser:setBounds': guardedRequest(request<[bounds: Bounds | null], boolean>()(boundsOrNull)),
   /** Something of the application lies over the page. */
-  'inAppBrowser:setObscured': guardedRequest(request<[obscured: boolean], boolean>()(or(bool, false))),
+  'inAppBrowser:setObscured': guardedRequest(request<[obscured: boolean], boolean>()(flag)),
   /** The keyboard's focus is within the pane of the browser. */
-  'inAppBrowser:setKeyboardScope': guardedRequest(request<[focused: boolean], boolean>()(or(bool, false))),
+  'inAppBrowser:setKeyboardScope': guardedRequest(request<[focused: boolean], boolean>()(flag)),
   'inAppBrowser:resolveNotice': guardedRequest(
-    request<[tabId: string, noticeId: string, action: NoticeAction], boolean>()(id, id, text(20)),
+    request<[tabId: string, noticeId: string, action: NoticeAction], boolean>()(
+      id,
+      id,
+      or(oneOf(NOTICE_ACTIONS), 'dismiss' as const),
+    ),
   ),
-  'inAppBrowser:group': guardedRequest(
-    request<[groupId: string, operation: InAppBrowserGroupOperation], boolean>()(id, recordOrNull),
-  ),
+  'inAppBrowser:group': guardedRequest(refusedWith(false, plainRequest<boolean>()(id, readGroupOperation))),
   'inAppBrowser:removeFromGroup': guardedRequest(request<[tabId: string], boolean>()(id)),
   /** Groups are called as their chats are. */
-  'inAppBrowser:noteConversation': guardedRequest(request<[noted: NotedConversation], boolean>()(recordOrNone)),
+  'inAppBrowser:noteConversation': guardedRequest(refusedWith(false, plainRequest<boolean>()(notedConversation))),
   'inAppBrowser:handoff': guardedRequest(
-    request<[of: { tabId: string } | { groupId: string }], InAppBrowserHandoffResult>()(recordOrNone),
+    refusedWith({ ok: false, code: 'browser_tab_not_found' }, plainRequest<InAppBrowserHandoffResult>()(handoffTarget)),
   ),
   'inAppBrowser:getSettings': guardedRequest(request<[], InAppBrowserSettings>()()),
-  'inAppBrowser:setSettings': guardedRequest(
-    request<[patch: Partial<InAppBrowserSettings>], InAppBrowserSettings>()(recordOrNone),
-  ),
+  'inAppBrowser:setSettings': guardedRequest(plainRequest<InAppBrowserSettings>()(readBrowserSettings)),
   'inAppBrowser:clearData': guardedRequest(request<[], boolean>()()),
   'inAppBrowser:control': guardedRequest(
-    request<[asked: InAppBrowserControlRequest], InAppBrowserControlResult>()(recordOrNone),
+    refusedWith(
+      { ok: false, code: 'browser_control_invalid' },
+      plainRequest<InAppBrowserControlResult>()(readControlRequest),
+    ),
   ),
 };
 
 export const browserEvents = { 'inAppBrowser:event': event<InAppBrowserEvent>() };
 
-const COMMANDS = ['back', 'forward', 'reload', 'stop'] as const;
-const NOTICE_ACTIONS = ['allow', 'download', 'dismiss'] as const;
 const [ID, GROUP_ID, CONVERSATION_ID, TITLE, ADDRESS, ENGINE] = [120, 300, 200, 300, 4_096, 40] as const;
 
 type Plain = PlainGroup<'inAppBrowser', typeof browserRequests, typeof browserEvents>;

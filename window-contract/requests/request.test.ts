@@ -23,7 +23,7 @@ test('a request reaches its handler with arguments of its own kind, or not at al
     contentHash: 'b'.repeat(64),
   };
   const version = { artifactId: 'a', artifactVersionId: 'v' };
-  const cases: [WindowChannel, sent: unknown[], given: object | undefined][] = [
+  const cases: [WindowChannel, sent: unknown[], given: object | false | undefined][] = [
     // Null means all conversations, which nobody may get by mistake.
     ['chat:cancel', [null, 'stop'], [null, 'stop']],
     ['chat:cancel', [{ id: 'c' }, 'stop'], undefined],
@@ -83,6 +83,12 @@ test('a request reaches its handler with arguments of its own kind, or not at al
       [{ folder: '/a', relativePaths: ['b', 1] }],
       [{ folder: '/a', relativePaths: ['b', ''], maxFileBytes: 0 }],
     ],
+    ['inAppBrowser:openTab', [{ url: 'a.example', background: 1 }], [{ url: 'a.example' }]],
+    ['inAppBrowser:group', ['task:c', { kind: 'recolor', color: 'gold' }], false],
+    ['inAppBrowser:group', ['task:c', { kind: 'collapse' }], ['task:c', { kind: 'collapse', collapsed: false }]],
+    ['inAppBrowser:handoff', [null], { ok: false, code: 'browser_tab_not_found' }],
+    ['inAppBrowser:setSettings', [{ persistSession: 1, searchEngine: 'toString' }], [{}]],
+    ['inAppBrowser:control', [{ action: 'stop', tabId: 'a b' }], { ok: false, code: 'browser_control_invalid' }],
     // What is wrong takes the place of the argument.
     ['computer:click', [{ x: 1, y: 100_001 }], ['x / y must be finite numbers']],
     ['computer:click', [{ x: 1, y: 1, button: null }], ['unknown button']],

@@ -106,7 +106,6 @@ test('a take-over between two calls is told to the next one, and a stop ends it 
     code: 'browser_control_not_found',
   });
   await clock.advance(200_000);
-  assert.deepEqual(await executor.control({ action: 'stop' }), { ok: false, code: 'browser_control_invalid' });
 });
 
 test('a hand-back that came before the Runner knew of the take-over reaches it all the same', async () => {

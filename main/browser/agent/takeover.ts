@@ -2,12 +2,10 @@
 import type { Clock } from '../../../shared/clock.ts';
 import { pause } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
-import { isRecord } from '../../../shared/reading/read.ts';
-import {
-  IN_APP_BROWSER_CONTROL_ACTIONS,
-  type InAppBrowserControlRequest,
-  type InAppBrowserControlResult,
-  type InAppBrowserTabInput,
+import type {
+  InAppBrowserControlRequest,
+  InAppBrowserControlResult,
+  InAppBrowserTabInput,
 } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 import {
   type BrowserOverlayPointerKind,
@@ -31,19 +29,6 @@ export interface TakeoverOptions {
   clock: Clock;
   timings: { resumeAttempts: number; resumeRetryMs: number };
   log: Pick<Log, 'info'>;
-}
-
-const ID = /^[A-Za-z0-9_.:-]+$/;
-const idOf = (value: unknown, max: number) =>
-  typeof value === 'string' && value.length <= max && ID.test(value) ? value : undefined;
-
-export function readControlRequest(value: unknown): InAppBrowserControlRequest | null {
-  if (!isRecord(value)) return null;
-  const action = IN_APP_BROWSER_CONTROL_ACTIONS.find(one => one === String(value['action']));
-  const tabId = idOf(value['tabId'], 64);
-  const conversationId = idOf(value['conversationId'], 128);
-  if (!action || (tabId === undefined && conversationId === undefined)) return null;
-  return { action, ...(tabId !== undefined && { tabId }), ...(conversationId !== undefined && { conversationId }) };
 }
 
 export type Takeover = ReturnType<typeof createTakeover>;
@@ -184,9 +169,7 @@ export function createTakeover({ runs, host, echoes, cursor, sendResume, clock, 
       if (run) decide(run, tabId, overlayPointerIntent(kind), `overlay:${kind}`);
     },
 
-    async control(value: unknown): Promise<InAppBrowserControlResult> {
-      const request = readControlRequest(value);
-      if (!request) return { ok: false, code: 'browser_control_invalid' };
+    async control(request: InAppBrowserControlRequest): Promise<InAppBrowserControlResult> {
       const { action, tabId = null } = request;
       const named = runsFor(request);
       if (named.length === 0 && action !== 'handoff_open') return { ok: false, code: 'browser_control_not_found' };

@@ -43,7 +43,11 @@ export interface Screencast {
 export interface RemoteExecutor {
   /** True when every event reached the page. */
   input(tabId: string, events: readonly BrowserViewerInput[]): Promise<boolean>;
-  navigate(tabId: string, action: string, url: string | undefined): unknown;
+  navigate(
+    tabId: string,
+    action: Extract<BrowserFramePushDelivery, { kind: 'navigate' }>['action'],
+    url: string | undefined,
+  ): unknown;
   openTab(url: string | null): unknown;
   closeTab(tabId: string): unknown;
   activateTab(tabId: string): unknown;
