@@ -1,6 +1,7 @@
 /** Routines as the window shows them, and as Core takes them: the two write schedules in different words. */
 import { VESKBRELL_DESKTOP_ROUTINE_TARGET } from '../../core-contracts/tasks/relayedRoutes.ts';
-import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import { ifReads, isRecord, type JsonRecord, or, own, type Read, record } from '../../shared/reading/read.ts';
+import { bool, int, object, oneOf, text } from '../../shared/reading/values.ts';
 
 export const ROUTINE_RECURRENCES = ['every_day', 'weekly', 'once', 'custom_cron'] as const;
 export type RoutineRecurrence = (typeof ROUTINE_RECURRENCES)[number];
@@ -28,10 +29,27 @@ export interface Routine {
   nextRunAt?: string;
   lastRunStatus?: string;
 }
+const words = ifReads(text(undefined, 0));
+const routineDraft = record({
+  name: words,
+  description: words,
+  prompt: words,
+  enabled: ifReads(bool),
+  notify: ifReads(object),
+  schedule: ifReads(
+    record({
+      recurrence: ifReads(oneOf(ROUTINE_RECURRENCES)),
+      timeOfDay: words,
+      weekday: ifReads(int(0, 6)),
+      fireAt: words,
+      cronExpression: words,
+      humanSummary: words,
+    }),
+  ),
+});
 /** What the person wrote; a change names only what it changes. */
-export type RoutineDraft = Partial<Pick<Routine, 'name' | 'description' | 'prompt' | 'enabled' | 'notify'>> & {
-  schedule?: Partial<RoutineSchedule>;
-};
+export type RoutineDraft = Read<typeof routineDraft>;
+export const readRoutineDraft = or(routineDraft, {} as RoutineDraft);
 
 /** The first of the keys with a text or a number. */
 export function readObjectString(value: unknown, ...keys: string[]): string {

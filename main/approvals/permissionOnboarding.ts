@@ -3,10 +3,10 @@
  * belongs to the address of its pages, which may change.
  */
 import { isRecord } from '../../shared/reading/read.ts';
-import { oneOf } from '../../shared/reading/values.ts';
 import {
   type PermissionOnboarding,
-  SYSTEM_PERMISSIONS,
+  type PermissionOnboardingChange,
+  readSystemPermissions,
   type SystemPermission,
 } from '../../window-contract/requests/permissions.ts';
 
@@ -17,10 +17,8 @@ interface Store {
   set(key: string, value: unknown): void;
 }
 
-const readPermission = oneOf(SYSTEM_PERMISSIONS);
 const timeOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null);
-const keysOf = (value: unknown): SystemPermission[] =>
-  Array.isArray(value) ? [...new Set(value.flatMap(one => readPermission(one) ?? []))] : [];
+const keysOf = (value: unknown): SystemPermission[] => [...new Set(readSystemPermissions(value))];
 
 export function readPermissionOnboarding(store: Store): PermissionOnboarding {
   const stored = store.get(PERMISSION_ONBOARDING_STORE_KEY);
@@ -45,13 +43,15 @@ function keep(
 const now = () => new Date().toISOString();
 
 /** Nothing takes a completion back but the reset. */
-export function updatePermissionOnboarding(store: Store, change: unknown): PermissionOnboarding {
-  const { completed, readyKeys } = isRecord(change) ? change : {};
+export function updatePermissionOnboarding(
+  store: Store,
+  { completed = false, readyKeys = [] }: PermissionOnboardingChange,
+): PermissionOnboarding {
   const { completedAt, resetAt, readyBaseline } = readPermissionOnboarding(store);
   return keep(store, {
-    completedAt: completedAt ?? (completed === true ? now() : null),
+    completedAt: completedAt ?? (completed ? now() : null),
     resetAt,
-    readyBaseline: keysOf([...readyBaseline, ...keysOf(readyKeys)]),
+    readyBaseline: keysOf([...readyBaseline, ...readyKeys]),
   });
 }
 

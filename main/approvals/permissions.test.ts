@@ -84,7 +84,7 @@ test('the check of the first start is over once, until it is asked for again', (
   assert.equal(readPermissionOnboarding(store).recorded, false);
   const { completedAt } = updatePermissionOnboarding(store, {
     completed: true,
-    readyKeys: ['microphone', 'x', 'microphone'],
+    readyKeys: ['microphone', 'microphone'],
   });
   const again = updatePermissionOnboarding(store, { completed: true, readyKeys: ['screen'] });
   assert.deepEqual([again.completedAt, again.readyBaseline], [completedAt, ['microphone', 'screen']]);

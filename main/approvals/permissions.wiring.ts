@@ -1,4 +1,5 @@
 import { shell, systemPreferences } from 'electron';
+import type { PermissionOnboardingChange } from '../../window-contract/requests/permissions.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
 import { createRoutePort, routeBridge } from '../shared/core-requests/routeBridge.ts';
@@ -50,7 +51,7 @@ export function openDesktopPermissions({ store, userToken, sendToRenderer }: Des
         repair.pageCame();
         return readPermissionOnboarding(store);
       },
-      'permissions:updateOnboarding': (change: unknown) => updatePermissionOnboarding(store, change),
+      'permissions:updateOnboarding': (change: PermissionOnboardingChange) => updatePermissionOnboarding(store, change),
       'permissions:resetOnboarding': () => resetPermissionOnboarding(store),
       'permissionAuto:request': askCore,
     }),

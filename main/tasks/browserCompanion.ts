@@ -7,14 +7,13 @@ import {
 } from '../../core-adapter/tasks/browserDispatch.ts';
 import { browserCompanionRoutes } from '../../core-contracts/tasks/relayedRoutes.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
-import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
-import type { DispatchAnswer } from '../../window-contract/requests/browserCompanion.ts';
+import { type JsonRecord, own } from '../../shared/reading/read.ts';
+import type { DispatchAnswer, DispatchRequest } from '../../window-contract/requests/browserCompanion.ts';
 import type { JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 import { normalizeBrowserDispatchMode } from '../shared/platform/browserDispatchContracts.ts';
 import { normalizeDesktopDeviceRegistrySnapshot } from '../shared/platform/deviceRegistryContracts.ts';
 import type { Relay } from './relays.ts';
 
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const ofBff = { base: 'bff', isDone: ({ ok }: JsonAnswer) => ok } as const;
 
@@ -27,17 +26,11 @@ export function createBrowserCompanion(relay: Relay, clock: Clock = systemClock)
     return { success: true, dispatch, targetDevice: target, deviceRegistry };
   };
 
-  function bodyOf(payload: JsonRecord, instruction: string): JsonRecord {
-    const context = sanitizeBrowserDispatchContext(payload, instruction, clock.now());
-    const mode = normalizeBrowserDispatchMode(own(payload, 'mode'));
-    return {
-      instruction,
-      targetDeviceId: own(payload, 'targetDeviceId') || undefined,
-      mode,
-      quickMode: own(payload, 'quickMode') ?? mode !== 'ask',
-      threadId: own(payload, 'threadId') || context['planId'],
-      context,
-    };
+  function bodyOf(asked: DispatchRequest, instruction: string): JsonRecord {
+    const context = sanitizeBrowserDispatchContext(asked, instruction, clock.now());
+    const mode = normalizeBrowserDispatchMode(asked.mode);
+    const { targetDeviceId, quickMode = mode !== 'ask', threadId = context['planId'] } = asked;
+    return { instruction, targetDeviceId, mode, quickMode, threadId, context };
   }
 
   return {
@@ -57,9 +50,8 @@ export function createBrowserCompanion(relay: Relay, clock: Clock = systemClock)
             return { success: true as const, devices, deviceRegistry };
           },
         ),
-      'browser:createDispatch': (_event: unknown, given: unknown) => {
-        const payload = recordOf(given);
-        const instruction = trimmed(own(payload, 'instruction'));
+      'browser:createDispatch': (_event: unknown, asked: DispatchRequest) => {
+        const instruction = asked.instruction.trim();
         return relay(
           {
             ...ofBff,
@@ -68,7 +60,7 @@ export function createBrowserCompanion(relay: Relay, clock: Clock = systemClock)
             failed: 'Failed to create browser dispatch',
             missing: 'Instruction is required',
             path: instruction === '' ? null : browserCompanionRoutes.create.path(),
-            body: bodyOf(payload, instruction),
+            body: bodyOf(asked, instruction),
           },
           body => dispatched(body, normalizeBrowserAgentInfo(own(body, 'targetDevice'))),
         );

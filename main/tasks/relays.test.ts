@@ -31,7 +31,7 @@ async function startDesk(t: TestContext) {
 
 test('a change of a routine carries only what it names, and a pause nothing at all', async t => {
   const { core, account, handlers } = await startDesk(t);
-  const schedule = { recurrence: 'weekly', weekday: 1, timeOfDay: '08:30' };
+  const schedule = { recurrence: 'weekly' as const, weekday: 1, timeOfDay: '08:30' };
   const made = await handlers['routines:create'](null, { name: 'News', prompt: 'What is new?', schedule });
   const { id = '' } = (made.success && made.routine) || {};
   await handlers['routines:update'](null, id, { enabled: false });

@@ -4,6 +4,7 @@ import {
   desktopRoutineMutationBody,
   desktopRoutinePatchBody,
   normalizeDesktopRoutineRecord,
+  type RoutineDraft,
 } from '../../core-adapter/tasks/routines.ts';
 import { continuityRoutes, routineRoutes } from '../../core-contracts/tasks/relayedRoutes.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
@@ -141,7 +142,7 @@ export function createRelays(options: RelaysOptions) {
         });
         return answer.success ? answer : { ...answer, routines: [] };
       },
-      'routines:create': (_event: unknown, draft: unknown) =>
+      'routines:create': (_event: unknown, draft: RoutineDraft) =>
         relay(
           {
             ...ofCore,
@@ -153,8 +154,7 @@ export function createRelays(options: RelaysOptions) {
           },
           routine,
         ),
-      'routines:update': (_event: unknown, id: unknown, given: unknown) => {
-        const patch = recordIn(given);
+      'routines:update': (_event: unknown, id: unknown, patch: RoutineDraft) => {
         const { enabled } = patch;
         const isSwitch = Object.keys(patch).length === 1 && typeof enabled === 'boolean';
         const route = isSwitch ? (enabled ? routineRoutes.resume : routineRoutes.pause) : routineRoutes.routine;
@@ -196,9 +196,8 @@ export function createRelays(options: RelaysOptions) {
           body => ({ success: true as const, run: recordIn(own(body, 'run') ?? body) }),
         ),
       'continuity:getStatus': continuityStatus,
-      'continuity:createHandoff': (_event: unknown, given: unknown) => {
+      'continuity:createHandoff': (_event: unknown, payload: JsonRecord) => {
         shared = null;
-        const payload = recordIn(given);
         const body = {
           ...payload,
           originSurface: own(payload, 'originSurface') ?? 'desktop',

@@ -5,8 +5,9 @@
 
 import { ID_FORMS, type IdName } from '../../core-contracts/ids.ts';
 import { hasDotSegment } from '../../core-contracts/routes.ts';
-import { ifReads, or, orNull, type Reader, record, where } from '../../shared/reading/read.ts';
+import { ifReads, or, orNull, type Read, type Reader, record, where } from '../../shared/reading/read.ts';
 import { any, bool, like, number, object, oneOf, text } from '../../shared/reading/values.ts';
+import { type IpcAnswer, request } from './request.ts';
 
 export const idOrNull = orNull(text(512));
 /** Of a file, or of an address with its query. */
@@ -24,6 +25,15 @@ export const boundsOrNull = orNull(bounds);
 /** Of a request that names a path of Core's. Which paths and methods there are is the subject's to say. */
 export const methodAndBody = <const M extends string>(...others: M[]) =>
   or(record({ method: or(oneOf(others), 'GET' as const), body: ifReads(any) }), { method: 'GET' as const });
+
+const routeAsked = record({ method: ifReads(text()), body: ifReads(any) });
+export type RouteAsked = Read<typeof routeAsked>;
+/**
+ * One of Core's routes of a subject, by its path: the subject's table of routes makes the request anew, its body too, and
+ * has a code for each refusal.
+ */
+export const routed = <Answer = IpcAnswer>() =>
+  request<[path: string, init?: RouteAsked], Answer>()(pathOrNull, or(routeAsked, {}));
 
 /** An id that can stand in a path of Core's. */
 export const pathId = (name: IdName): Reader<string> => where(like(ID_FORMS[name]), id => !hasDotSegment(id));

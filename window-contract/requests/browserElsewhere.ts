@@ -1,9 +1,10 @@
 /** Browsers that run elsewhere: the person's own with our extension, and those that the window watches and drives. */
 import type { BrowserSessionEvent } from '../../core-adapter/run-step-facts/browser/browserSessionFacts.ts';
-import { ifReads, nullable, record } from '../../shared/reading/read.ts';
+import { nullable } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
+import { routed } from './arguments.ts';
 import { event } from './group.ts';
-import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
+import { type Refusal, request } from './request.ts';
 
 export type BrowserElsewhereNews =
   | BrowserSessionEvent
@@ -12,10 +13,7 @@ export type BrowserElsewhereNews =
 
 export const browserElsewhereRequests = {
   /** Core's routes about these browsers, and no others. 404 where Core has switched them off. */
-  'browserElsewhere:request': request<[path: string, init?: { method?: string; body?: unknown }], IpcAnswer>()(
-    text(8192),
-    ifReads(record({ method: unread, body: unread })),
-  ),
+  'browserElsewhere:request': routed(),
   /** Tells what happens in this session, in place of the one before; null in none. */
   'browserElsewhere:watch': request<[sessionId: string | null], boolean>()(nullable(text(200))),
   /** Saves what was downloaded there where the person wants it; null when they closed the box. */

@@ -1,17 +1,6 @@
 /** What pages ask Core about connectors, skills and tools: each channel along its own routes, and no others. 404 where Core has switched it off. */
-import { ifReads, record } from '../../shared/reading/read.ts';
-import { idOrNull, pathOrNull } from './arguments.ts';
-import { type IpcAnswer, request, unread } from './request.ts';
-
-export interface CatalogAsked {
-  method?: string;
-  body?: unknown;
-}
-const routed = () =>
-  request<[path: string, init?: CatalogAsked], IpcAnswer>()(
-    pathOrNull,
-    ifReads(record({ method: unread, body: unread })),
-  );
+import { idOrNull, routed } from './arguments.ts';
+import { type IpcAnswer, request } from './request.ts';
 
 export const kernelCatalogRequests = {
   'kernelMcp:request': routed(),

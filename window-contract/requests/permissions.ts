@@ -1,9 +1,9 @@
 /** What the system allows this application, and how far VeskBrell decides by itself. */
-import { ifReads, record } from '../../shared/reading/read.ts';
-import { bool, text } from '../../shared/reading/values.ts';
-import { idOrNull, recordOrNone } from './arguments.ts';
+import { ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
+import { bool, oneOf, text } from '../../shared/reading/values.ts';
+import { idOrNull, routed } from './arguments.ts';
 import { event } from './group.ts';
-import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
+import { plainRequest, type Refusal, request } from './request.ts';
 
 export const SYSTEM_PERMISSIONS = ['camera', 'microphone', 'screen', 'notifications', 'accessibility'] as const;
 export type SystemPermission = (typeof SYSTEM_PERMISSIONS)[number];
@@ -41,6 +41,10 @@ export interface LiveConsentNews {
   question: { words: string; kinds: readonly string[]; since: number } | null;
 }
 
+export const readSystemPermissions = readable(oneOf(SYSTEM_PERMISSIONS));
+const onboardingChange = record({ completed: ifReads(bool), readyKeys: ifReads(readSystemPermissions) });
+export type PermissionOnboardingChange = Read<typeof onboardingChange>;
+
 export const permissionRequests = {
   'permissions:snapshot': request<[], SystemPermissions | Refusal>()(),
   /** Asks the system, where it has something to ask. */
@@ -48,10 +52,7 @@ export const permissionRequests = {
   'permissions:openSettings': request<[permission: SystemPermission], { success: true } | Refusal>()(idOrNull),
   'permissions:openComputerSettings': request<[kind: string], { success: true } | Refusal>()(idOrNull),
   'permissions:onboarding': request<[], PermissionOnboarding | Refusal>()(),
-  'permissions:updateOnboarding': request<
-    [change: { completed?: boolean; readyKeys?: SystemPermission[] }],
-    PermissionOnboarding | Refusal
-  >()(recordOrNone),
+  'permissions:updateOnboarding': plainRequest<PermissionOnboarding | Refusal>()(or(onboardingChange, {})),
   'permissions:resetOnboarding': request<[], PermissionOnboarding | Refusal>()(),
 
   'liveConsent:waiting': request<[], LiveConsentNews[] | Refusal>()(),
@@ -61,10 +62,7 @@ export const permissionRequests = {
   ),
 
   /** Core's routes about deciding by itself, and no others. 404 where Core has switched it off. */
-  'permissionAuto:request': request<[path: string, init?: { method?: string; body?: unknown }], IpcAnswer>()(
-    text(8192),
-    ifReads(record({ method: unread, body: unread })),
-  ),
+  'permissionAuto:request': routed(),
 };
 
 export const permissionEvents = { 'liveConsent:news': event<LiveConsentNews>() };

@@ -89,6 +89,13 @@ test('a request reaches its handler with arguments of its own kind, or not at al
     ['inAppBrowser:handoff', [null], { ok: false, code: 'browser_tab_not_found' }],
     ['inAppBrowser:setSettings', [{ persistSession: 1, searchEngine: 'toString' }], [{}]],
     ['inAppBrowser:control', [{ action: 'stop', tabId: 'a b' }], { ok: false, code: 'browser_control_invalid' }],
+    ['permissions:updateOnboarding', [{ completed: 1, readyKeys: ['screen', 'x'] }], [{ readyKeys: ['screen'] }]],
+    ['routines:update', ['r', { enabled: true, state: 'x', name: '' }], ['r', { enabled: true, name: '' }]],
+    [
+      'permissionAuto:request',
+      ['/v1/a', { method: 'PUT', body: null, more: 1 }],
+      ['/v1/a', { method: 'PUT', body: null }],
+    ],
     // What is wrong takes the place of the argument.
     ['computer:click', [{ x: 1, y: 100_001 }], ['x / y must be finite numbers']],
     ['computer:click', [{ x: 1, y: 1, button: null }], ['unknown button']],
