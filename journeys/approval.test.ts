@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
+import { allowMore, decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -51,7 +51,7 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   };
   const ask = async (command: string) => {
     await run(command);
-    const isAsked = () => page.waitForText('Run this command?');
+    const isAsked = () => page.waitForText('Run this command in site?');
     // The Runner's questions to Core are paced: work that has just been handed out may wait longer than a page does.
     await isAsked().catch(isAsked);
   };
@@ -73,7 +73,7 @@ test('a person adds a folder, decides whether a command may run there, and undoe
 
   await ask('echo more >> a.txt');
   await electron.answerMessageBox('Remember and allow');
-  await page.click(button('Always allow'));
+  await allowMore(application, 'Always allow: command sh -c echo more >> a.txt');
   await becomes('old\nmore\n');
   await run('echo more >> a.txt');
   await becomes('old\nmore\nmore\n');
@@ -83,7 +83,7 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   application.kill();
   await application.ended;
   await using again = await desk.start();
-  await again.page.waitForText('Run this command?');
+  await again.page.waitForText('Run this command in site?');
   await decide(again.page, 'Allow once');
   await becomes('later\n');
 });

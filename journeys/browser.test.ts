@@ -114,7 +114,9 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   const { page, electron } = running;
   await signIn(page, desk.core.people.user);
   await say(page, '/browse');
-  await page.waitForText('Allow once');
+  await page.waitForText('Pay on ferry.example.com?');
+  await page.waitForText('Waits for you: payment');
+  await page.waitFor(() => /waiting for you.*Payment/.test(document.querySelector('.HandLine')?.textContent ?? ''));
   // Who is asked may look around in the page first.
   await electron.clickWindow({ x: 900, y: 700 });
   await decide(page, 'Allow once');

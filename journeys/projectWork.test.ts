@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { setUpDesk } from './testing/desk.ts';
-import { closeView, decide, say, signIn, wholeAnswer } from './testing/person.ts';
+import { allowMore, closeView, decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -206,7 +206,7 @@ test('what a person allows for one task holds for that task, can be ended, and c
   await say(page, `Run \`echo 1 > a\`, \`${until('b')}\` and \`${until('c')}\``);
   await page.waitForText('For this task');
   await electron.answerMessageBox('Allow these places');
-  await decide(page, 'For this task');
+  await allowMore(application, 'For this task: The whole folder · write, move, delete');
   await page.waitFor(() => document.querySelector('.Ask') === null);
 
   // The second command runs without a question. Once the person ends what they allowed, the third one asks again.

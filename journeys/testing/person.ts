@@ -107,6 +107,13 @@ export async function decide(page: Page, name: string): Promise<void> {
   await page.click({ role: 'button', name });
 }
 
+/** Allows more than this once, by a row of the menu: what is allowed, and its rule. */
+export async function allowMore({ page, electron }: LaunchedApplication, row: string): Promise<void> {
+  // Who chooses sooner can't have read it.
+  await electron.answerMenu(row, 300);
+  await decide(page, 'Allow more');
+}
+
 /** Closes what is in sight beside the chat. */
 export const closeView = (page: Page): Promise<void> => page.click('.PaneTab[data-shown] > .PaneTab-close');
 

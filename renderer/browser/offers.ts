@@ -1,6 +1,7 @@
 import { lazy } from 'react';
 import { IN_APP_BROWSER_LIMITS } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { BrowserIcon } from '../design/icons.tsx';
+import { asks } from '../page/asks.ts';
 import { openHome, panes } from '../page/openView.ts';
 import type { Hand, Offers } from '../page/slots.ts';
 import { session } from '../state/stores.ts';
@@ -12,11 +13,15 @@ import './followChats.ts';
 import { GivenChips, GivenNote } from './GivenChips.tsx';
 import { givenPages, givenWithMessages, giveToChat, givings, isAnyGiven } from './givenPages.ts';
 
+/** In a word, what a run waits for. */
+const askedBy = (runId: string | null) =>
+  asks.get().list.find(one => runId !== null && one.runId === runId && one.what)?.what;
+
 /** Who has the hand in the tab that is in sight. */
 function hand(): Hand | null {
   const tab = activeTab(browser.get());
   if (!tab?.controlled) return null;
-  const { state, label, hint } = tab.controlled;
+  const { state, label, hint, runId } = tab.controlled;
   const doing = hint ? browserWords.hint : (label ?? '');
   const act = (action: Parameters<typeof control>[0]) => () => control(action, tab);
   switch (state) {
@@ -25,7 +30,7 @@ function hand(): Hand | null {
     case 'handoff':
       return { who: 'waits', doing, handBack: act('handback'), end: act('end') };
     case 'confirm':
-      return { who: 'waits', doing, stop: act('stop'), takeOver: act('takeover') };
+      return { who: 'waits', doing: askedBy(runId) ?? doing, stop: act('stop'), takeOver: act('takeover') };
     default:
       return { who: 'assistant', doing, stop: act('stop'), takeOver: act('takeover') };
   }
@@ -39,12 +44,15 @@ function title() {
 /** Tells only of what stands outside the browser's own place: its tab, and who has the hand. */
 function watch(changed: () => void) {
   let told = '';
-  return browser.subscribe(() => {
+  const look = () => {
     const tab = activeTab(browser.get());
-    const now = JSON.stringify([tab?.title, tab?.host, tab?.tabId, tab?.url === '', tab?.controlled]);
+    const asked = tab?.controlled && askedBy(tab.controlled.runId);
+    const now = JSON.stringify([tab?.title, tab?.host, tab?.tabId, tab?.url === '', tab?.controlled, asked]);
     if (now !== told) changed();
     told = now;
-  });
+  };
+  const stops = [browser.subscribe(look), asks.subscribe(look)];
+  return () => stops.forEach(stop => void stop());
 }
 
 // Hardly anybody needs it at once.

@@ -1,17 +1,29 @@
-import { type ReactNode, useRef } from 'react';
+import { type MouseEvent, type ReactNode, useRef } from 'react';
 import { Button } from '../design/Button.tsx';
-import { isUnclear } from '../state/bridge.ts';
+import { ask as answered, api, isUnclear } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
+import { session } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
+import { labelled } from '../words/joined.ts';
 import { useLanguage, useText, useWords } from '../words/useWords.ts';
 import './AskChoices.css';
 import { LOOK_AGAIN } from './askCodes.ts';
-import { asks, notices } from './asks.ts';
+import { asks, notices, questionKey } from './asks.ts';
 import { decisions } from './decisions.ts';
 import { saidInWords } from './saidByCore.ts';
 import type { Ask } from './slots.ts';
 import { useReady } from './useReady.ts';
+
+/** More than that the system's menu leaves out without a word. The card has the whole rule. */
+const ROW_CHARS = 80;
+function shortRow(words: string): string {
+  const characters = [...words.replace(/\s*\n\s*/g, ' · ')];
+  if (characters.length <= ROW_CHARS) return characters.join('');
+  return `${characters.slice(0, ROW_CHARS - 30).join('')}…${characters.slice(-29).join('')}`;
+}
+/** Nobody reads a rule sooner: the press was meant for the button that opened the menu. */
+const MENU_READ_AFTER_MS = 250;
 
 export interface AskChoicesProps {
   ask: Ask;
@@ -32,17 +44,40 @@ export function AskChoices({ ask, isShown, onDecided, children }: AskChoicesProp
   const { question, about = '', choices } = ask;
   const moves = useStore(asks, held => held.moves) + useStore(notices, held => held.moves);
   // What the person reads may change in its place, too.
+  const placed = choices.map((choice, at) => Object.assign({ at }, choice));
+  const wider = placed.filter(({ rule }) => rule !== undefined);
   const words = [question, about, ...choices.map(({ verb }) => verb)].map(say);
   const isReady = useReady([moves, isShown, ...words].join('\n')) && isShown;
   const { chosen, refusal } = useStore(decisions, () => decisions.of(ask));
   const place = useRef<HTMLDivElement>(null);
 
-  async function choose(at: number) {
-    if (!isReady || !(await decisions.choose(ask, at))) return;
+  /** The page beside it may lie over any menu of ours. */
+  async function allowMore() {
+    if (!isReady || chosen !== null) return;
+    const [{ identity }, openedAt] = [session.get(), performance.now()];
+    const rows = wider.map(({ verb, rule, at }) => ({
+      id: String(at),
+      label: shortRow(rule ? labelled(say(verb), say(rule), language) : say(verb)),
+    }));
+    const picked = await answered(api.contextMenu.popup(rows));
+    const row = wider.find(({ at }) => String(at) === picked);
+    if (!row || performance.now() - openedAt < MENU_READ_AFTER_MS || identity !== session.get().identity) return;
+    // Another question may stand there by now. One that is gone says that the answer did not count.
+    const now = asks.get().list.find(({ id }) => id === ask.id);
+    if (!now || (questionKey(now) === questionKey(ask) && say(now.question) === say(question))) await decide(row.at);
+  }
+  const choose = (at: number) => isReady && void decide(at);
+  async function decide(at: number) {
+    if (!(await decisions.choose(ask, at))) return;
     // It may be gone already, and the focus with it.
     const { activeElement } = document;
     if (activeElement === document.body || place.current?.contains(activeElement)) onDecided?.();
   }
+  const guard = {
+    'aria-disabled': chosen !== null || !isReady || undefined,
+    // It would take the focus, and the next Enter would decide.
+    onMouseDown: (event: MouseEvent) => !isReady && event.preventDefault(),
+  };
   return (
     <div ref={place} className="AskChoices">
       {refusal && (
@@ -52,22 +87,34 @@ export function AskChoices({ ask, isShown, onDecided, children }: AskChoicesProp
             (saidInWords(refusal, language) ?? t.notDecided)}
         </p>
       )}
-      {choices.map((choice, at) => (
-        <Button
-          // biome-ignore lint/suspicious/noArrayIndexKey: the choices of a question stand where they are.
-          key={at}
-          size="small"
-          kind={choice.kind ?? 'plain'}
-          busy={chosen === at}
-          aria-disabled={chosen !== null || !isReady || undefined}
-          // It would take the focus, and the next Enter would decide.
-          onMouseDown={event => !isReady && event.preventDefault()}
-          onClick={() => void choose(at)}
-        >
-          {say(choice.verb)}
-        </Button>
-      ))}
+      {placed
+        .filter(choice => !wider.includes(choice))
+        .map(({ verb, kind, at }) => (
+          <Button
+            key={at}
+            size="small"
+            kind={kind ?? 'plain'}
+            busy={chosen === at}
+            {...guard}
+            onClick={() => choose(at)}
+          >
+            {say(verb)}
+          </Button>
+        ))}
       {children}
+      {wider.length > 0 && (
+        <Button
+          className="AskChoices-more"
+          size="small"
+          kind="quiet"
+          aria-haspopup="menu"
+          busy={wider.some(({ at }) => at === chosen)}
+          {...guard}
+          onClick={() => void allowMore()}
+        >
+          {t.allowMore}
+        </Button>
+      )}
     </div>
   );
 }

@@ -1,8 +1,9 @@
 import { Button } from '../design/Button.tsx';
 import { PointerIcon } from '../design/icons.tsx';
 import { frameWords } from '../words/frame.ts';
-import { useText, useWords } from '../words/useWords.ts';
+import { useLanguage, useText, useWords } from '../words/useWords.ts';
 import './HandLine.css';
+import { coreQuote } from './saidByCore.ts';
 import type { Hand } from './slots.ts';
 
 const WHO = { assistant: 'handAssistant', person: 'handPerson', waits: 'handWaits' } as const;
@@ -12,12 +13,13 @@ export function HandLine({ hand: { who, says, doing, takeOver, handBack, stop, e
   const t = useWords(frameWords);
   const say = useText();
   const title = says ? say(says) : t[WHO[who]];
+  const quote = coreQuote(say(doing), useLanguage());
   return (
     <section className="HandLine" data-turn={who !== 'assistant' || undefined} aria-label={title}>
       <PointerIcon />
       <p>
         <b>{title}</b>
-        {say(doing) && <span>{say(doing)}</span>}
+        {say(doing) && <span lang={quote && 'en'}>{quote ? `“${quote}”` : say(doing)}</span>}
       </p>
       {stop && (
         <Button size="small" onClick={stop}>

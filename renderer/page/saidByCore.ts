@@ -6,6 +6,15 @@ const SENTENCE = /\S\s+\S|\p{Script=Han}{2}/u;
 /** Our own words for an answer that bore none. */
 export const WORDLESS = /\bHTTP \d{3}\b/;
 
+const isReadIn = (words: string, language: Language) => language !== 'zh' || /\p{Script=Han}/u.test(words);
+
+/** Core's own title, unless it is an English one in a Chinese window: that stands as a quote after our words. */
+export const coreTitle = (title: string | null | undefined, language: Language): string | undefined =>
+  title && isReadIn(title, language) ? title : undefined;
+/** What `coreTitle` leaves out. */
+export const coreQuote = (title: string | null | undefined, language: Language): string | undefined =>
+  title && !isReadIn(title, language) ? title : undefined;
+
 /** Core's own sentence. Null for what this application says itself, which is for its log. */
 export function saidByCore(refusal: Refusal): string | null {
   const payload = 'payload' in refusal ? coreErrorMessage(refusal.payload) : null;
@@ -16,6 +25,5 @@ export function saidByCore(refusal: Refusal): string | null {
 /** What a refusal says in the window's language, or Core says in its own; null where only a log would want it. */
 export function saidInWords(refusal: Refusal, language: Language): string | null {
   const { error = '' } = refusal;
-  const isRead = SENTENCE.test(error) && (language !== 'zh' || /\p{Script=Han}/u.test(error));
-  return isRead ? error : saidByCore(refusal);
+  return SENTENCE.test(error) && isReadIn(error, language) ? error : saidByCore(refusal);
 }

@@ -103,6 +103,10 @@ export interface Ask {
   subject?: string;
   /** In a word, such as “payment”: “Waits for you: payment”. */
   what?: Text;
+  /** In place of the shield. */
+  icon?: Icon;
+  /** The run that waits for it: the bar over the page that the run uses says so, too. */
+  runId?: string | null;
   /** The assistant has asked it in its answer: without choices the message field is all that it needs. */
   isInAnswer?: boolean;
   /** The first is the one that the person most likely wants. A refusal is told in the card, which stays. */
@@ -125,6 +129,8 @@ export interface AskFieldsProps {
 
 export interface AskChoice {
   verb: Text;
+  /** It allows more than this once. Such choices lie together under “Allow more”, each with these words for its rule. */
+  rule?: Text;
   kind?: 'primary' | 'danger';
   run(): Promise<Refusal | null>;
 }

@@ -138,7 +138,7 @@ export default function TasksPage() {
 function AskRow({ ask, chat, isTold = false }: { ask: Ask; chat: string | undefined; isTold?: boolean }) {
   const t = useWords(tasksWords);
   const say = useQuestionText();
-  const { question, about, view, isWhole = isTold } = ask;
+  const { question, about, view, isWhole = isTold, icon: Icon = isTold ? InfoIcon : ShieldIcon } = ask;
   const { facts, isShown } = useAskFacts(ask);
   const aboutIt = [chat, about && say(about)].filter(Boolean).join(' · ');
   const toChat = () => route.openChat(ask.chat);
@@ -151,7 +151,7 @@ function AskRow({ ask, chat, isTold = false }: { ask: Ask; chat: string | undefi
         [isTold ? say(question) : `${t.yourTurn}: ${say(question)}`, aboutIt].filter(Boolean).join('\n'),
       )}
     >
-      {isTold ? <InfoIcon /> : <ShieldIcon />}
+      <Icon />
       <InSight>
         <p>{say(question)}</p>
         <small>{aboutIt}</small>

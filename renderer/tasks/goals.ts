@@ -17,6 +17,7 @@ import { newIn } from '../page/answers.ts';
 import type { Ask, AskChoice, OngoingWork } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
+import { both } from '../words/joined.ts';
 import type { Text } from '../words/useWords.ts';
 import { goalWords } from './goalWords.ts';
 
@@ -48,7 +49,6 @@ export const titleOf = ({ goal }: ContinuousTask): string => {
   const [line = ''] = goal.text.trim().split('\n', 1);
   return line.length > 80 ? `${line.slice(0, 80)}…` : line;
 };
-const both = (make: (language: 'zh' | 'en') => string) => ({ zh: make('zh'), en: make('en') });
 export const dollars = (microUsd: number, language: string) =>
   (microUsd / 1e6).toLocaleString(language, { style: 'currency', currency: 'USD' });
 

@@ -43,6 +43,7 @@ export const frameWords = {
   othersNew: { zh: '显示侧边栏（另一个对话有新回答）', en: 'Show sidebar: another chat has a new answer' },
   endedElsewhere: { zh: (title: string) => `“${title}”有新回答`, en: (title: string) => `“${title}” has a new answer` },
   notDecided: { zh: '没有送达，请再试一次。', en: 'That didn’t get through. Please try again.' },
+  allowMore: { zh: '更多允许方式', en: 'Allow more' },
   moreBelow: { zh: '下面还有内容，请滚动查看。', en: 'There is more below: scroll to read it.' },
   lookAgain: {
     zh: '要做的事刚刚有变化。请重新查看。',

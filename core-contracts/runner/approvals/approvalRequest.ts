@@ -2,6 +2,7 @@
 import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { digest, object, oneOf, text } from '../../../shared/reading/values.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
+import { IN_APP_BROWSER_OUT_OF_BOUNDS } from '../../run-step-facts/browser/browserAction.ts';
 import { type ApprovalRecoverabilityFacts, approvalRecoverabilityFacts } from '../files/approvalFacts.ts';
 import { approvalId, rootId, runnerId, shownLine } from '../forms.ts';
 import { LOCAL_APPROVAL_KINDS, type LocalApprovalKind } from './approvalKinds.ts';
@@ -45,6 +46,8 @@ export interface LocalApprovalRequest
   effectiveNetwork: string | null;
   contentSummary?: string;
   sandboxEvidence?: SandboxEvidence[];
+  /** What an act in the browser comes to; missing for one that a later version adds. */
+  category?: BrowserActCategory;
   siteGrantOffer?: BrowserSiteGrantOffer;
   batch?: ApprovalFileBatch;
   vpn?: ApprovalVpnFacts;
@@ -52,7 +55,10 @@ export interface LocalApprovalRequest
   origin?: ApprovalOrigin;
 }
 
+export type BrowserActCategory = (typeof IN_APP_BROWSER_OUT_OF_BOUNDS)[number];
+
 const kindOf = oneOf(LOCAL_APPROVAL_KINDS);
+const categoryOf = oneOf(IN_APP_BROWSER_OUT_OF_BOUNDS);
 
 /** Of a write outside the folder: what would be written. */
 export function outsideRootSubjectOf(kind: LocalApprovalKind, subject: JsonRecord): { contentSummary?: string } {
@@ -96,8 +102,10 @@ export function readApprovalRequest(value: unknown): LocalApprovalRequest | null
     ...taskScopeApprovalFactsOf(kind, subject, params),
     ...present('sandboxEvidence', sandboxEvidenceOf(own(subject, 'sandboxEvidence'))),
     ...present('origin', sanitizeApprovalOrigin(own(subject, 'origin'))),
-    ...(kind === 'browser_action' &&
-      present('siteGrantOffer', sanitizeBrowserSiteGrantOffer(own(subject, 'siteGrantOffer')))),
+    ...(kind === 'browser_action' && {
+      ...present('category', categoryOf(own(subject, 'category')) ?? null),
+      ...present('siteGrantOffer', sanitizeBrowserSiteGrantOffer(own(subject, 'siteGrantOffer'))),
+    }),
     ...(kind === 'file_batch' && present('batch', sanitizeApprovalFileBatch(own(subject, 'batch')))),
     ...(kind.startsWith('vpn_') && present('vpn', sanitizeApprovalVpnFacts(own(subject, 'vpn')))),
     ...(kind.startsWith('ssh_') && present('ssh', sanitizeApprovalSshFacts(own(subject, 'ssh')))),

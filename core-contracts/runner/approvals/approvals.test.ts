@@ -95,6 +95,8 @@ test('a request shows what it is about, and never its secret', () => {
 
   const grant = { runId: 'r1', bindingGeneration: 0, policyRevision: 0, bindingDigest: digest };
   assert.equal(asked('run_unsandboxed_grant', { subject: { runGrant: grant } }).runGrant, undefined);
+  const categories = ['payment', 'later'].map(category => asked('browser_action', { subject: { category } }).category);
+  assert.deepEqual(categories, ['payment', undefined]);
   const denied = asked('sandbox_denied', { subject: { detail: 'Open paths: ~/a (read), ~/b (write), ~/c' } });
   assert.deepEqual(denied.openPaths, { read: ['~/a'], write: ['~/b'], source: 'detail', incomplete: true });
 });

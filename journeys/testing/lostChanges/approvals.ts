@@ -36,7 +36,7 @@ const allowCommand: Change = {
     await settings('Folders')(at);
     await page.click({ role: 'button', name: 'New chat here' });
     await say(page, 'Run `echo yes > a.txt`');
-    const isAsked = () => page.waitForText('Run this command?');
+    const isAsked = () => page.waitForText('Run this command in site?');
     // Work that has just been handed out may wait longer than a page does.
     await isAsked().catch(isAsked);
   },

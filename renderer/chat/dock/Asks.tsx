@@ -73,12 +73,12 @@ function AskCard({ ask, onDecided, children }: AskCardProps) {
   const { t } = useSpeech();
   const say = useQuestionText();
   const bodyId = useId();
-  const { question, about, choices, view } = ask;
+  const { question, about, choices, view, icon: Icon = ShieldIcon } = ask;
   const { facts, isShown } = useAskFacts(ask);
   return (
     <section className="Ask" aria-describedby={bodyId} {...questionPlace(ask, `${t.yourTurn}: ${say(question)}`)}>
       <div className="Ask-head">
-        <ShieldIcon />
+        <Icon />
         <InSight className="Ask-question">
           <h2>{say(question)}</h2>
         </InSight>

@@ -1,5 +1,5 @@
+import { coreTitle } from '../../page/saidByCore.ts';
 import type { Language } from '../../state/settings.ts';
-import { coreTitle } from './lines.ts';
 
 /** Core says why in English; for what it says often there are Chinese words. */
 const CHINESE: Readonly<Record<string, string>> = {

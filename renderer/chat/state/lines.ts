@@ -28,13 +28,6 @@ export const TOOL_TITLES = {
   file: 'toolFile',
 } as const satisfies Record<AssistantRunToolKind, keyof ChatWords>;
 
-/** Core's own title, unless it is an English one in a Chinese window: that stands as a quote after our words. */
-export const coreTitle = (title: string | null | undefined, language: Language): string | undefined =>
-  title && (language !== 'zh' || /\p{Script=Han}/u.test(title)) ? title : undefined;
-/** What `coreTitle` leaves out. */
-export const coreQuote = (title: string | null | undefined, language: Language): string | undefined =>
-  title && coreTitle(title, language) === undefined ? title : undefined;
-
 /** An address as people say it. */
 export const siteOf = (url: string) => url.replace(/^https?:\/\/(?:www\.)?/i, '').replace(/\/$/, '');
 

@@ -5,7 +5,8 @@ import {
 } from '../../../core-adapter/conversation-facts/progress/chatToolSteps.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { ASSISTANT_RUN_WEB_SEARCH_STEP_ID } from '../../../core-contracts/conversation-facts/stepIds.ts';
-import { coreTitle, type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
+import { coreTitle } from '../../page/saidByCore.ts';
+import { type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 import { attachmentReadLines } from './attachmentRead.ts';
 
 const STATUSES = { started: 'running', completed: 'done', failed: 'failed', cancelled: 'cancelled' } as const;

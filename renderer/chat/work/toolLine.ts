@@ -10,11 +10,10 @@ import {
   assistantRunCommandOutcome,
 } from '../../../core-adapter/run-step-facts/toolActivity.ts';
 import { assistantRunToolDataPolicyText } from '../../../core-adapter/run-step-facts/toolDataPolicy.ts';
+import { coreQuote, coreTitle } from '../../page/saidByCore.ts';
 import { labelled, listed } from '../../words/joined.ts';
 import {
   type ChatWords,
-  coreQuote,
-  coreTitle,
   type Line,
   type LineDetail,
   type Speech,

@@ -10,7 +10,7 @@ import type { Ask, AskChoice } from '../../page/slots.ts';
 import type { RunChats } from '../../runner/approvals/runChats.ts';
 import { ask, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
-import type { Language } from '../../state/settings.ts';
+import { both } from '../../words/joined.ts';
 import type { Text } from '../../words/useWords.ts';
 import type { LocalRuns } from './localRuns.ts';
 import { pausedWords } from './pausedWords.ts';
@@ -29,7 +29,6 @@ export interface PausedAsksOptions {
 const askId = (runId: string) => `paused-run:${runId}`;
 /** The Runner asks for these by itself, and the next message answers the last one. */
 const ASKED_ELSEWHERE: ReadonlySet<string | null> = new Set(['approval_required', 'user_input']);
-const both = (write: (language: Language) => string) => ({ zh: write('zh'), en: write('en') });
 
 type Card = Pick<Ask, 'question' | 'about' | 'choices' | 'Fields' | 'isWhole' | 'topic'>;
 interface Shown {

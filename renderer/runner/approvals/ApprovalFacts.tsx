@@ -1,6 +1,4 @@
 import { type ReactNode, useEffect } from 'react';
-import { browserCategoryText } from '../../../core-adapter/run-step-facts/browser/browserTexts.ts';
-import { offeredTaskScope } from '../../../core-contracts/runner/approvals/approvalDecision.ts';
 import {
   approvalNeedsAcknowledgement,
   isHighRiskApproval,
@@ -11,63 +9,83 @@ import {
   nativeFileBatchFactsFromReview,
   nativeFileBatchLines,
 } from '../../../core-contracts/runner/files/fileBatchWords.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
+import { askingTab, browser } from '../../browser/browserStore.ts';
 import { Button } from '../../design/Button.tsx';
 import { PasswordField } from '../../design/PasswordField.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { operationAnswer } from '../../page/operation.ts';
+import { coreQuote } from '../../page/saidByCore.ts';
 import type { Ask } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import type { Language } from '../../state/settings.ts';
-import { labelled, listed } from '../../words/joined.ts';
-import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
+import { labelled } from '../../words/joined.ts';
+import { type Spoken, useLanguage, useText, useWords } from '../../words/useWords.ts';
 import { networkWords } from '../folders/folderWords.ts';
-import { isTyped, type Question, rememberedRule } from './approvalAsks.ts';
+import { isTyped, type Question } from './approvalAsks.ts';
 import { approvals } from './approvals.ts';
-import { factWords, placesOf, ruleWords, secretWords } from './approvalWords.ts';
+import { actWords, factWords, ruleWords, scopeText, secretWords } from './approvalWords.ts';
 import './ApprovalFacts.css';
 
 const { localRunner } = api;
 
 /** All that is known of what would happen, and what has to be ticked or typed before. */
-export function ApprovalFacts({ ask: { id } }: { ask: Ask }) {
+export function ApprovalFacts({ ask: { id, choices } }: { ask: Ask }) {
   const question = useStore(approvals, held => held.byId.get(id));
-  return question ? <Facts question={question} /> : null;
+  return question ? <Facts question={question} choices={choices} /> : null;
 }
 
 type Row = readonly [label: string, value: ReactNode];
 
-function Facts({ question }: { question: Question }) {
+function Rows({ rows }: { rows: readonly Row[] }) {
+  if (rows.length === 0) return null;
+  return (
+    <dl>
+      {rows.map(([label, value]) => (
+        <div key={label}>
+          <dt>{label}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+function Facts({ question, choices }: { question: Question; choices: Ask['choices'] }) {
   const t = useWords(factWords);
+  const say = useText();
   const rules = useWords(ruleWords);
   const language = useLanguage();
   const networks: Partial<Record<string, string>> = useWords(networkWords);
   const { request, isAcknowledged } = question;
-  const { approvalId: id, kind, subject, rootId, origin, reconcile, effectiveNetwork: network } = request;
+  const { approvalId: id, kind, subject, rootId, runId, origin, reconcile, effectiveNetwork: network } = request;
+  const isInBrowser = kind === 'browser_action';
+  const title = useStore(browser, held => (isInBrowser && askingTab(held, runId)?.title) || '');
   const folders = useAnswer(() => localRunner.listBindings());
   const folder = folders.answer?.find(one => one.rootId === rootId);
+  // What a page calls itself is its own claim.
+  const claim = <span className="ApprovalFacts-title">“{onOneLine(title)}”</span>;
+  const step = <span lang={coreQuote(subject, language) && 'en'}>“{subject}”</span>;
   const rows: Row[] = [
+    ...(title ? [[t.page, claim] as const] : []),
+    ...(isInBrowser && subject ? [[t.step, step] as const] : []),
+    ...effectOf(request, t, language),
     ...(folder ? [[t.folder, folder.displayPath] as const] : []),
     ...(network ? [[t.network, networks[network] ?? network] as const] : []),
     ...rowsOf(request, t, rules, language),
   ];
   return (
     <div className="ApprovalFacts">
-      {subject && <code className="ApprovalFacts-subject">{subject}</code>}
+      {subject && !isInBrowser && <code className="ApprovalFacts-subject">{subject}</code>}
       {isHighRiskApproval(kind) && <Review question={question} />}
-      {rows.length > 0 && (
-        <dl>
-          {rows.map(([label, value]) => (
-            <div key={label}>
-              <dt>{label}</dt>
-              <dd>{value}</dd>
-            </div>
-          ))}
-        </dl>
-      )}
+      <Rows rows={rows} />
+      <Rows
+        rows={choices.flatMap(({ verb, rule = '' }) => (rule ? [[t.covers(say(verb)), say(rule)] as const] : []))}
+      />
       {reconcile && <p>{t.mayBeDone}</p>}
       {origin && <p>{t.elsewhere}</p>}
       {approvalNeedsAcknowledgement(kind) && (
@@ -87,19 +105,23 @@ function Facts({ question }: { question: Question }) {
   );
 }
 
+/** What comes of a yes: what is always so, and what the Runner adds to it. */
+function effectOf({ kind, category, impact }: LocalApprovalRequest, t: Spoken<typeof factWords>, language: Language) {
+  const act = kind === 'command' ? kind : category;
+  const effects = [act && actWords[act].effect?.[language], impact].filter(Boolean);
+  return effects.length > 0 ? [[t.impact, effects.join('\n')] as const] : [];
+}
+
 function rowsOf(
   request: LocalApprovalRequest,
   t: Spoken<typeof factWords>,
   rules: Spoken<typeof ruleWords>,
   language: Language,
 ): Row[] {
-  const { target, impact, contentSummary, sandboxEvidence, openPaths, ssh, vpn } = request;
-  const { siteGrantOffer, suggestedFolderSetting, reconcile } = request;
-  const scope = request.taskScope ?? offeredTaskScope(request);
-  const rule = rememberedRule(request);
+  const { target, contentSummary, sandboxEvidence, openPaths, ssh, vpn } = request;
+  const { taskScope, reconcile } = request;
   const rows: readonly (readonly [string, string | false | null | undefined])[] = [
     [t.target, target],
-    [t.impact, impact],
     [t.content, contentSummary],
     [t.blocked, sandboxEvidence?.map(({ operation, target: of }) => `${operation} ${of}`).join('\n')],
     [t.reads, openPaths?.read.join('\n')],
@@ -110,19 +132,8 @@ function rowsOf(
     [t.serversFrom, ssh?.targetSource?.fileName],
     [t.keyFrom, ssh?.credentialSource?.fileName],
     [t.profile, vpn?.profile],
-    [t.site, siteGrantOffer?.site],
-    [t.onSite, siteGrantOffer && (browserCategoryText(siteGrantOffer.category)?.[language] ?? siteGrantOffer.category)],
-    [t.hosts, suggestedFolderSetting?.hosts.join(', ')],
-    [
-      t.places,
-      scope &&
-        `${placesOf(scope, rules).join('\n')}\n${listed(
-          scope.operations.map(it => rules[it]),
-          language,
-        )}`,
-    ],
+    [t.places, taskScope && scopeText(taskScope, language)],
     [t.cutOff, reconcile?.files.map(({ path, verdict }) => labelled(path, rules[verdict], language)).join('\n')],
-    [t.rule, rule && `${rules[rule.match.kind]} ${rule.match.pattern}`],
   ];
   return rows.flatMap(([label, value]) => (value ? [[label, value] as const] : []));
 }

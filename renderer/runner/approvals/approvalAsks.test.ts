@@ -26,6 +26,7 @@ const question = (more: Partial<LocalApprovalRequest> = {}): LocalApprovalReques
 });
 
 function play(waiting: LocalApprovalRequest[]) {
+  const page = { host: null as string | null, changed: () => {} };
   const decided: [string, ApprovalDecisionAsked][] = [];
   const fake = createFakeApi({
     'localRunner:listApprovals': () => waiting,
@@ -43,6 +44,14 @@ function play(waiting: LocalApprovalRequest[]) {
     api: fake.api,
     chats,
     asks: { put: ask => shown.set(ask.id, ask), drop: one => shown.delete(one) },
+    places: {
+      folder: async rootId => (rootId === 'r' ? 'site' : null),
+      host: async runId => (runId === 'run1' ? page.host : null),
+      onHosts: changed => {
+        page.changed = changed;
+        return () => {};
+      },
+    },
     say: text => textIn(text, 'en'),
     Fields: () => null,
     clock: systemClock,
@@ -51,7 +60,7 @@ function play(waiting: LocalApprovalRequest[]) {
   const settle = async () => {
     for (let turns = 0; turns < 5; turns++) await turn();
   };
-  return { ...fake, approvals, shown, decided, waiting, settle };
+  return { ...fake, approvals, shown, decided, waiting, settle, page };
 }
 type Played = ReturnType<typeof play>;
 const verbs = ({ shown }: Played, of = id('1')) => shown.get(of)?.choices.map(({ verb }) => textIn(verb, 'en'));
@@ -76,6 +85,38 @@ test('a question stands in the chat whose run asks, and goes when it is settled 
   assert.deepEqual([...played.shown.keys()], [id('2')]);
 });
 
+test('a question names the act and its place, as far as they are known', async () => {
+  const cases: [Partial<LocalApprovalRequest>, host: string | null, asked: string, what?: string][] = [
+    [{}, null, 'Run this command in site?'],
+    [{ rootId: 'gone' }, null, 'Run this command?'],
+    [{ kind: 'browser_action', category: 'payment' }, 'a.example', 'Pay on a.example?', 'Payment'],
+    [{ kind: 'browser_action' }, 'a.example', 'Do this on a.example?'],
+    [{ kind: 'browser_action', category: 'payment' }, null, 'Do this in the browser?', 'Payment'],
+    [
+      { kind: 'browser_action', category: 'payment', runId: 'other' },
+      'a.example',
+      'Do this in the browser?',
+      'Payment',
+    ],
+    [{ kind: 'write' }, 'a.example', 'Write this file?'],
+  ];
+  for (const [more, host, asked, what] of cases) {
+    const played = play([question(more)]);
+    played.page.host = host;
+    await played.approvals.load();
+    await played.settle();
+    const shown = played.shown.get(id('1'))!;
+    assert.deepEqual([textIn(shown.question, 'en'), shown.what && textIn(shown.what, 'en')], [asked, what]);
+  }
+  const played = play([question({ kind: 'browser_action', category: 'upload' })]);
+  await played.approvals.load();
+  await played.settle();
+  played.page.host = 'b.example';
+  played.page.changed();
+  await played.settle();
+  assert.equal(textIn(played.shown.get(id('1'))!.question, 'zh'), '把文件交给 b.example？');
+});
+
 test('only what the Runner offers can be allowed for longer', async () => {
   const cases: [Partial<LocalApprovalRequest>, string[]][] = [
     [{}, ['Allow once']],
@@ -97,7 +138,14 @@ test('only what the Runner offers can be allowed for longer', async () => {
     const played = play([question(more)]);
     await played.approvals.load();
     await played.settle();
-    assert.deepEqual(verbs(played), [...expected, 'Don’t allow'], JSON.stringify(more));
+    const [yes, ...wider] = expected;
+    assert.deepEqual(verbs(played), [yes, 'Don’t allow', ...wider], JSON.stringify(more));
+    // Whoever allows more than this once reads how much that is.
+    const rules = played.shown.get(id('1'))!.choices.map(({ rule }) => rule && textIn(rule, 'en'));
+    assert.ok(
+      rules.every((rule, at) => (at < 2 ? rule === undefined : rule)),
+      JSON.stringify(rules),
+    );
   }
 });
 

@@ -1,4 +1,5 @@
 /** The Runner's questions, as cards on the message field of the chat whose work asks. */
+import { browserCategoryText } from '../../../core-adapter/run-step-facts/browser/browserTexts.ts';
 import {
   offeredTaskScope,
   outsideRootRememberRule,
@@ -13,12 +14,15 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
 import type { ApprovalDecisionAsked } from '../../../window-contract/requests/runner/runner.ts';
+import { CardIcon } from '../../design/icons.tsx';
 import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
+import type { Language } from '../../state/settings.ts';
+import { both } from '../../words/joined.ts';
 import type { Text } from '../../words/useWords.ts';
-import { choiceWords, notTaken, questionWords, refusalWords } from './approvalWords.ts';
+import { actWords, choiceWords, notTaken, questionWords, refusalWords, ruleText, scopeText } from './approvalWords.ts';
 import type { RunChats } from './runChats.ts';
 
 export interface Question {
@@ -33,10 +37,19 @@ export interface Question {
   round: number;
 }
 
+/** Where things happen on this computer; null where that isn't known. */
+export interface Places {
+  folder(rootId: string): Promise<string | null>;
+  /** Of the page in which a run waits for the person's yes. */
+  host(runId: string): Promise<string | null>;
+  onHosts(changed: () => void): () => void;
+}
+
 export interface ApprovalAsksOptions {
   api: Pick<WindowApi, 'localRunner'>;
   chats: Pick<RunChats, 'chatOf' | 'onLearned'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
+  places: Places;
   say(text: Text): string;
   Fields: NonNullable<Ask['Fields']>;
   clock: Clock;
@@ -52,7 +65,20 @@ export const rememberedRule = (request: LocalApprovalRequest): PermissionRule | 
 export const isTyped = ({ kind, vpn }: LocalApprovalRequest): boolean =>
   kind === 'ssh_credential' || (kind === 'vpn_takeover' && vpnTakeoverTyped(vpn?.takeover ?? null));
 
-export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: ApprovalAsksOptions) {
+/** What the act is and, where that is known, its place. */
+function headOf(request: LocalApprovalRequest, place: string | null): Pick<Ask, 'question' | 'what' | 'icon'> {
+  const { kind, outsideRootAction, category } = request;
+  const act = kind === 'command' ? kind : (category ?? 'other');
+  const asked = kind === 'write_outside_root' && outsideRootAction === 'trash' ? 'trash' : kind;
+  const what = category && browserCategoryText(category);
+  return {
+    question: place === null ? questionWords[asked] : actWords[act].question(place),
+    ...(what && { what }),
+    ...(category === 'payment' && { icon: CardIcon }),
+  };
+}
+
+export function createApprovalAsks({ api, chats, asks, places, say, Fields, clock }: ApprovalAsksOptions) {
   const { localRunner } = api;
   const store = createStore<{ byId: ReadonlyMap<string, Question> }>({ byId: new Map() });
   let turn = 0;
@@ -112,28 +138,43 @@ export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: App
     // Its card has the button that opens what it asks for.
     if (kind === 'vpn_takeover' && vpn?.takeover) return [no];
 
-    const rule = rememberedRule(request);
+    const remember = rememberedRule(request);
+    const scope = offeredTaskScope(request);
     const isForLong = kind === 'task_scope_grant' || kind === 'run_unsandboxed_grant';
-    return [
+    const choices: AskChoice[] = [
       { ...decide(isForLong ? choiceWords.allow : choiceWords.allowOnce, {}), kind: 'primary' },
-      ...(rule ? [decide(choiceWords.always, { remember: rule })] : []),
-      ...(offeredTaskScope(request) ? [decide(choiceWords.forTask, { grantScope: true })] : []),
-      ...(siteGrantOffer ? [decide(choiceWords.site, { grantSite: true })] : []),
-      ...(suggestedFolderSetting
-        ? [{ verb: choiceWords.registries, run: () => told(id, localRunner.rememberPackageRegistries(id)) }]
-        : []),
       no,
     ];
+    const allowMore = (choice: AskChoice, rule: (language: Language) => string) =>
+      void choices.push({ ...choice, rule: both(rule) });
+    if (remember) allowMore(decide(choiceWords.always, { remember }), language => ruleText(remember, language));
+    if (scope) allowMore(decide(choiceWords.forTask, { grantScope: true }), language => scopeText(scope, language));
+    if (siteGrantOffer) {
+      const { site, category } = siteGrantOffer;
+      allowMore(
+        decide(choiceWords.site, { grantSite: true }),
+        language => `${site} · ${browserCategoryText(category)?.[language] ?? category}`,
+      );
+    }
+    if (suggestedFolderSetting) {
+      const run = () => told(id, localRunner.rememberPackageRegistries(id));
+      allowMore({ verb: choiceWords.registries, run }, () => suggestedFolderSetting.hosts.join(', '));
+    }
+    return choices;
   }
 
   async function show(question: Question) {
     const { request, since } = question;
-    const { approvalId, kind, outsideRootAction, subject } = request;
+    const { approvalId, runId, subject } = request;
     const chat = await chats.chatOf(request);
+    const place = await placeOf(request);
     if (!store.get().byId.has(approvalId)) return;
-    const asked = kind === 'write_outside_root' && outsideRootAction === 'trash' ? 'trash' : kind;
-    const words = { question: questionWords[asked], subject };
-    asks.put({ id: approvalId, chat, since, ...words, choices: choicesOf(request), Fields });
+    const words = { ...headOf(request, place), subject };
+    asks.put({ id: approvalId, runId, chat, since, ...words, choices: choicesOf(request), Fields });
+  }
+  async function placeOf({ kind, rootId, runId }: LocalApprovalRequest): Promise<string | null> {
+    if (kind === 'command' && rootId !== null) return places.folder(rootId);
+    return kind === 'browser_action' && runId !== null ? places.host(runId) : null;
   }
 
   async function load(): Promise<void> {
@@ -157,6 +198,9 @@ export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: App
 
   const subscriptions = () => [
     localRunner.onApprovalRequest(() => void load()),
+    places.onHosts(() => {
+      for (const one of store.get().byId.values()) if (one.request.kind === 'browser_action') void show(one);
+    }),
     chats.onLearned(runId => {
       for (const question of store.get().byId.values()) if (question.request.runId === runId) void show(question);
     }),

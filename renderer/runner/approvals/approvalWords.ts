@@ -1,8 +1,12 @@
 import type { LocalApprovalKind } from '../../../core-contracts/runner/approvals/approvalKinds.ts';
+import type { BrowserActCategory } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
+import type { PermissionRule } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { TaskScopeOfferV1 } from '../../../core-contracts/runner/approvals/taskScope.ts';
 import { LOOK_AGAIN } from '../../page/askCodes.ts';
+import type { Language } from '../../state/settings.ts';
 import { frameWords } from '../../words/frame.ts';
-import type { Text } from '../../words/useWords.ts';
+import { listed } from '../../words/joined.ts';
+import { type Text, wordsIn } from '../../words/useWords.ts';
 
 export const questionWords: Readonly<Record<LocalApprovalKind | 'trash', Text>> = {
   command: { zh: '要运行这条命令吗？', en: 'Run this command?' },
@@ -31,6 +35,46 @@ export const questionWords: Readonly<Record<LocalApprovalKind | 'trash', Text>> 
   engine_install: { zh: '要安装这个组件吗？', en: 'Install this component?' },
 };
 
+/** Where the place is known, the question names it; and what comes of a yes. */
+export const actWords: Readonly<
+  Record<
+    BrowserActCategory | 'command' | 'other',
+    { question(place: string): Text; effect?: { zh: string; en: string } }
+  >
+> = {
+  payment: {
+    question: host => ({ zh: `在 ${host} 上付款？`, en: `Pay on ${host}?` }),
+    effect: {
+      zh: '可能会真的扣款，无法在这里撤销。请核对网页上的金额。',
+      en: 'It can cost real money, and can’t be undone here. Check the amount on the page.',
+    },
+  },
+  publish: {
+    question: host => ({ zh: `在 ${host} 上发送或发布？`, en: `Send or publish on ${host}?` }),
+    effect: { zh: '别人会看到。', en: 'Others can read it.' },
+  },
+  submit_form: {
+    question: host => ({ zh: `向 ${host} 提交表单？`, en: `Send this form to ${host}?` }),
+    effect: { zh: '网站会收到表单内容。', en: 'The site gets what the form holds.' },
+  },
+  upload: {
+    question: host => ({ zh: `把文件交给 ${host}？`, en: `Give ${host} a file?` }),
+    effect: { zh: '网站会留有副本。', en: 'The site keeps a copy.' },
+  },
+  download: {
+    question: host => ({ zh: `从 ${host} 下载？`, en: `Download from ${host}?` }),
+    effect: { zh: '文件会存到这台电脑。', en: 'The file is saved here.' },
+  },
+  other: { question: host => ({ zh: `在 ${host} 上这样做？`, en: `Do this on ${host}?` }) },
+  command: {
+    question: folder => ({ zh: `在 ${folder} 中运行这条命令？`, en: `Run this command in ${folder}?` }),
+    effect: {
+      zh: '命令写入的内容不一定都能撤销。',
+      en: 'Not all that a command writes can be undone.',
+    },
+  },
+};
+
 export const choiceWords = {
   allowOnce: { zh: '允许一次', en: 'Allow once' },
   allow: { zh: '允许', en: 'Allow' },
@@ -43,6 +87,8 @@ export const choiceWords = {
 } as const;
 
 export const factWords = {
+  page: { zh: '网页', en: 'Page' },
+  step: { zh: '步骤', en: 'Step' },
   folder: { zh: '文件夹', en: 'Folder' },
   target: { zh: '对象', en: 'Target' },
   impact: { zh: '影响', en: 'Effect' },
@@ -55,13 +101,10 @@ export const factWords = {
   server: { zh: '服务器', en: 'Server' },
   fingerprint: { zh: '指纹', en: 'Fingerprint' },
   profile: { zh: '配置', en: 'Profile' },
-  site: { zh: '网站', en: 'Site' },
-  onSite: { zh: '在此网站允许', en: 'Allowed there' },
   serversFrom: { zh: '服务器来自', en: 'Servers from' },
   keyFrom: { zh: '登录信息来自', en: 'Sign-in from' },
-  hosts: { zh: '软件包来源', en: 'Package sources' },
   places: { zh: '范围', en: 'Places' },
-  rule: { zh: '“始终允许”的范围', en: '“Always allow” covers' },
+  covers: { zh: (verb: string) => `“${verb}”的范围`, en: (verb: string) => `“${verb}” covers` },
   morePaths: { zh: '还有其他路径', en: 'And other places' },
   mayBeDone: {
     zh: '这一步之前被中断，可能已经完成了一部分。',
@@ -123,6 +166,14 @@ export const placesOf = (
     if (area === 'outside') return `${pattern} (${rules.outside})`;
     return pattern === '**' ? rules.wholeFolder : pattern;
   });
+
+export const scopeText = (scope: TaskScopeOfferV1, language: Language): string => {
+  const rules = wordsIn(ruleWords, language);
+  const operations = scope.operations.map(it => rules[it]);
+  return `${placesOf(scope, rules).join('\n')}\n${listed(operations, language)}`;
+};
+export const ruleText = ({ match: { kind, pattern } }: PermissionRule, language: Language): string =>
+  `${wordsIn(ruleWords, language)[kind]} ${pattern}`;
 
 /** The Runner takes what was typed once, whatever comes of it. */
 export const notTaken: Text = {

@@ -1,11 +1,13 @@
 /** What waits for the person on this computer, bound to the window's own stores. */
 import { lazy } from 'react';
 import { systemClock } from '../../../shared/clock.ts';
+import { askingTab, browser, readBrowser } from '../../browser/browserStore.ts';
 import { asks } from '../../page/asks.ts';
-import { api } from '../../state/bridge.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { session, settings } from '../../state/stores.ts';
 import { textIn } from '../../words/useWords.ts';
-import { createApprovalAsks } from './approvalAsks.ts';
+import { folderName } from '../folders/chooseFolder.ts';
+import { createApprovalAsks, type Places } from './approvalAsks.ts';
 import { createHeldAsks } from './heldAsks.ts';
 import { createRunChats } from './runChats.ts';
 import { createSandboxAsks } from './sandboxAsks.ts';
@@ -14,11 +16,39 @@ const ApprovalFacts = lazy(async () => ({ default: (await import('./ApprovalFact
 const HeldFacts = lazy(async () => ({ default: (await import('./HeldFacts.tsx')).HeldFacts }));
 
 const language = () => settings.get().language;
+
+const places: Places = {
+  async folder(rootId) {
+    const folders = await ask(api.localRunner.listBindings());
+    const folder = isRefusal(folders) ? undefined : folders.find(one => one.rootId === rootId);
+    return folder ? folderName(folder) : null;
+  },
+  async host(runId) {
+    // After a reload nobody has told of the tabs yet.
+    if (browser.get().revision < 0) await readBrowser();
+    return askingTab(browser.get(), runId)?.host ?? null;
+  },
+  onHosts(changed) {
+    const hosts = () =>
+      browser
+        .get()
+        .tabs.map(({ controlled, host }) => (controlled?.state === 'confirm' ? `${controlled.runId} ${host}` : ''))
+        .join('\n');
+    let told = hosts();
+    return browser.subscribe(() => {
+      const now = hosts();
+      if (now !== told) changed();
+      told = now;
+    });
+  },
+};
+
 export const chats = createRunChats(api);
 export const approvals = createApprovalAsks({
   api,
   chats,
   asks,
+  places,
   clock: systemClock,
   say: text => textIn(text, language()),
   Fields: ApprovalFacts,

@@ -119,6 +119,10 @@ const held = (more: (language: Language) => Partial<InAppBrowserControlMark>): S
     language => [group(language)],
   );
 
+/** A page in which a run waits for a yes. */
+export const askingPage = (runId: string): Scene =>
+  held(() => ({ state: 'confirm', label: 'Sending the booking', runId }));
+
 export const browserScenes: Readonly<Record<string, Scene>> = {
   'browser-new': browsing(() => [tab('t1', '', '')]),
   'browser-page': browsing(language => [ferry(language)]),

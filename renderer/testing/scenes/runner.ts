@@ -1,6 +1,7 @@
 import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
 import { policyFromLocalPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { Scene, Step } from '../scenes.ts';
+import { askingPage } from './browser.ts';
 import { madeUpList } from './frame.ts';
 
 const approvalId = `runner_approval_${'1'.repeat(32)}`;
@@ -28,6 +29,15 @@ const approval = (request: Partial<LocalApprovalRequest>, steps: Step[] = [], re
   }),
   steps: [{ wait: 700 }, ...steps],
 });
+
+const paying = approval({
+  kind: 'browser_action',
+  rootId: null,
+  category: 'payment',
+  subject: 'Sending the booking',
+  siteGrantOffer: { site: 'ferry.example.com', category: 'submit_form' },
+});
+const payPage = askingPage('run_1');
 
 export const madeUpFolder = (at: number, displayPath: string, more: object = {}) => ({
   rootId: `${rootId}${at}`,
@@ -128,6 +138,11 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
     effectiveNetwork: 'package_registries',
     suggestedRule: { effect: 'allow', match: { kind: 'command', pattern: 'npm install *' } },
   }),
+  'approval-payment': {
+    ...paying,
+    ...(payPage.kept && { kept: payPage.kept }),
+    answers: language => ({ ...paying.answers!(language), ...payPage.answers!(language) }),
+  },
   'approval-sandbox': approval(
     {
       kind: 'sandbox_denied',
