@@ -43,7 +43,7 @@ test('a document from the chat is saved, opened, shown and found again after a n
   await page.click({ role: 'button', name: 'Show in folder' });
   assert.equal(readdirSync(join(desk.folder, 'A weekend in the mountains'), { recursive: true }).length, 2);
   await say(page, '/document');
-  await page.waitFor(() => document.querySelectorAll('.ArtifactCard').length === 2);
+  await page.waitFor(() => document.querySelectorAll('.ResultCard').length === 2);
   await wholeAnswer(page);
   await before.close();
 

@@ -18,6 +18,13 @@ test('a document is looked at beside the chat, from Core and then from this comp
   await openResult(page);
   const rendered = await application.pageAt('/renderer/v1/pages/');
   await rendered.waitForText('A weekend in the mountains');
+  // One of its files takes its place for a while, and it is there again as it was.
+  await electron.answerMenu('document.html');
+  await page.click({ role: 'button', name: '2 files' });
+  await page.waitForText('<h1>A weekend in the mountains');
+  await electron.answerMenu('Preview');
+  await page.click({ role: 'button', name: 'document.html' });
+  await page.waitFor(() => document.querySelector('.Pane .ViewPlace') !== null);
   await page.click({ role: 'button', name: 'Close “A weekend in the mountains”' });
   await core.requestTo(previewRoutes.artifactRevoke);
 

@@ -16,7 +16,7 @@ const sizeOf = (selector: string) => {
 test('a picture is looked at beside the chat, and nothing of it stays after the sign-out', async () => {
   await using desk = await setUpDesk();
   await using application = await desk.start();
-  const { page } = application;
+  const { page, electron } = application;
   await signIn(page, desk.core.people.user);
   await say(page, '/picture');
   // It opens by itself.
@@ -24,7 +24,8 @@ test('a picture is looked at beside the chat, and nothing of it stays after the 
   const fitted = await picture.waitFor(sizeOf, 'img');
   assert.ok(fitted < 1_200, 'it fits its place');
   await page.waitForText('1200 × 800');
-  await page.click({ role: 'button', name: 'Actual size' });
+  await electron.answerMenu('Actual size');
+  await page.click(button('Fit'));
   const isWide = (width: number) => document.querySelector('img')?.getBoundingClientRect().width === width;
   await picture.waitFor(isWide, 1_200);
   await page.click({ role: 'button', name: 'Zoom in' });

@@ -141,7 +141,7 @@ export async function openBrowser({ page, electron }: LaunchedApplication, addre
 }
 
 /** What an answer brought, beside the chat. */
-export const openResult = (page: Page): Promise<void> => page.click('.ArtifactCard-open');
+export const openResult = (page: Page): Promise<void> => page.click('.ResultCard-open');
 
 /** From the menu of its card. */
 export async function chooseForResult(page: Page, name: string): Promise<void> {

@@ -77,7 +77,7 @@ function Converted({ chat, version, family }: { chat: string; version: ArtifactV
   );
   return (
     <>
-      <div className="ArtifactActions-row">
+      <div className="ArtifactView-buttons">
         {button(t.savePdf, 'preview')}
         {button(t[FOR_OTHERS[family]], 'companion')}
       </div>

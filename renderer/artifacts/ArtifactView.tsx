@@ -1,38 +1,111 @@
+import { Suspense, useState } from 'react';
+import { artifactSourceReadable } from '../../window-contract/requests/coreReads.ts';
+import { chats } from '../chat/state/stores.ts';
+import { useSpeech } from '../chat/state/useSpeech.ts';
+import { Button } from '../design/Button.tsx';
+import { IconButton } from '../design/IconButton.tsx';
+import { MoreIcon } from '../design/icons.tsx';
+import { chooseInMenu, InTools, PaneMenu } from '../page/InTools.tsx';
 import type { ViewProps } from '../page/slots.ts';
+import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
-import { ArtifactActions } from './ArtifactActions.tsx';
 import { ArtifactState, SavedElsewhere } from './ArtifactState.tsx';
 import './ArtifactView.css';
 import { artifactWords } from './artifactWords.ts';
-import { FileRow } from './FileRow.tsx';
+import { FileList, FileSource } from './files.tsx';
 import { previewHostOf } from './previewHosts.ts';
-import { shownArtifactOf } from './shownArtifact.ts';
+import { type ShownArtifact, shownArtifactOf } from './shownArtifact.ts';
+import { useResult } from './useResult.ts';
 
-/** Something that the assistant made: how it looks, where a preview can show that, and its files. */
+/** Something that the assistant made: how it looks, or one of its files. */
 export default function ArtifactView({ of, chat }: ViewProps) {
-  const t = useWords(artifactWords);
   const artifact = shownArtifactOf(of);
-  if (!artifact) return null;
+  return artifact && <Shown key={artifact.artifactId} artifact={artifact} chat={chat} />;
+}
+
+/** In the place of its page: one of its files, or the list of them all. */
+type Instead = { file: string } | 'files' | null;
+
+function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | null }) {
+  const t = useWords(artifactWords);
+  const speech = useSpeech();
+  const { artifactVersionId, files } = artifact;
+  const [instead, setInstead] = useState<Instead>(null);
+  const { state, first, more } = useResult(artifact);
+  const version = useVersion(chat, artifactVersionId);
   const host = previewHostOf(artifact);
+  const ofHost = host?.filesOf?.(artifact) ?? [];
+  const chosen = instead && instead !== 'files' ? files.find(({ filePath }) => filePath === instead.file) : undefined;
+  const isOfHost = chosen !== undefined && ofHost.includes(chosen.filePath);
+  const onFile = (file: string) => setInstead({ file });
+  const shown = { artifact, chat, file: isOfHost ? chosen.filePath : null, onFile };
+  const isPage = host !== null && instead !== 'files' && (!chosen || isOfHost);
+
+  async function chooseFile() {
+    const tick = (isIt: boolean, label: string) => `${isIt ? '✓ ' : ''}${label.slice(2 - LABEL_CHARS)}`;
+    const id = await chooseInMenu([
+      ...(host ? [{ id: 'page', label: tick(isPage, t.page) }] : []),
+      ...files.slice(0, LISTED).map((file, at) => ({
+        id: `file:${at}`,
+        label: tick(file === chosen, file.filePath),
+        enabled: artifactSourceReadable(file) || ofHost.includes(file.filePath),
+        separatorBefore: at === 0,
+      })),
+      ...(files.length > LISTED ? [{ id: 'files', label: t.allFiles(files.length), separatorBefore: true }] : []),
+    ]);
+    if (id === 'page') setInstead(null);
+    if (id === 'files') setInstead('files');
+    const file = id?.startsWith('file:') && files[Number(id.slice(5))];
+    if (file) onFile(file.filePath);
+  }
+  async function chooseMore() {
+    const id = await chooseInMenu(more.map(({ id, words, isOff }) => ({ id, label: words, enabled: !isOff })));
+    more.find(one => one.id === id)?.run();
+  }
+
   return (
     <div className="ArtifactView">
-      {host && (
-        <div className="ArtifactView-preview">
-          <host.Body key={artifact.artifactId} artifact={artifact} chat={chat} />
-        </div>
-      )}
-      <header>
-        <h2>{artifact.title}</h2>
-        <ArtifactActions artifact={artifact} />
-        {chat !== null && <ArtifactState key={artifact.artifactVersionId} chat={chat} artifact={artifact} />}
-        {!host && <p>{t.noPreview}</p>}
-        <SavedElsewhere key={`saved ${artifact.artifactVersionId}`} artifact={artifact} />
-      </header>
-      <ul aria-label={t.files}>
-        {artifact.files.map(file => (
-          <FileRow key={`${artifact.artifactVersionId} ${file.filePath}`} artifact={artifact} file={file} />
-        ))}
-      </ul>
+      <InTools>
+        {version > 1 && <small className="ArtifactView-version">{speech.t.version(version)}</small>}
+        {files.length > Math.max(1, ofHost.length) && (
+          <PaneMenu title={t.files} onOpen={() => void chooseFile()}>
+            {chosen?.filePath ?? speech.t.files(files.length)}
+          </PaneMenu>
+        )}
+        <Suspense>{host?.Tools && isPage && <host.Tools {...shown} />}</Suspense>
+        <span className="ArtifactView-gap" />
+        <Button size="small" icon={first.icon} busy={first.isOff} onClick={first.run}>
+          {first.words}
+        </Button>
+        <IconButton isByView icon={MoreIcon} label={t.more} aria-haspopup="menu" onClick={() => void chooseMore()} />
+      </InTools>
+      <div className="ArtifactView-body">
+        {isPage && <host.Body {...shown} />}
+        {!isPage && chosen && (
+          <FileSource key={`${artifactVersionId} ${chosen.filePath}`} artifact={artifact} file={chosen} />
+        )}
+        {!isPage && !chosen && <FileList files={files} onFile={onFile} />}
+      </div>
+      <div className="ArtifactView-told">
+        <p role="status" data-trouble={state?.isTrouble || undefined}>
+          {state?.text}
+        </p>
+        {!state && <SavedElsewhere key={`saved ${artifactVersionId}`} artifact={artifact} />}
+        {chat !== null && <ArtifactState key={artifactVersionId} chat={chat} artifact={artifact} />}
+      </div>
     </div>
   );
 }
+
+/** A menu of the system holds no more. */
+const LISTED = 10;
+const LABEL_CHARS = 80;
+
+/** As its card counts it. */
+const useVersion = (chat: string | null, artifactVersionId: string): number =>
+  useStore(chats, all => {
+    const messages = (chat !== null && all.get(chat)?.messages) || [];
+    const card = messages.findLast(one => one.assistantArtifact?.artifactVersionId === artifactVersionId);
+    const { series, versionNumber = 1 } = card?.assistantArtifact ?? {};
+    return series?.versionNumber ?? versionNumber;
+  });

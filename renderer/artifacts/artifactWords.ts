@@ -92,6 +92,8 @@ export const artifactWords = {
   notChosen: { zh: '没有更改。', en: 'Nothing was changed.' },
   artifact: { zh: '成果', en: 'Result' },
   files: { zh: '文件', en: 'Files' },
+  page: { zh: '预览', en: 'Preview' },
+  allFiles: { zh: (count: number) => `全部 ${count} 个文件…`, en: (count: number) => `All ${count} files…` },
   broken: { zh: '它不能正常显示。', en: 'It doesn’t work as it should.' },
   repair: { zh: '让 Vesk 修复', en: 'Let VeskBrell repair it' },
   superseded: { zh: '它已有更新的版本。', en: 'There is a newer version of this.' },
@@ -108,9 +110,5 @@ export const artifactWords = {
   notUnicode: {
     zh: '这个文件的文字不是 UTF-8 编码，无法在这里显示。保存后可以用你的应用打开。',
     en: 'The text of this file isn’t in UTF-8, so it can’t be shown here. Save it to open it with one of your applications.',
-  },
-  noPreview: {
-    zh: '保存后可以用你的应用打开。',
-    en: 'Save it to open it with one of your applications.',
   },
 } as const;

@@ -1,5 +1,6 @@
 import { lazy } from 'react';
 import { FileIcon } from '../design/icons.tsx';
+import { ToolsPlace } from '../page/InTools.tsx';
 import type { Offers } from '../page/slots.ts';
 import { artifactWords } from './artifactWords.ts';
 import { previewHostOf } from './previewHosts.ts';
@@ -13,6 +14,7 @@ export const offers: Offers = {
       wish: 560,
       title: ref => shownArtifactOf(ref)?.title || artifactWords.artifact,
       Body: lazy(() => import('./ArtifactView.tsx')),
+      Tools: ToolsPlace,
       close(ref) {
         const artifact = shownArtifactOf(ref);
         if (artifact) previewHostOf(artifact)?.close?.(artifact);

@@ -1,13 +1,26 @@
-/** Who can show an artifact inside the window. Its view asks them in their order; without one it lists the files only. */
+/** Who can show an artifact inside the window. Its view asks them in their order; without one it shows the files only. */
 import type { ComponentType } from 'react';
 import type { ShownArtifact } from './shownArtifact.ts';
+
+export interface PreviewHostProps {
+  artifact: ShownArtifact;
+  /** The one beside it, if there is any. */
+  chat: string | null;
+  /** The file that the person has chosen, by its path. */
+  file: string | null;
+  onFile(path: string): void;
+}
 
 export interface ArtifactPreviewHost {
   id: string;
   /** Asked at each drawing, so it only looks. */
   canShow(artifact: ShownArtifact): boolean;
-  /** Fills the view above the list of files. `chat` is the one beside it, if there is any. */
-  Body: ComponentType<{ artifact: ShownArtifact; chat: string | null }>;
+  /** The files that it shows by themselves, one at a time. All others are shown as they are written. */
+  filesOf?(artifact: ShownArtifact): readonly string[];
+  /** Fills the view. */
+  Body: ComponentType<PreviewHostProps>;
+  /** What can be done with what it shows: in the row over the view. */
+  Tools?: ComponentType<PreviewHostProps>;
   /** The person closed its tab. */
   close?(artifact: ShownArtifact): void;
 }

@@ -1,20 +1,13 @@
-import { Suspense } from 'react';
-import type { PresentedAssistantArtifact } from '../../core-adapter/run-stream/presentMessage.ts';
 import { artifactWords } from '../artifacts/artifactWords.ts';
-import { ResultSheet } from '../artifacts/ResultSheet.tsx';
+import { ResultCard } from '../artifacts/ResultCard.tsx';
 import { shownArtifactOf } from '../artifacts/shownArtifact.ts';
-import { useResult } from '../artifacts/useResult.ts';
-import { IconButton } from '../design/IconButton.tsx';
-import { ExternalIcon, FileIcon, GlobeIcon, type Icon, ImageIcon, MoreIcon, SoundIcon } from '../design/icons.tsx';
-import { Menu, MenuItem } from '../design/Menu.tsx';
+import { ExternalIcon, FileIcon, GlobeIcon, type Icon, ImageIcon, SoundIcon } from '../design/icons.tsx';
+import { MenuItem } from '../design/Menu.tsx';
 import { useOffers } from '../page/offered.ts';
-import { openView, usePane } from '../page/openView.ts';
-import { regions } from '../page/sidebarPlace.ts';
+import { openView } from '../page/openView.ts';
+import type { ArtifactPartProps } from '../page/slots.ts';
 import { useStore } from '../state/createStore.ts';
-import { sentences } from '../words/sentences.ts';
 import { useWords } from '../words/useWords.ts';
-import './ArtifactCard.css';
-import { fileSize } from './state/figures.ts';
 import type { ChatWords } from './state/lines.ts';
 import { chats } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
@@ -28,94 +21,45 @@ const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`
   video: ['kindFilm', FileIcon],
 };
 
-interface ArtifactCardProps {
-  chat: string;
-  artifact: PresentedAssistantArtifact;
-}
-
-/** What the reply brought. It is as high in every state: only its words change. */
-export function ArtifactCard({ chat, artifact }: ArtifactCardProps) {
-  const speech = useSpeech();
-  const { t } = speech;
-  const { artifactParts } = useOffers();
-  const { artifactKind, title, versionNumber, files, repair, preview, series, factsPending } = artifact;
+/** What the reply brought. */
+export function ArtifactCard(of: ArtifactPartProps) {
+  const { t } = useSpeech();
   const words = useWords(artifactWords);
-  const isBeside = useIsBeside(artifact);
-  const { state, first, more } = useResult(artifact);
-  const [kind, KindIcon] = KINDS[artifactKind] ?? (['kindOther', FileIcon] as const);
-  const size = files.reduce((sum, { byteLength }) => sum + byteLength, 0);
+  const { artifactParts } = useOffers();
+  const { chat, artifact } = of;
+  const { artifactKind, versionNumber, files, repair, preview, series, factsPending } = artifact;
+  const [kind, icon] = KINDS[artifactKind] ?? (['kindOther', FileIcon] as const);
   // The work of several answers counts on.
   const version = series?.versionNumber ?? versionNumber;
   const editor = series?.editedBy?.veskName;
-  const facts = [
-    t[kind],
-    size > 0 && fileSize(size, speech),
-    isBeside && words.shownBeside,
-    version > 1 && t.version(version),
-    files.length > 1 && t.files(files.length),
-    editor && words.editedBy(editor),
-  ];
-  // Nobody should go on with an old version, or one that doesn't work, without knowing.
-  const notes = [
-    repair?.status === 'pending' ? words.repairing : preview?.currentAttempt?.status === 'failed' && words.broken,
-    factsPending && words.unconfirmed,
-    series?.supersededBy && words.superseded,
-  ];
-  const told = sentences(state?.isTrouble ? [state.text, ...notes] : [...notes, state?.text], speech);
   const newest = useNewest(chat, series?.supersededBy?.artifactId);
   return (
-    <section className="ArtifactCard" aria-label={title} data-beside={isBeside || undefined}>
-      <div className="ArtifactCard-look">
-        <KindIcon size={22} />
-        <ResultSheet artifact={artifact} />
-        <Suspense>
-          {artifactParts.map(({ id, Look }) => Look && <Look key={id} chat={chat} artifact={artifact} />)}
-        </Suspense>
-      </div>
-      <div className="ArtifactCard-words">
-        <button
-          type="button"
-          className="ArtifactCard-open"
-          title={told || undefined}
-          onClick={() => openView('artifact', shownArtifactOf(artifact))}
-        >
-          {title}
-        </button>
-        <p role="status" data-told={told !== '' || undefined} data-trouble={state?.isTrouble || undefined}>
-          {told || facts.filter(Boolean).join(' · ')}
-          <Suspense>
-            {artifactParts.map(({ id, Fact }) => Fact && <Fact key={id} chat={chat} artifact={artifact} />)}
-          </Suspense>
-        </p>
-      </div>
-      <IconButton
-        icon={first.icon}
-        label={first.words}
-        aria-disabled={first.isOff || undefined}
-        onClick={() => first.isOff || first.run()}
-      />
-      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={words.more} />}>
-        {newest && (
+    <ResultCard
+      artifact={artifact}
+      icon={icon}
+      kind={t[kind]}
+      facts={[
+        version > 1 && t.version(version),
+        files.length > 1 && t.files(files.length),
+        editor && words.editedBy(editor),
+      ]}
+      notes={[
+        repair?.status === 'pending' ? words.repairing : preview?.currentAttempt?.status === 'failed' && words.broken,
+        factsPending && words.unconfirmed,
+        series?.supersededBy && words.superseded,
+      ]}
+      look={artifactParts.map(({ id, Look }) => Look && <Look key={id} {...of} />)}
+      end={artifactParts.map(({ id, Fact }) => Fact && <Fact key={id} {...of} />)}
+      firstRows={
+        newest && (
           <MenuItem icon={ExternalIcon} onClick={() => openView('artifact', newest)}>
             {words.showNewest}
           </MenuItem>
-        )}
-        {more.map(({ id, words, icon, isOff, run }) => (
-          <MenuItem key={id} icon={icon} disabled={isOff} onClick={run}>
-            {words}
-          </MenuItem>
-        ))}
-        {artifactParts.map(({ id, Rows }) => Rows && <Rows key={id} chat={chat} artifact={artifact} />)}
-      </Menu>
-    </section>
+        )
+      }
+      lastRows={artifactParts.map(({ id, Rows }) => Rows && <Rows key={id} {...of} />)}
+    />
   );
-}
-
-function useIsBeside({ artifactVersionId }: PresentedAssistantArtifact): boolean {
-  const { tabs, shown, isOpen } = usePane();
-  const hasRoom = useStore(regions, ({ pane }) => pane === 'beside');
-  const tab = isOpen && hasRoom ? tabs[shown] : undefined;
-  return tab?.kind === 'artifact' && shownArtifactOf(tab.ref)?.artifactVersionId === artifactVersionId;
 }
 
 /** What the chat made of it last. */

@@ -1,15 +1,15 @@
-import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
+import type { PreviewHostProps } from '../artifacts/previewHosts.ts';
 import { part } from '../page/answers.ts';
 import { api, isRefusal } from '../state/bridge.ts';
 import { MediaFrame } from '../viewers/MediaFrame.tsx';
 import { mediaWords } from '../viewers/mediaWords.ts';
 import { useWords } from '../words/useWords.ts';
 import { mediaOf } from './artifactKinds.ts';
-import { useOneOf } from './useOneOf.tsx';
+import { oneOf, Steps } from './Steps.tsx';
 
 /** The sounds and films of a version, one at a time. */
-export function ArtifactMedia({ artifact, chat }: { artifact: ShownArtifact; chat: string | null }) {
-  const [media, others] = useOneOf(mediaOf(artifact), useWords(mediaWords));
+export function ArtifactMedia({ artifact, chat, file: chosen }: PreviewHostProps) {
+  const media = oneOf(mediaOf(artifact), chosen);
   if (!media) return null;
   const { file, viewId } = media;
   const { artifactId, artifactVersionId, title } = artifact;
@@ -24,14 +24,16 @@ export function ArtifactMedia({ artifact, chat }: { artifact: ShownArtifact; cha
     }
     return { kind: 'artifact' as const, ...version, ...file, previewDelivered: true as const };
   }
+  return <MediaFrame key={viewId} viewId={viewId} title={title} source={source} />;
+}
+
+export function ArtifactMediaTools({ artifact, file, onFile }: PreviewHostProps) {
+  const t = useWords(mediaWords);
+  const all = mediaOf(artifact);
   return (
-    <MediaFrame key={viewId} viewId={viewId} title={title} source={source}>
-      {others && (
-        <>
-          {others}
-          <small>{file.filePath}</small>
-        </>
-      )}
-    </MediaFrame>
+    <>
+      <Steps all={all} file={file} onFile={onFile} words={t} />
+      {all.length > 1 && <small className="PictureFrame-facts">{oneOf(all, file)?.file.filePath}</small>}
+    </>
   );
 }

@@ -1,25 +1,36 @@
-import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
-import { PictureFrame } from '../viewers/PictureFrame.tsx';
+import type { PreviewHostProps } from '../artifacts/previewHosts.ts';
+import { Picture, PictureTools } from '../viewers/PictureFrame.tsx';
 import { pictureWords } from '../viewers/pictureWords.ts';
 import { useWords } from '../words/useWords.ts';
 import { picturesOf } from './artifactKinds.ts';
-import { useOneOf } from './useOneOf.tsx';
+import { oneOf, Steps } from './Steps.tsx';
 
 /** The pictures of a version, one at a time. */
-export function ArtifactPicture({ artifact }: { artifact: ShownArtifact }) {
+export function ArtifactPicture({ artifact, file: chosen }: PreviewHostProps) {
   const pictures = picturesOf(artifact);
-  const [picture, others] = useOneOf(pictures, useWords(pictureWords));
+  const picture = oneOf(pictures, chosen);
   if (!picture) return null;
   const { file, viewId } = picture;
   const { artifactId, artifactVersionId, title } = artifact;
   return (
-    <PictureFrame
+    <Picture
       key={viewId}
       viewId={viewId}
       title={pictures.length > 1 ? file.filePath : title}
       source={async () => ({ kind: 'artifact', artifactId, artifactVersionId, ...file })}
-    >
-      {others}
-    </PictureFrame>
+    />
+  );
+}
+
+export function ArtifactPictureTools({ artifact, file, onFile }: PreviewHostProps) {
+  const t = useWords(pictureWords);
+  const pictures = picturesOf(artifact);
+  const picture = oneOf(pictures, file);
+  return (
+    picture && (
+      <PictureTools viewId={picture.viewId}>
+        <Steps all={pictures} file={file} onFile={onFile} words={t} />
+      </PictureTools>
+    )
   );
 }

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { Notice } from '../design/Notice.tsx';
+import { InTools } from '../page/InTools.tsx';
 import { dropView } from '../page/openView.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { api } from '../state/bridge.ts';
@@ -27,7 +27,11 @@ export function WrittenPage({ of }: ViewProps) {
   const about = `${runId} ${reference.draftId} ${reference.attemptGeneration}`;
   return (
     <div className="WrittenPage">
-      {isLeft && <Notice kind="warning">{t.left}</Notice>}
+      <InTools>
+        <span className="WrittenPage-state" role="status" data-left={isLeft || undefined}>
+          {isLeft ? t.left : t.writing}
+        </span>
+      </InTools>
       <SecurePreview
         about={about}
         view={writtenPage}

@@ -1,6 +1,7 @@
 import { lazy } from 'react';
 import { offerArtifactPreview } from '../artifacts/previewHosts.ts';
 import { GlobeIcon } from '../design/icons.tsx';
+import { ToolsPlace } from '../page/InTools.tsx';
 import type { Offers } from '../page/slots.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
@@ -14,7 +15,9 @@ import { closePreview } from './shownPreview.ts';
 offerArtifactPreview({
   id: 'picture',
   canShow: artifact => picturesOf(artifact).length > 0,
+  filesOf: artifact => picturesOf(artifact).map(({ file }) => file.filePath),
   Body: lazy(async () => ({ default: (await import('./ArtifactPicture.tsx')).ArtifactPicture })),
+  Tools: lazy(async () => ({ default: (await import('./ArtifactPicture.tsx')).ArtifactPictureTools })),
   close(artifact) {
     for (const { viewId } of picturesOf(artifact)) closePicture(viewId);
   },
@@ -23,7 +26,9 @@ offerArtifactPreview({
 offerArtifactPreview({
   id: 'media',
   canShow: artifact => mediaOf(artifact).length > 0,
+  filesOf: artifact => mediaOf(artifact).map(({ file }) => file.filePath),
   Body: lazy(async () => ({ default: (await import('./ArtifactMedia.tsx')).ArtifactMedia })),
+  Tools: lazy(async () => ({ default: (await import('./ArtifactMedia.tsx')).ArtifactMediaTools })),
   close(artifact) {
     for (const { viewId } of mediaOf(artifact)) closeMedia(viewId);
   },
@@ -33,6 +38,7 @@ offerArtifactPreview({
   id: 'page',
   canShow: () => true,
   Body: lazy(async () => ({ default: (await import('./ArtifactPreview.tsx')).ArtifactPreview })),
+  Tools: lazy(async () => ({ default: (await import('./PointTool.tsx')).PointTool })),
   close: ({ artifactId }) => closePreview({ mode: 'artifact', artifactId }),
 });
 
@@ -45,6 +51,8 @@ export const offers: Offers = {
       wish: 560,
       title: () => securePreviewWords.beingWritten,
       Body: lazy(async () => ({ default: (await import('./WrittenPage.tsx')).WrittenPage })),
+      // The finished page has one too, and takes its place without a jump.
+      Tools: ToolsPlace,
       close: closeWrittenPage,
     },
   ],

@@ -6,6 +6,7 @@ export const securePreviewWords = {
   closed: { zh: '预览已关闭。', en: 'The preview is closed.' },
   open: { zh: '再次打开', en: 'Open it again' },
   beingWritten: { zh: '正在编写的网页', en: 'Page in progress' },
+  writing: { zh: 'Vesk 正在编写这个网页…', en: 'VeskBrell is writing this page…' },
   left: { zh: '这个网页没有写完。', en: 'This page was not finished.' },
 } as const;
 

@@ -4,23 +4,21 @@ import type {
   IsolatedImageSource,
   IsolatedImageZoomRequest,
 } from '../../window-contract/viewers/isolatedImage.ts';
-import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { MinusIcon, PlusIcon } from '../design/icons.tsx';
+import { chooseInMenu, PaneMenu } from '../page/InTools.tsx';
 import { api, ask } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import './PictureFrame.css';
 import { pictureProblems, pictureWords } from './pictureWords.ts';
 import { pictures } from './shownPicture.ts';
 import { useOpenedSource, ViewerBody, type ViewerProps } from './ViewerBody.tsx';
 
-export interface PictureFrameProps extends ViewerProps<IsolatedImageSource | AttachedImage> {
-  /** What else can be done with it, at the end of its tools. */
-  children?: ReactNode;
-}
+export type PictureProps = ViewerProps<IsolatedImageSource | AttachedImage>;
 
 /** A picture of others beside the chat. It is decoded in a view of its own, which lies over its place. */
-export function PictureFrame({ viewId, title, source, children }: PictureFrameProps) {
+export function Picture({ viewId, title, source }: PictureProps) {
   const t = useWords(pictureWords);
   const of = useOpenedSource(pictures, { viewId, source }, named => {
     const asked = { viewId, title, brokenText: t.broken };
@@ -28,31 +26,72 @@ export function PictureFrame({ viewId, title, source, children }: PictureFramePr
       ? api.isolatedImage.open({ ...asked, source: named })
       : api.isolatedImage.openAttached(asked, named);
   });
-  const { shown, isOpen } = of;
-  const zoom = (request: IsolatedImageZoomRequest) => () => void ask(api.isolatedImage.zoom(request));
-  const { image, zoom: scale = 'fit' } = shown ?? {};
-
   return (
     <div className="PictureFrame">
-      <div className="PictureFrame-tools" role="toolbar" aria-label={title}>
-        <Button size="small" disabled={!isOpen} aria-pressed={scale === 'fit'} onClick={zoom('fit')}>
-          {t.fit}
-        </Button>
-        <Button size="small" disabled={!isOpen} aria-pressed={scale === 1} onClick={zoom('actual')}>
-          {t.actual}
-        </Button>
-        <IconButton isByView size="small" icon={MinusIcon} label={t.zoomOut} disabled={!isOpen} onClick={zoom('out')} />
-        <output>{isOpen && scale !== 'fit' && `${Math.round(scale * 100)} %`}</output>
-        <IconButton isByView size="small" icon={PlusIcon} label={t.zoomIn} disabled={!isOpen} onClick={zoom('in')} />
-        {children}
-        {image && (
-          <small>
-            {`${image.width} × ${image.height}`}
-            {image.declaredMismatch && ` · ${t.otherKind(image.mimeType.slice('image/'.length).toUpperCase())}`}
-          </small>
-        )}
-      </div>
       <ViewerBody id="picture" viewer={pictures} of={of} words={pictureWords} problems={pictureProblems} />
     </div>
   );
 }
+
+interface PictureToolsProps {
+  viewId: string;
+  /** What else can be done with it. */
+  children?: ReactNode;
+}
+
+/** How large it is drawn. */
+export function PictureTools({ viewId, children }: PictureToolsProps) {
+  const t = useWords(pictureWords);
+  const shown = useStore(pictures.shown, ({ now }) => (now?.viewId === viewId && now.status === 'open' ? now : null));
+  const isOpen = shown !== null;
+  const { image, zoom: scale = 'fit' } = shown ?? {};
+  const zoom = (request: IsolatedImageZoomRequest) => void ask(api.isolatedImage.zoom(request));
+  async function choose() {
+    const items = (['fit', 'actual'] as const).map(id => {
+      const isSo = scale === (id === 'fit' ? 'fit' : 1);
+      return { id, label: `${isSo ? '✓ ' : ''}${t[id]}`, enabled: isOpen };
+    });
+    const chosen = await chooseInMenu(items);
+    if (chosen === 'fit' || chosen === 'actual') zoom(chosen);
+  }
+  return (
+    <>
+      <PaneMenu title={t.scale} onOpen={() => void choose()}>
+        {scale === 'fit' ? t.fit : `${Math.round(scale * 100)} %`}
+      </PaneMenu>
+      <IconButton
+        isByView
+        size="small"
+        icon={MinusIcon}
+        label={t.zoomOut}
+        disabled={!isOpen}
+        onClick={() => zoom('out')}
+      />
+      <IconButton
+        isByView
+        size="small"
+        icon={PlusIcon}
+        label={t.zoomIn}
+        disabled={!isOpen}
+        onClick={() => zoom('in')}
+      />
+      {children}
+      {image && (
+        <small className="PictureFrame-facts">
+          {`${image.width} × ${image.height}`}
+          {image.declaredMismatch && ` · ${t.otherKind(image.mimeType.slice('image/'.length).toUpperCase())}`}
+        </small>
+      )}
+    </>
+  );
+}
+
+/** With its tools above it, where it is all that a view shows. */
+export const PictureFrame = ({ children, ...picture }: PictureProps & Pick<PictureToolsProps, 'children'>) => (
+  <div className="PictureFrame">
+    <div className="PictureFrame-tools" role="toolbar" aria-label={picture.title}>
+      <PictureTools viewId={picture.viewId}>{children}</PictureTools>
+    </div>
+    <Picture {...picture} />
+  </div>
+);

@@ -3,6 +3,7 @@ import type { Text } from '../words/useWords.ts';
 import { fileProblems } from './fileProblems.ts';
 
 export const pictureWords = {
+  scale: { zh: '显示大小', en: 'Size' },
   fit: { zh: '适合窗口', en: 'Fit' },
   actual: { zh: '实际大小', en: 'Actual size' },
   zoomIn: { zh: '放大', en: 'Zoom in' },

@@ -7,7 +7,7 @@ import {
 } from '../../../core-adapter/ui-components/widgets/componentExports.ts';
 import { runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { any } from '../../../shared/reading/values.ts';
-import { ArtifactActions } from '../../artifacts/ArtifactActions.tsx';
+import { ResultCard } from '../../artifacts/ResultCard.tsx';
 import { save } from '../../artifacts/saving.ts';
 import { Button } from '../../design/Button.tsx';
 import { ToolIcon } from '../../design/icons.tsx';
@@ -73,10 +73,7 @@ export function SaveTool() {
         </span>
       )}
       {tools.map(tool => (
-        <div key={tool.exportId} className="Component-tool">
-          <span>{tool.fileName}</span>
-          <ArtifactActions artifact={shownTool(tool)} />
-        </div>
+        <ResultCard key={tool.exportId} artifact={shownTool(tool)} icon={ToolIcon} kind={tool.fileName} />
       ))}
     </div>
   );

@@ -1,5 +1,6 @@
 import type { NativeArtifactCommand, SavedResult } from '../../../window-contract/requests/artifactNative.ts';
 import type { DesktopPreviewState } from '../../../window-contract/requests/views/desktopPreviews.ts';
+import type { IsolatedImageViewState } from '../../../window-contract/viewers/isolatedImage.ts';
 import type { Language } from '../../state/settings.ts';
 import type { FakeAnswers } from '../fakeApi.ts';
 import { playedChats } from '../playedChats.ts';
@@ -62,13 +63,28 @@ const PAGES = {
   zh: '<h1>帆船俱乐部</h1><p>五月到九月，每个星期六和我们一起出海。</p><h2>开放时间</h2><ul><li>星期六 10 点到 16 点</li><li>星期日 12 点到 18 点</li></ul><p>船和救生衣都准备好了。</p>',
 };
 
+const garden = (language: Language) => ({
+  ...version,
+  title: language === 'zh' ? '傍晚的花园' : 'Garden in the evening',
+  artifactKind: 'image',
+  versionNumber: 1,
+  files: [1, 2].map(at => ({ filePath: `garden-${at}.png`, mimeType: 'image/png', byteLength: 950_000 })),
+});
+const pictureShown: IsolatedImageViewState = {
+  status: 'open',
+  viewId: 'v:0',
+  code: null,
+  zoom: 'fit',
+  image: { mimeType: 'image/png', width: 1_536, height: 1_024, byteLength: 950_000 },
+};
+
 const answers =
-  (results: SavedResult[] = []) =>
+  (results: SavedResult[] = [], made: (language: Language) => object = artifact) =>
   (language: Language): FakeAnswers => ({
     ...playedChats({
       language,
       history: [TITLES[language], language === 'zh' ? '网站做好了。' : 'The site is ready.'],
-      messages: { 1: { assistantArtifact: artifact(language) } },
+      messages: { 1: { assistantArtifact: made(language) } },
     }),
     'assistantArtifact:readSource': () => ({ success: true, text: PAGES[language] }),
     'artifactNative:savedResults': () => ({ success: true, value: results }),
@@ -81,16 +97,42 @@ const chat = (steps: Step[] = [], results: SavedResult[] = []): Scene => ({
 });
 
 export const artifactScenes: Readonly<Record<string, Scene>> = {
-  artifact: chat([{ click: '.ArtifactCard [aria-haspopup]' }, { wait: 200 }]),
+  artifact: chat([{ click: '.ResultCard [aria-haspopup]' }, { wait: 200 }]),
   'artifact-saving': chat([tell({})]),
-  'artifact-saved': chat([{ click: '.ArtifactCard > .IconButton' }, { wait: 100 }], [{ ...saved, kind: 'library' }]),
+  'artifact-saved': chat([{ click: '.ResultCard > .IconButton' }, { wait: 100 }], [{ ...saved, kind: 'library' }]),
   'artifact-failed': chat([
     tell({ phase: 'failed', failureCode: 'native_artifact_write_failed', trouble: 'disk_full', saved }),
   ]),
-  'artifact-view': chat([{ click: '.ArtifactCard-open' }, { wait: 600 }]),
+  'artifact-picture': {
+    ...chat([{ click: '.ResultCard-open' }, { wait: 600 }, { emit: ['isolatedImage:viewState', pictureShown] }]),
+    answers: language => ({
+      ...answers([], garden)(language),
+      'isolatedImage:open': () => ({ status: 'idle', viewId: null, code: null }),
+    }),
+  },
+  /** Of several answers, and it doesn't work. */
+  'artifact-broken': {
+    ...chat([{ click: '.ResultCard-open' }, { wait: 600 }]),
+    answers: language => ({
+      ...answers([{ ...saved, kind: 'library' }], spoken => ({
+        ...artifact(spoken),
+        series: { supersededBy: { artifactId: 'b' } },
+      }))(language),
+      'conversation:artifactCondition': () => ({
+        success: true,
+        condition: { isBroken: true, isRepairing: false, notReady: null, converted: null },
+      }),
+    }),
+  },
+  'artifact-file': chat([
+    ...[{ click: '.ResultCard-open' }, { wait: 600 }],
+    { answer: ['contextMenu:popup', 'file:0'] },
+    { click: '.PaneMenu' },
+  ]),
+  'artifact-view': chat([{ click: '.ResultCard-open' }, { wait: 600 }]),
   /** Core can't show this version yet, and gives the one before it. */
   'artifact-older': chat([
-    ...[{ click: '.ArtifactCard-open' }, { wait: 600 }],
+    ...[{ click: '.ResultCard-open' }, { wait: 600 }],
     { emit: ['preview:desktopState', olderShown] },
   ]),
   'artifact-results': {
