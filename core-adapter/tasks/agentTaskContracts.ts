@@ -18,6 +18,7 @@ import {
   code,
   count,
   digest,
+  int,
   like,
   number,
   object,
@@ -241,14 +242,23 @@ export function parseTaskNotificationsResponse(body: unknown): TaskNotifications
 
 /** What the window noticed of a long task, and which reminder that is. */
 export const LONG_TASK_ESCALATIONS = { stalled: 'task_stalled', budget90: 'budget_almost_used' } as const;
-const escalation = record({
+export const readLongTaskEscalation = record({
   conversationId: plainId,
   runId: plainId,
   taskId: orNone(taskId),
   kind: oneOf(Object.keys(LONG_TASK_ESCALATIONS) as (keyof typeof LONG_TASK_ESCALATIONS)[]),
 });
-export type LongTaskEscalation = Read<typeof escalation>;
-export const readLongTaskEscalation = orNull(escalation);
+export type LongTaskEscalation = Read<typeof readLongTaskEscalation>;
+
+/** Null for a query that breaks a rule. */
+export function agentTaskListPath(query: unknown): string | null {
+  const { groups, limit, cursor } = isRecord(query) ? query : {};
+  const wanted = groups === undefined ? [] : Array.isArray(groups) ? [...new Set<unknown>(groups)] : null;
+  if (wanted === null || wanted.length > 1) return null;
+  if (!wanted.every(group => (AGENT_TASK_LIST_GROUPS as readonly unknown[]).includes(group))) return null;
+  if (limit !== undefined && int(1, 100)(limit) === undefined) return null;
+  return agentTaskRoutes.list.pathOrNull({ group: wanted[0], limit, cursor });
+}
 
 export const crossChatConfirmationsPath = (query: unknown): string | null => {
   const { conversationId, state, limit } = isRecord(query) ? query : {};

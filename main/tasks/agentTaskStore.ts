@@ -16,11 +16,7 @@ import {
   parseAssistantAgentTaskProjection,
   summarizeAssistantRunAgentTask,
 } from '../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
-import {
-  AGENT_TASK_LIST_GROUPS,
-  isCoreEndpointUnavailable,
-  parseAgentTaskListResponse,
-} from '../../core-adapter/tasks/agentTaskContracts.ts';
+import { isCoreEndpointUnavailable, parseAgentTaskListResponse } from '../../core-adapter/tasks/agentTaskContracts.ts';
 import { agentTaskPendingFromDetail } from '../../core-adapter/tasks/pendingConfirmation.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
@@ -72,16 +68,6 @@ const agentTaskId = like(/^agent_run_[a-f0-9]{32}$/);
 const toolCallId = like(/^agent_tool_call_[a-f0-9]{32}$/);
 const isRunId = (value: unknown): value is string => typeof value === 'string' && ID_FORMS.runId.test(value);
 const credits = int(1, 1_000_000);
-
-/** Null for a query that breaks a rule. */
-export function agentTaskListPath(query: unknown): string | null {
-  const { groups, limit, cursor } = isRecord(query) ? query : {};
-  const wanted = groups === undefined ? [] : Array.isArray(groups) ? [...new Set<unknown>(groups)] : null;
-  if (wanted === null || wanted.length > 1) return null;
-  if (!wanted.every(group => (AGENT_TASK_LIST_GROUPS as readonly unknown[]).includes(group))) return null;
-  if (limit !== undefined && int(1, 100)(limit) === undefined) return null;
-  return agentTaskRoutes.list.pathOrNull({ group: wanted[0], limit, cursor });
-}
 
 export type AgentTaskStore = ReturnType<typeof createAgentTaskStoreCore>;
 
@@ -268,9 +254,7 @@ export function createAgentTaskStoreCore({ request, runFacts, publish, log }: Ag
     return { success: true, agentTask: show(sessionId, runId, view) };
   }
 
-  async function list(query: unknown): Promise<AgentTaskListAnswer> {
-    const path = agentTaskListPath(query);
-    if (path === null) return { success: false, available: true, code: 'agent_task_list_query_invalid' };
+  async function list(path: string): Promise<AgentTaskListAnswer> {
     const answer = await request(path);
     const { ok, status, payload } = answer;
     if (!ok && isCoreEndpointUnavailable(status)) {

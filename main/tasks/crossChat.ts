@@ -1,9 +1,5 @@
 /** What one chat wants to send to another, and where it may do so without asking. */
-import {
-  crossChatConfirmationsPath,
-  readCrossChatConfirmations,
-  readCrossChatRules,
-} from '../../core-adapter/tasks/agentTaskContracts.ts';
+import { readCrossChatConfirmations, readCrossChatRules } from '../../core-adapter/tasks/agentTaskContracts.ts';
 import { agentTaskRoutes } from '../../core-contracts/tasks/routes.ts';
 import { isRecord } from '../../shared/reading/read.ts';
 import type { ConfirmationAnswer, CrossChatAnswer } from '../../window-contract/requests/agentTasks.ts';
@@ -17,17 +13,16 @@ import {
 
 export function createCrossChat(request: TaskRequest) {
   async function read<Item>(
-    path: string | null,
+    path: string,
     parse: (body: unknown) => { items: Item[] } | null,
   ): Promise<CrossChatAnswer<Item>> {
-    if (path === null) return { success: false, code: 'cross_chat_query_invalid' };
     const answer = await request(path);
     if (!answer.ok) return agentTaskErrorFields(answer, 'cross_chat_list_failed');
     const found = parse(answer.payload);
     return found ? { success: true, items: found.items } : { success: false, code: 'cross_chat_list_invalid' };
   }
   return {
-    crossChatConfirmations: (query: unknown) => read(crossChatConfirmationsPath(query), readCrossChatConfirmations),
+    crossChatConfirmations: (path: string) => read(path, readCrossChatConfirmations),
     crossChatRules: () => read(agentTaskRoutes.crossChatRules.path(), readCrossChatRules),
     async decideCrossChat(crossChatConfirmationId: unknown, body: unknown): Promise<ConfirmationAnswer> {
       const path = agentTaskRoutes.crossChatDecision.pathOrNull({ crossChatConfirmationId });

@@ -5,8 +5,8 @@
 import {
   isCoreEndpointUnavailable,
   LONG_TASK_ESCALATIONS,
+  type LongTaskEscalation,
   parseTaskNotificationsResponse,
-  readLongTaskEscalation,
   type TaskNotificationCategory,
   type TaskNotificationItem,
 } from '../../core-adapter/tasks/agentTaskContracts.ts';
@@ -223,16 +223,11 @@ export function createTaskNotificationCenter(options: RemindersOptions) {
       }
     },
 
-    observeLongTaskEscalation(value: unknown): boolean {
-      const read = readLongTaskEscalation(value);
-      if (!read) return false;
-      const { kind, ...of } = read;
+    observeLongTaskEscalation({ kind, ...of }: LongTaskEscalation): boolean {
       return addLocal(LONG_TASK_ESCALATIONS[kind], of, clock.now());
     },
-    rearmLongTaskEscalation(value: unknown): boolean {
-      const read = readLongTaskEscalation(value);
-      if (!read) return false;
-      const subjects = subjectsOf({ ...read, id: '', category: LONG_TASK_ESCALATIONS[read.kind] });
+    rearmLongTaskEscalation(about: LongTaskEscalation): boolean {
+      const subjects = subjectsOf({ ...about, id: '', category: LONG_TASK_ESCALATIONS[about.kind] });
       return subjects.map(key => surfaced.delete(key)).includes(true);
     },
 

@@ -1,8 +1,12 @@
 /** Core's answers about tasks as pages get them, and the decisions as Core takes them. */
 import { isNativeApprovalSignature } from '../../core-contracts/approvals/approvalReviewContract.ts';
-import { isRecord, type JsonRecord, optional, orNull, own, record } from '../../shared/reading/read.ts';
-import { bool, digest, int, oneOf } from '../../shared/reading/values.ts';
-import type { AgentTaskFailure, ConfirmationAnswer } from '../../window-contract/requests/agentTasks.ts';
+import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import { int } from '../../shared/reading/values.ts';
+import {
+  type AgentTaskFailure,
+  type ConfirmationAnswer,
+  readConfirmationDecision,
+} from '../../window-contract/requests/agentTasks.ts';
 
 /** Never throws: without an answer the status is 0. */
 export type TaskRequest = (
@@ -36,17 +40,9 @@ export function agentTaskErrorFields({ payload, status }: TaskAnswer, fallback: 
   };
 }
 
-const confirmation = orNull(
-  record({
-    decision: oneOf(['approve', 'reject']),
-    riskAcknowledged: optional(bool),
-    rememberTarget: optional(bool),
-    reviewDigest: optional(digest),
-  }),
-);
 /** Just what Core takes of a decision; null for one that breaks a rule. */
 export function confirmationBody(input: JsonRecord): JsonRecord | null {
-  const read = confirmation(input);
+  const read = readConfirmationDecision(input);
   if (!read) return null;
   const { decision, riskAcknowledged, rememberTarget, reviewDigest } = read;
   const isApproval = decision === 'approve';

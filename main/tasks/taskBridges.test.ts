@@ -12,6 +12,7 @@ import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
 import { startTestChat } from '../chat/testing/testChat.ts';
 import { createHubRequests } from '../shared/core-requests/fetchJson.ts';
 import { createUserRequests } from '../shared/core-requests/userRequests.ts';
+import { askAsPage } from '../shared/window/testing/askAsPage.ts';
 import { createTaskNotificationCenter } from './reminders.ts';
 import { createDesktopTaskBridges, type TaskBridges, type TaskBridgesOptions } from './taskBridges.ts';
 
@@ -129,23 +130,23 @@ test('an approval is reviewed, a rejection goes as it is, and a page signs nothi
       return { action: 'refuse', code: 'native_dialog_cancelled', status: 409, message: 'No.' };
     },
   });
-  const { handlers } = desk.bridges;
+  const ask = askAsPage(desk.bridges.handlers);
   await desk.say('/decision');
   let task: { taskId: string; pendingConfirmation: { toolCallId: string } | null } | undefined;
   while (!task?.pendingConfirmation) {
-    const list = await desk.bridges.agentTasks.list({ groups: ['awaiting_confirmation'], limit: 20 });
+    const list = await ask('agentTasks:list', { groups: ['awaiting_confirmation'], limit: 20 });
     task = list.success ? list.tasks[0] : undefined;
   }
   const { taskId, pendingConfirmation } = task;
   const { toolCallId } = pendingConfirmation!;
-  const approved = await handlers['agentTasks:confirm'](null, taskId, toolCallId, { decision: 'approve' });
+  const approved = await ask('agentTasks:confirm', taskId, toolCallId, { decision: 'approve' });
   assert.deepEqual([approved.success, asked], [false, [{ kind: 'agent_tool_call', id: toolCallId }]]);
-  const odd = await handlers['agentTasks:decideCrossChat'](null, 'a.b', { decision: 'approve' });
+  const odd = await ask('agentTasks:decideCrossChat', 'a.b', { decision: 'approve' });
   assert.equal(odd.status, 503);
   assert.equal(desk.core.requests(agentTaskRoutes.confirm).length, 0);
   const nativeApproval = { version: 'x' };
   const rejected = { decision: 'reject', rememberTarget: true, nativeApproval };
-  assert.equal((await handlers['agentTasks:confirm'](null, taskId, toolCallId, rejected)).success, true);
+  assert.equal((await ask('agentTasks:confirm', taskId, toolCallId, rejected)).success, true);
   assert.deepEqual(JSON.parse(desk.core.requests(agentTaskRoutes.confirm)[0]!.text), { decision: 'reject' });
 });
 
@@ -193,7 +194,7 @@ test('Core’s first list is no news; after it only what is new, and what was re
   assert.deepEqual(marked, ['/api/notifications/n2/read']);
   assert.deepEqual([center.snapshot().unread, center.snapshot().items.length], [1, 2]);
 
-  const stuck = { conversationId: 'c', runId: 'r', taskId, kind: 'stalled' };
+  const stuck = { conversationId: 'c', runId: 'r', taskId, kind: 'stalled' as const };
   const raised = [center.observeLongTaskEscalation(stuck), center.observeLongTaskEscalation(stuck)];
   center.rearmLongTaskEscalation(stuck);
   assert.deepEqual([...raised, center.observeLongTaskEscalation(stuck)], [true, false, true]);

@@ -1,12 +1,16 @@
 /** Long tasks and reminders for the window and the system, with every approval reviewed before it leaves this computer. */
-import type { TaskNotificationCategory, TaskNotificationItem } from '../../core-adapter/tasks/agentTaskContracts.ts';
+import type {
+  LongTaskEscalation,
+  TaskNotificationCategory,
+  TaskNotificationItem,
+} from '../../core-adapter/tasks/agentTaskContracts.ts';
 import type { Bilingual } from '../../shared/bilingual.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import { cut, like } from '../../shared/reading/values.ts';
 import type { EventPayloads } from '../../window-contract/eventPayloads.ts';
-import type { ConfirmationAnswer } from '../../window-contract/requests/agentTasks.ts';
+import type { ConfirmationAnswer, ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
 import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
 import { DevicePollScheduler, type DevicePollSchedulerOptions } from '../device-node/polling/devicePollScheduler.ts';
 import { idleRefreshIntervalMs, type WindowActivity } from '../device-node/polling/idlePollPolicy.ts';
@@ -46,6 +50,10 @@ const TITLES: Readonly<Record<TaskNotificationCategory, Bilingual>> = {
   budget_almost_used: { en: 'A task has nearly used up its budget', zh: '一项任务的预算即将用完' },
 };
 const BODY: Bilingual = { en: 'Click to look at it.', zh: '点击查看。' };
+
+type Id = string | null;
+/** Null for one that Core would not take. */
+type Decision = ConfirmationDecision | null;
 
 export type TaskBridges = ReturnType<typeof createDesktopTaskBridges>;
 
@@ -107,19 +115,18 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
     log: { info: prefixed(log.info), warn: prefixed(log.warn) },
   });
 
-  /** Only rejections go out without a review, and no signature of a page goes out at all. */
+  /** Only rejections go out without a review. */
   async function sendApproval(
     kind: 'agent_tool_call' | 'cross_chat',
-    id: unknown,
-    sent: unknown,
+    id: Id,
+    decision: Decision,
     transmit: (body: unknown) => Promise<ConfirmationAnswer>,
   ): Promise<ConfirmationAnswer> {
-    const { nativeApproval: _, ...body } = isRecord(sent) ? sent : {};
-    if (own(body, 'decision') !== 'approve') return transmit(body);
+    if (decision?.decision !== 'approve') return transmit(decision);
     const key = like(APPROVAL_ID)(id);
     const { sendGatedApproval } = options;
     if (!sendGatedApproval || key === undefined) return refusedConfirmation(503, 'native_review_unavailable');
-    const outcome = await sendGatedApproval({ kind, id: key }, body, transmit, ({ status, payload }) => {
+    const outcome = await sendGatedApproval({ kind, id: key }, decision, transmit, ({ status, payload }) => {
       const code = nestedMember(payload, 'error', 'code') ?? nestedMember(payload, 'code');
       return { status, code: typeof code === 'string' ? code : null };
     });
@@ -128,7 +135,6 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
     return { success: false, status, payload: { ok: false, error: { code, message } }, error: message };
   }
 
-  type Id = string | null;
   const handlers = {
     'agentTasks:load': async (_event: unknown, sessionId: Id, runId: Id) =>
       sessionId === null || runId === null ? null : agentTasks.load(sessionId, runId),
@@ -137,12 +143,12 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
     'agentTasks:cancelTask': (_event: unknown, sessionId: Id, runId: Id) =>
       agentTasks.cancelTask(sessionId ?? '', runId),
     'agentTasks:lookupTask': (_event: unknown, taskId: Id) => agentTasks.lookupTask(taskId),
-    'agentTasks:list': (_event: unknown, query: unknown) => agentTasks.list(query),
-    'agentTasks:confirm': (_event: unknown, taskId: Id, toolCallId: Id, body: unknown) =>
-      sendApproval('agent_tool_call', toolCallId, body, one => agentTasks.confirm(taskId, toolCallId, one)),
-    'agentTasks:crossChatConfirmations': (_event: unknown, query: unknown) => agentTasks.crossChatConfirmations(query),
-    'agentTasks:decideCrossChat': (_event: unknown, id: Id, body: unknown) =>
-      sendApproval('cross_chat', id, body, one => agentTasks.decideCrossChat(id, one)),
+    'agentTasks:list': (_event: unknown, path: string) => agentTasks.list(path),
+    'agentTasks:confirm': (_event: unknown, taskId: Id, toolCallId: Id, decision: Decision) =>
+      sendApproval('agent_tool_call', toolCallId, decision, one => agentTasks.confirm(taskId, toolCallId, one)),
+    'agentTasks:crossChatConfirmations': (_event: unknown, path: string) => agentTasks.crossChatConfirmations(path),
+    'agentTasks:decideCrossChat': (_event: unknown, id: Id, decision: Decision) =>
+      sendApproval('cross_chat', id, decision, one => agentTasks.decideCrossChat(id, one)),
     'agentTasks:crossChatRules': () => agentTasks.crossChatRules(),
     'agentTasks:deleteCrossChatRule': (_event: unknown, id: Id) => agentTasks.deleteCrossChatRule(id),
     'notifications:getState': () => notifications.snapshot(),
@@ -152,8 +158,10 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
     },
     'notifications:markRead': (_event: unknown, id: Id) => notifications.markRead(id),
     'notifications:markAllRead': () => notifications.markAllRead(),
-    'notifications:raiseLocal': (_event: unknown, about: unknown) => notifications.observeLongTaskEscalation(about),
-    'notifications:rearmLocal': (_event: unknown, about: unknown) => notifications.rearmLongTaskEscalation(about),
+    'notifications:raiseLocal': (_event: unknown, about: LongTaskEscalation) =>
+      notifications.observeLongTaskEscalation(about),
+    'notifications:rearmLocal': (_event: unknown, about: LongTaskEscalation) =>
+      notifications.rearmLongTaskEscalation(about),
   };
 
   return {

@@ -1,16 +1,20 @@
 /** Long tasks of agents and what they ask, and what the person is reminded of. */
 import type { AssistantAgentTaskView } from '../../core-adapter/run-step-facts/agent-task/agentTaskState.ts';
-import type {
-  AgentTaskList,
-  AgentTaskListGroup,
-  CrossChatConfirmation,
-  CrossChatRule,
-  LongTaskEscalation,
-  TaskNotificationItem,
+import {
+  type AgentTaskList,
+  type AgentTaskListGroup,
+  agentTaskListPath,
+  type CrossChatConfirmation,
+  type CrossChatRule,
+  crossChatConfirmationsPath,
+  readLongTaskEscalation,
+  type TaskNotificationItem,
 } from '../../core-adapter/tasks/agentTaskContracts.ts';
 import type { AgentTaskPendingConfirmation } from '../../core-adapter/tasks/pendingConfirmation.ts';
-import { idOrNull, numberOrNull, recordOrNone, recordOrNull } from './arguments.ts';
-import { request } from './request.ts';
+import { optional, orNull, type Read, record } from '../../shared/reading/read.ts';
+import { bool, digest, oneOf } from '../../shared/reading/values.ts';
+import { idOrNull, numberOrNull, parsed } from './arguments.ts';
+import { plainRequest, refusedWith, request } from './request.ts';
 
 export interface AgentTaskUpdate {
   sessionId: string;
@@ -42,13 +46,15 @@ export interface AgentTaskListQuery {
 export type ConfirmationAnswer =
   | { success: true; status: number; payload: unknown }
   | { success: false; status: number; payload: unknown; error: string };
-export interface ConfirmationDecision {
-  decision: 'approve' | 'reject';
-  riskAcknowledged?: boolean;
-  rememberTarget?: boolean;
+/** A signature is none of it: that of a page counts for nothing. */
+export const readConfirmationDecision = record({
+  decision: oneOf(['approve', 'reject']),
+  riskAcknowledged: optional(bool),
+  rememberTarget: optional(bool),
   /** Of the review that the person saw. */
-  reviewDigest?: string;
-}
+  reviewDigest: optional(digest),
+});
+export type ConfirmationDecision = Read<typeof readConfirmationDecision>;
 export type CrossChatAnswer<Item> = { success: true; items: Item[] } | AgentTaskFailure;
 
 export interface NotificationsSnapshot {
@@ -68,18 +74,24 @@ export const agentTaskRequests = {
   ),
   'agentTasks:cancelTask': request<[sessionId: string, runId: string], AgentTaskAnswer>()(idOrNull, idOrNull),
   'agentTasks:lookupTask': request<[taskId: string], AgentTaskLookup>()(idOrNull),
-  'agentTasks:list': request<[query?: AgentTaskListQuery], AgentTaskListAnswer>()(recordOrNone),
+  'agentTasks:list': refusedWith(
+    { success: false, available: true, code: 'agent_task_list_query_invalid' },
+    request<[query?: AgentTaskListQuery], AgentTaskListAnswer>()(parsed(agentTaskListPath)),
+  ),
   'agentTasks:confirm': request<
     [taskId: string, toolCallId: string, decision: ConfirmationDecision],
     ConfirmationAnswer
-  >()(idOrNull, idOrNull, recordOrNone),
-  'agentTasks:crossChatConfirmations': request<
-    [query?: { conversationId?: string; state?: 'pending' | 'all'; limit?: number }],
-    CrossChatAnswer<CrossChatConfirmation>
-  >()(recordOrNone),
+  >()(idOrNull, idOrNull, orNull(readConfirmationDecision)),
+  'agentTasks:crossChatConfirmations': refusedWith(
+    { success: false, code: 'cross_chat_query_invalid' },
+    request<
+      [query?: { conversationId?: string; state?: 'pending' | 'all'; limit?: number }],
+      CrossChatAnswer<CrossChatConfirmation>
+    >()(parsed(crossChatConfirmationsPath)),
+  ),
   'agentTasks:decideCrossChat': request<[confirmationId: string, decision: ConfirmationDecision], ConfirmationAnswer>()(
     idOrNull,
-    recordOrNone,
+    orNull(readConfirmationDecision),
   ),
   'agentTasks:crossChatRules': request<[], CrossChatAnswer<CrossChatRule>>()(),
   'agentTasks:deleteCrossChatRule': request<[ruleId: string], ConfirmationAnswer>()(idOrNull),
@@ -89,7 +101,7 @@ export const agentTaskRequests = {
   'notifications:markRead': request<[id: string], NotificationsAnswer>()(idOrNull),
   'notifications:markAllRead': request<[], NotificationsAnswer>()(),
   /** A long task is stuck, or has nearly used up its budget. True when the person is reminded now. */
-  'notifications:raiseLocal': request<[about: LongTaskEscalation], boolean>()(recordOrNull),
+  'notifications:raiseLocal': refusedWith(false, plainRequest<boolean>()(readLongTaskEscalation)),
   /** It goes on: the same may remind again. */
-  'notifications:rearmLocal': request<[about: LongTaskEscalation], boolean>()(recordOrNull),
+  'notifications:rearmLocal': refusedWith(false, plainRequest<boolean>()(readLongTaskEscalation)),
 };
