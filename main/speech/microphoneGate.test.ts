@@ -2,13 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { recordingLog } from '../../shared/log.ts';
 import { TestClock } from '../../shared/testClock.ts';
+import { speechRecordingRequest, speechSynthesisRequest } from '../../window-contract/requests/speech.ts';
 import {
   isVoiceShortcut,
   MICROPHONE_CONSENT_STORE_KEY,
   MicrophoneGate,
   type MicrophoneGateOptions,
 } from './microphoneGate.ts';
-import { createSpeechBridge, speechRecordingRequest, speechSynthesisRequest } from './speechBridge.ts';
+import { createSpeechBridge } from './speechBridge.ts';
 
 const audio = { trustedSource: true, isMainFrame: true, mediaTypes: ['audio'] };
 
@@ -128,12 +129,12 @@ test('only what is known goes to Core, and only sound comes back', async () => {
     { contentBase64: 'AAA' },
     { idempotencyKey: 'a/b' },
   ]) {
-    assert.equal(speechRecordingRequest({ ...recording, ...wrong }), null, JSON.stringify(wrong));
+    assert.equal(speechRecordingRequest({ ...recording, ...wrong }), undefined, JSON.stringify(wrong));
   }
   const message = { conversationId: 'c', messageId: 'm' };
   assert.ok(speechSynthesisRequest({ ...message, modelId: 'a/b:free' }));
   for (const modelId of ['A/b', 'ab', null])
-    assert.equal(speechSynthesisRequest({ ...message, modelId }), null, JSON.stringify(modelId));
+    assert.equal(speechSynthesisRequest({ ...message, modelId }), undefined, JSON.stringify(modelId));
 
   const attachmentId = `assistant_attachment_${'a'.repeat(32)}`;
   let answer = new Response('ID3....');

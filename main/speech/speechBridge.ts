@@ -1,64 +1,34 @@
 /** Takes recordings to Core and spoken answers back. The page names no address, and each body is made anew. */
+import { ATTACHMENT_ID } from '../../core-contracts/factValues.ts';
 import { IDEMPOTENCY_KEY_HEADER } from '../../core-contracts/headers.ts';
 import { speechRoutes } from '../../core-contracts/speechRoutes.ts';
 import { boundedBody, boundedText } from '../../shared/boundedBody.ts';
 import { parsedJson } from '../../shared/json.ts';
-import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import { isRecord, type JsonRecord, own, type Read } from '../../shared/reading/read.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
+import type {
+  speechSynthesisRequest,
+  speechTranscriptionRequest,
+  VoiceRecording,
+} from '../../window-contract/requests/speech.ts';
 import { isMp3 } from '../shared/pictures/firstBytes.ts';
 
-const RECORDINGS: Readonly<Record<string, string>> = {
+const RECORDINGS: Readonly<Record<VoiceRecording['mimeType'], string>> = {
   'audio/webm': 'webm',
   'audio/ogg': 'ogg',
   'audio/wav': 'wav',
   'audio/mpeg': 'mp3',
   'audio/mp4': 'm4a',
 };
-/** 10 MiB as base64. */
-const MAX_BASE64 = 13_981_016;
-const BASE64 = /^(?:[A-Za-z0-9+/]{4})*(?:[A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$/;
 export const SPEECH_AUDIO_MAX_BYTES = 10 * 1024 * 1024;
-const ID = /^[A-Za-z0-9._:-]{1,512}$/;
-const ATTACHMENT = /^assistant_attachment_[a-f0-9]{32}$/;
-const MODEL = /^[a-z0-9][a-z0-9._-]*\/[a-z0-9][a-z0-9._-]*(?::free)?$/;
 const CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
 
 const like = (form: RegExp) => (value: unknown) => typeof value === 'string' && form.test(value);
-const isModel = (value: unknown) => like(MODEL)(value) && String(value).length >= 3 && String(value).length <= 160;
-type Keys = Readonly<Record<string, (value: unknown) => boolean>>;
-
-/** The record, when it has these keys and no others. */
-function exactly(input: unknown, needed: Keys, optional: Keys = {}): JsonRecord | null {
-  if (!isRecord(input) || Array.isArray(input)) return null;
-  const known: Keys = { ...needed, ...optional };
-  const isWhole = Object.keys(needed).every(key => Object.hasOwn(input, key));
-  const isFine = Object.keys(input).every(key => Object.hasOwn(known, key) && known[key]!(input[key]));
-  return isWhole && isFine ? { ...input } : null;
-}
 
 export interface SpeechRequest {
   body: JsonRecord;
   idempotencyKey?: string;
 }
-
-export function speechRecordingRequest(input: unknown): SpeechRequest | null {
-  const asked = exactly(input, {
-    mimeType: value => typeof value === 'string' && Object.hasOwn(RECORDINGS, value),
-    contentBase64: value =>
-      typeof value === 'string' && value.length >= 4 && value.length <= MAX_BASE64 && BASE64.test(value),
-    idempotencyKey: like(ID),
-  });
-  if (!asked) return null;
-  const { mimeType, contentBase64, idempotencyKey } = asked;
-  const fileName = `voice.${RECORDINGS[String(mimeType)]}`;
-  const of = { conversationId: 'veskbrell-voice-input', fileName, mimeType, kind: 'user_audio_attachment' };
-  return { body: { ...of, contentBase64 }, idempotencyKey: String(idempotencyKey) };
-}
-const bodyOf = (body: JsonRecord | null): SpeechRequest | null => body && { body };
-export const speechTranscriptionRequest = (input: unknown) =>
-  bodyOf(exactly(input, { attachmentId: like(ATTACHMENT) }, { modelId: isModel }));
-export const speechSynthesisRequest = (input: unknown) =>
-  bodyOf(exactly(input, { conversationId: like(ID), messageId: like(ID) }, { modelId: isModel }));
 
 export interface SpeechBridgeOptions {
   baseUrl: string;
@@ -93,8 +63,7 @@ export function createSpeechBridge({ baseUrl, userToken, fetch: get = fetch }: S
   }
 
   /** Core's JSON answer, when `read` finds in it what was asked for. */
-  async function told<Told>(path: string, request: SpeechRequest | null, read: (body: JsonRecord) => Told | null) {
-    if (!request) return refusal('speech_request_invalid');
+  async function told<Told>(path: string, request: SpeechRequest, read: (body: JsonRecord) => Told | null) {
     const answer = await ask(path, request);
     if (!(answer instanceof Response)) return answer;
     const body = parsedJson(await boundedText(answer).catch(() => ''));
@@ -104,19 +73,24 @@ export function createSpeechBridge({ baseUrl, userToken, fetch: get = fetch }: S
   const attachmentIn = (body: JsonRecord) => {
     const attachment = own(body, 'attachment');
     const id = own(body, 'attachmentId') ?? (isRecord(attachment) ? own(attachment, 'attachmentId') : null);
-    return like(ATTACHMENT)(id) ? ({ success: true, attachmentId: String(id) } as const) : null;
+    return like(ATTACHMENT_ID)(id) ? ({ success: true, attachmentId: String(id) } as const) : null;
   };
 
   return {
-    uploadRecording: (input: unknown) => told(speechRoutes.upload.path(), speechRecordingRequest(input), attachmentIn),
-    transcribe: (input: unknown) =>
-      told(speechRoutes.transcribe.path(), speechTranscriptionRequest(input), body => {
+    uploadRecording({ mimeType, contentBase64, idempotencyKey }: VoiceRecording) {
+      const fileName = `voice.${RECORDINGS[mimeType]}`;
+      const of = { conversationId: 'veskbrell-voice-input', fileName, mimeType, kind: 'user_audio_attachment' };
+      return told(speechRoutes.upload.path(), { body: { ...of, contentBase64 }, idempotencyKey }, attachmentIn);
+    },
+    transcribe: (body: Read<typeof speechTranscriptionRequest>) =>
+      told(speechRoutes.transcribe.path(), { body }, body => {
         const text = own(body, 'text'); // assumed
         return typeof text === 'string' ? ({ success: true, text } as const) : null;
       }),
-    synthesize: (input: unknown) => told(speechRoutes.synthesize.path(), speechSynthesisRequest(input), attachmentIn),
+    synthesize: (body: Read<typeof speechSynthesisRequest>) =>
+      told(speechRoutes.synthesize.path(), { body }, attachmentIn),
     async audio(attachmentId: unknown): Promise<{ success: true; bytes: Uint8Array } | Refusal> {
-      if (!like(ATTACHMENT)(attachmentId)) return refusal('speech_request_invalid');
+      if (!like(ATTACHMENT_ID)(attachmentId)) return refusal('speech_request_invalid');
       const answer = await ask(speechRoutes.audio.path({ attachmentId: String(attachmentId) }), null);
       if (!(answer instanceof Response)) return answer;
       const bytes = await boundedBody(answer, { max: SPEECH_AUDIO_MAX_BYTES }).catch(() => null);

@@ -2,12 +2,11 @@
 
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
-import { safeRunRelativePath, terminalRunLine } from '../../core-adapter/run-step-facts/agent-task/finishedRun.ts';
-import { LOCAL_RUN_PANEL_LIMITS } from '../../core-contracts/runner/runs/processOutput.ts';
+import { terminalRunLine } from '../../core-adapter/run-step-facts/agent-task/finishedRun.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import { isRecord } from '../../shared/reading/read.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
+import { type ReadTerminalCommand, TERMINAL_COMMAND_INVALID } from '../../window-contract/requests/terminal.ts';
 import { displayPath } from '../shared/files/fileNames.ts';
 import type { NativeConfirmOutcome } from '../shared/native/personAsked.ts';
 import type { LocalTerminalHost } from './localTerminalHost.ts';
@@ -28,28 +27,20 @@ export interface FolderCommandsOptions {
   log: Pick<Log, 'info'>;
 }
 
-/** What would run must be what the box shows. */
-const CONTROL = /[\0-\x1f\x7f-\x9f\u061c\u200b-\u200f\u2028-\u202e\u2066-\u2069\ufeff]/;
 const UNBOUND = ['terminal_project_unbound', 'This project is not bound to a folder on this computer.'] as const;
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
 export function createFolderCommands(options: FolderCommandsOptions) {
   const { host, confirmRun, granted, openPath, home, log } = options;
-  const invalid = () =>
-    refusal('terminal_invalid_input', 'A one-line command and a folder inside the project are required.');
 
-  async function runCommand(input: unknown): Promise<{ success: true; sessionId: string; created: boolean } | Refusal> {
-    const asked = isRecord(input) ? input : {};
-    const [projectId, command] = [asked['projectId'], asked['command']].map(text => String(text ?? '').trim()) as [
-      string,
-      string,
-    ];
-    const below = asked['cwd'] ? safeRunRelativePath(asked['cwd']) : '';
-    const isCommand = command !== '' && command.length <= LOCAL_RUN_PANEL_LIMITS.commandChars && !CONTROL.test(command);
-    if (projectId === '' || !isCommand || typeof below !== 'string') return invalid();
+  async function runCommand({
+    projectId,
+    command,
+    cwd,
+  }: ReadTerminalCommand): Promise<{ success: true; sessionId: string; created: boolean } | Refusal> {
     const root = host.safeRootFor(projectId);
     if (!root) return refusal(...UNBOUND);
-    const folder = join(root, below);
+    const folder = join(root, cwd);
     if (!host.isRootThere(projectId) || !isFolder(folder)) {
       return refusal('terminal_root_missing', 'The folder is missing on this computer.');
     }
@@ -70,7 +61,7 @@ export function createFolderCommands(options: FolderCommandsOptions) {
     if (opened && !opened.success) return opened;
     const sessionId = free?.sessionId ?? (opened as { session: { sessionId: string } }).session.sessionId;
     const line = terminalPromptLinePayload(terminalRunLine(command, folder));
-    if (line === '') return invalid();
+    if (line === '') return TERMINAL_COMMAND_INVALID;
     if (!host.write(sessionId, line)) {
       return refusal('terminal_session_not_found', 'The terminal did not accept the command.');
     }

@@ -7,6 +7,7 @@ import { after, test } from 'node:test';
 import { recordingLog } from '../../shared/log.ts';
 import type { TerminalExit, TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
 import { defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
+import { askAsPage } from '../shared/window/testing/askAsPage.ts';
 import { createAgentTerminal } from './agentTerminal.ts';
 import { createFolderCommands } from './folderCommands.ts';
 import { createLocalTerminalHost, type LocalTerminalHostOptions } from './localTerminalHost.ts';
@@ -193,7 +194,9 @@ test('the assistant does not finish a line of the person, nor one that was place
     log: desk.log,
     confirmRun: async () => 'confirmed',
   });
-  const placed = await commands.runCommand({ projectId: 'site', command: 'echo pl$((1))aced', cwd: null });
+  const ask = askAsPage({ 'localTerminal:runCommand': (_event, asked) => commands.runCommand(asked) });
+  const place = { projectId: 'site', command: 'echo pl$((1))aced', cwd: null };
+  const placed = await ask('localTerminal:runCommand', place);
   assert.deepEqual(placed, { success: true, sessionId: id, created: false });
   const wait = { waitMs: 3000, quietMs: 300 };
   await assert.rejects(agent.send(id, ' ', wait), { code: 'terminal_user_takeover_required' });
@@ -210,7 +213,7 @@ test('the assistant does not finish a line of the person, nor one that was place
   await assert.rejects(agent.send(id, 'ls', { waitMs: 30_001, quietMs: 200 }), { code: 'terminal_invalid_input' });
   const refused = [{ cwd: '../x' }, { command: 'a\rb' }, { command: 'a\u202eb' }, { projectId: '' }];
   for (const wrong of refused) {
-    const answer = await commands.runCommand({ projectId: 'site', command: 'ls', ...wrong });
+    const answer = await ask('localTerminal:runCommand', { ...place, ...wrong });
     assert.equal(answer.success || answer.code, 'terminal_invalid_input');
   }
 });

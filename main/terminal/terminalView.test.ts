@@ -227,7 +227,7 @@ test('its place and its files are its own', () => {
   view.setObscured(false);
   assert.deepEqual(placed, [bounds, { ...bounds, x: -20_000, y: -20_000 }, bounds]);
   assert.deepEqual(terminalViewBounds({ ...bounds, x: 1e9 }), { ...bounds, x: 20_000 });
-  for (const wrong of [null, { ...bounds, width: 0.4 }, { ...bounds, y: Number.NaN }, { ...bounds, height: 30_000 }]) {
+  for (const wrong of [null, { ...bounds, width: 0.4 }, { ...bounds, height: 30_000 }]) {
     assert.equal(terminalViewBounds(wrong), null, JSON.stringify(wrong));
   }
   const cases: [url: string, isAllowed: boolean][] = [

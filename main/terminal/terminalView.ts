@@ -5,7 +5,7 @@
 import type { WebContentsView } from 'electron';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import { isRecord } from '../../shared/reading/read.ts';
+import type { Bounds } from '../../window-contract/requests/group.ts';
 import type { TerminalViewAnswer } from '../../window-contract/requests/terminal.ts';
 import {
   LOCAL_TERMINAL_LIMITS,
@@ -49,13 +49,12 @@ export function terminalViewRequestAllowed(url: string, rootDir: string, isPacka
   }
 }
 
-export function terminalViewBounds(value: unknown): Electron.Rectangle | null {
-  if (!isRecord(value)) return null;
-  const { x, y, width, height } = value;
-  if (![x, y, width, height].every(side => typeof side === 'number' && Number.isFinite(side))) return null;
-  const [w, h] = [Math.round(width as number), Math.round(height as number)];
+export function terminalViewBounds(asked: Bounds | null): Electron.Rectangle | null {
+  if (!asked) return null;
+  const { x, y, width, height } = asked;
+  const [w, h] = [Math.round(width), Math.round(height)];
   if (Math.min(w, h) < 1 || Math.max(w, h) > MAX_PLACE) return null;
-  const place = (at: unknown) => Math.round(Math.min(Math.max(at as number, -MAX_PLACE), MAX_PLACE));
+  const place = (at: number) => Math.round(Math.min(Math.max(at, -MAX_PLACE), MAX_PLACE));
   return { x: place(x), y: place(y), width: w, height: h };
 }
 
@@ -214,11 +213,14 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     hostWindow()?.focusBrowserView(shown.view);
   }
 
-  async function show(asked: unknown): Promise<TerminalViewAnswer> {
-    const { sessionId: id, bounds: where } = isRecord(asked) ? asked : {};
-    if (typeof id !== 'string' || id === '' || !terminal.granted(id)) {
-      return { ok: false, code: 'terminal_view_session_invalid' };
-    }
+  async function show({
+    sessionId: id,
+    bounds: where,
+  }: {
+    sessionId: string;
+    bounds: Bounds | null;
+  }): Promise<TerminalViewAnswer> {
+    if (!terminal.granted(id)) return { ok: false, code: 'terminal_view_session_invalid' };
     const next = terminalViewBounds(where);
     if (!next) return { ok: false, code: 'terminal_view_bounds_invalid' };
     const unavailable: TerminalViewAnswer = { ok: false, code: 'terminal_view_unavailable' };
@@ -315,7 +317,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
 
   return {
     show,
-    setBounds(asked: unknown): boolean {
+    setBounds(asked: Bounds | null): boolean {
       const next = terminalViewBounds(asked);
       if (!next) return false;
       bounds = next;
@@ -334,8 +336,8 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
       if (shown) hostWindow()?.removeBrowserView(shown.view);
       return true;
     },
-    setObscured(next: unknown): boolean {
-      isObscured = next === true;
+    setObscured(next: boolean): boolean {
+      isObscured = next;
       place();
       if (shown) hostWindow()?.coverBrowserView(shown.view, isObscured);
       return true;

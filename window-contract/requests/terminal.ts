@@ -1,5 +1,7 @@
 /** Terminals of a project's folder. What they show and what is typed crosses only to their own view. */
-import { ifReads, isRecord, or, record } from '../../shared/reading/read.ts';
+import { safeRunRelativePath } from '../../core-adapter/run-step-facts/agent-task/finishedRun.ts';
+import { LOCAL_RUN_PANEL_LIMITS } from '../../core-contracts/runner/runs/processOutput.ts';
+import { ifReads, isRecord, or, type Read, record, to, where } from '../../shared/reading/read.ts';
 import { number, text } from '../../shared/reading/values.ts';
 import {
   clampTerminalSize,
@@ -9,9 +11,9 @@ import {
   type LocalTerminalShowEvent,
   type TerminalSize,
 } from '../terminal/localTerminalContracts.ts';
-import { boundsOrNull, flag, recordOrNone } from './arguments.ts';
+import { boundsOrNull, flag, parsed } from './arguments.ts';
 import { type Bounds, boundsOf, event, type PlainGroup, textOf } from './group.ts';
-import { guardedRequest, type Refusal, request } from './request.ts';
+import { guardedRequest, type Refusal, refusal, refusedWith, request } from './request.ts';
 
 /** Which page may write is proven by a token that the bridge keeps to itself. */
 interface WithToken {
@@ -33,11 +35,27 @@ export interface TerminalCommand {
 }
 
 const id = or(text(512, 0), '');
+const size = { cols: ifReads(number()), rows: ifReads(number()) };
+
+/** What would run must be what the box shows. */
+const CONTROL = /[\0-\x1f\x7f-\x9f\u061c\u200b-\u200f\u2028-\u202e\u2066-\u2069\ufeff]/;
+const trimmed = to(text(), value => value.trim() || undefined);
+const terminalCommand = record({
+  projectId: trimmed,
+  command: where(trimmed, command => command.length <= LOCAL_RUN_PANEL_LIMITS.commandChars && !CONTROL.test(command)),
+  /** The empty text is the project's folder itself. */
+  cwd: parsed(safeRunRelativePath),
+});
+export type ReadTerminalCommand = Read<typeof terminalCommand>;
+export const TERMINAL_COMMAND_INVALID = refusal(
+  'terminal_invalid_input',
+  'A one-line command and a folder inside the project are required.',
+);
 
 export const terminalRequests = {
   'localTerminal:open': guardedRequest(
     request<[asked: { projectId: string } & Partial<TerminalSize>], TerminalOpened | Refusal>()(
-      record({ projectId: id, cols: ifReads(number()), rows: ifReads(number()) }),
+      record({ projectId: id, ...size }),
     ),
   ),
   'localTerminal:write': guardedRequest(
@@ -47,7 +65,9 @@ export const terminalRequests = {
       id,
     ),
   ),
-  'localTerminal:resize': guardedRequest(request<[sessionId: string, size: TerminalSize], boolean>()(id, recordOrNone)),
+  'localTerminal:resize': guardedRequest(
+    request<[sessionId: string, size: TerminalSize], boolean>()(id, or(record(size), {})),
+  ),
   'localTerminal:close': guardedRequest(request<[sessionId: string], boolean>()(id)),
   'localTerminal:list': guardedRequest(request<[projectId: string], LocalTerminalSessionView[]>()(id)),
   'localTerminal:replay': guardedRequest(request<[sessionId: string], TerminalOpened | Refusal>()(id)),
@@ -55,10 +75,20 @@ export const terminalRequests = {
     request<[projectId: string], { success: true; revealed: true } | Refusal>()(id),
   ),
   'localTerminal:runCommand': guardedRequest(
-    request<[asked: TerminalCommand], { success: true; sessionId: string; created: boolean } | Refusal>()(recordOrNone),
+    refusedWith(
+      TERMINAL_COMMAND_INVALID,
+      request<[asked: TerminalCommand], { success: true; sessionId: string; created: boolean } | Refusal>()(
+        terminalCommand,
+      ),
+    ),
   ),
   'localTerminal:viewShow': guardedRequest(
-    request<[asked: { sessionId: string; bounds: Bounds }], TerminalViewAnswer>()(recordOrNone),
+    refusedWith(
+      { ok: false, code: 'terminal_view_session_invalid' },
+      request<[asked: { sessionId: string; bounds: Bounds }], TerminalViewAnswer>()(
+        record({ sessionId: id, bounds: boundsOrNull }),
+      ),
+    ),
   ),
   'localTerminal:viewBounds': guardedRequest(request<[bounds: Bounds], boolean>()(boundsOrNull)),
   'localTerminal:viewHide': guardedRequest(request<[], boolean>()()),
