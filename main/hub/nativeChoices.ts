@@ -48,7 +48,8 @@ export function nativeChoiceHandlers<Event, Window extends { isDestroyed(): bool
       let chosen: string | null = null;
       const menu = items.flatMap(({ id, label, enabled, separatorBefore }, at): MenuItem[] => [
         ...(separatorBefore && at > 0 ? [{ type: 'separator' as const }] : []),
-        { label, enabled, click: () => void (chosen = id) },
+        // A single “&” would underline the next letter and not be seen itself.
+        { label: label.replaceAll('&', '&&'), enabled, click: () => void (chosen = id) },
       ]);
       // The click may come after the menu has closed.
       popUpMenu(window, menu, () => setImmediate(() => resolve(chosen)));

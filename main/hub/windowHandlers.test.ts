@@ -57,10 +57,11 @@ test('the page hears which of its items was picked, also when the menu closed fi
     { id: 'a b', label: 'Bad' },
     { id: 'copy', label: 'Copy', separatorBefore: true },
     { id: 'delete', label: 'Delete', separatorBefore: true },
+    { id: 'file', label: 'Q&A.html' },
   ];
   const { shown, pick } = choices('Delete');
   assert.equal(await pick('main', items), 'delete');
-  assert.deepEqual(shown, [['Copy', 'separator', 'Delete']]);
+  assert.deepEqual(shown, [['Copy', 'separator', 'Delete', 'Q&&A.html']], 'the platform draws “&&” as “&”');
   assert.equal(await choices('Nothing').pick('main', items), null);
   for (const [event, sent] of [
     ['gone', items],

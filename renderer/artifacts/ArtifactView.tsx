@@ -42,7 +42,9 @@ function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | nul
   const isPage = host !== null && instead !== 'files' && (!chosen || isOfHost);
 
   async function chooseFile() {
-    const tick = (isIt: boolean, label: string) => `${isIt ? '✓ ' : ''}${label.slice(2 - LABEL_CHARS)}`;
+    // The end of a long path tells one from the other.
+    const tick = (isIt: boolean, label: string) =>
+      `${isIt ? '✓ ' : ''}${label.length > LABEL_CHARS ? `…${label.slice(1 - LABEL_CHARS)}` : label}`;
     const id = await chooseInMenu([
       ...(host ? [{ id: 'page', label: tick(isPage, t.page) }] : []),
       ...files.slice(0, LISTED).map((file, at) => ({
@@ -68,8 +70,8 @@ function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | nul
       <InTools>
         {version > 1 && <small className="ArtifactView-version">{speech.t.version(version)}</small>}
         {files.length > Math.max(1, ofHost.length) && (
-          <PaneMenu title={t.files} onOpen={() => void chooseFile()}>
-            {chosen?.filePath ?? speech.t.files(files.length)}
+          <PaneMenu title={chosen?.filePath ?? t.files} onOpen={() => void chooseFile()}>
+            {chosen?.filePath.split('/').at(-1) || speech.t.files(files.length)}
           </PaneMenu>
         )}
         <Suspense>{host?.Tools && isPage && <host.Tools {...shown} />}</Suspense>
@@ -97,9 +99,9 @@ function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | nul
   );
 }
 
-/** A menu of the system holds no more. */
+/** A menu of the system holds no more, with a tick before its words. */
 const LISTED = 10;
-const LABEL_CHARS = 80;
+const LABEL_CHARS = 78;
 
 /** As its card counts it. */
 const useVersion = (chat: string | null, artifactVersionId: string): number =>

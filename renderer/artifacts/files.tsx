@@ -21,7 +21,7 @@ export function FileList({ files, onFile }: { files: readonly File[]; onFile(pat
   const language = useLanguage();
   return (
     <div className="ArtifactView-files">
-      <Rows label={t.files}>
+      <Rows isWhole label={t.files}>
         {files.map(file => (
           <Row
             key={file.filePath}

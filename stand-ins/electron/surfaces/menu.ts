@@ -153,7 +153,9 @@ export function chooseItem(menu: Menu, pick: MenuPick): MenuItem | null {
   return null;
 }
 
-const isNamed = (item: MenuItem, name: string) => item.visible && (item.id === name || item.label === name);
+/** As it is drawn: one “&” only marks a letter. */
+const drawn = (label: string) => label.replace(/&(.?)/g, '$1');
+const isNamed = ({ visible, id, label }: MenuItem, name: string) => visible && [id, label, drawn(label)].includes(name);
 
 function wayTo(menu: Menu, name: string): number[] | null {
   const at = menu.items.findIndex(item => isNamed(item, name));
