@@ -3,7 +3,7 @@
  * comes back to this device as tasks. Here each such command is known from its plan to its end.
  */
 import { randomBytes } from 'node:crypto';
-import { isNativeApprovalSignature, isReviewDigest } from '../../core-contracts/approvals/approvalReviewContract.ts';
+import { isNativeApprovalSignature } from '../../core-contracts/approvals/approvalReviewContract.ts';
 import { artifactGatewayRoutes } from '../../core-contracts/artifacts/routes.ts';
 import { commandRoutes } from '../../core-contracts/commands/routes.ts';
 import { signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
@@ -12,11 +12,14 @@ import { type Clock, steadyNow, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { either, isRecord, type JsonRecord, own, record } from '../../shared/reading/read.ts';
-import { count, digest, id, like, oneOf, text } from '../../shared/reading/values.ts';
+import { count, digest, id, like, text } from '../../shared/reading/values.ts';
 import type {
+  ArtifactVersionRef,
   NativeArtifactCommand,
   NativeArtifactPhase,
   NativeArtifactPlan,
+  NativeArtifactRequest,
+  NativePackageRequest,
   SavedResult,
   SaveTrouble,
 } from '../../window-contract/requests/artifactNative.ts';
@@ -60,8 +63,6 @@ interface Tracked {
   settled: Map<string, 'done' | 'failed' | null>;
 }
 
-const version = record({ artifactId: text(512), artifactVersionId: text(512) });
-const asked = record({ action: oneOf(['persist', 'save_as', 'export', 'open', 'reveal']) });
 const planned = record({
   commandId: like(hexId('command')),
   plan: record({
@@ -128,7 +129,7 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
   }
 
   /** Asks Core to plan it. */
-  async function plan(of: { artifactId: string; artifactVersionId: string }, body: JsonRecord) {
+  async function plan(of: ArtifactVersionRef, body: JsonRecord) {
     const path = artifactGatewayRoutes.nativeActions.pathOrNull(of);
     if (!path) throw new NativeArtifactError('native_artifact_request_invalid', 'Artifact reference is invalid.');
     const sent = { ...body, deviceNodeId: deviceNodeId() };
@@ -147,11 +148,9 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
     return { shown, grants: grants.map(({ row, facts }) => ({ row, facts: facts! })) };
   }
 
-  async function prepare(input: JsonRecord): Promise<NativeArtifactPlan> {
-    const destination = options.takeChosenDestination(own(input, 'destinationToken'));
-    const of = version(input);
-    const action = asked(input)?.action;
-    if (!of || !action) throw new NativeArtifactError('native_artifact_request_invalid', 'The action is invalid.');
+  async function prepare(asked: NativeArtifactRequest): Promise<NativeArtifactPlan> {
+    const { action, destinationToken, savedByTaskId, ...of } = asked;
+    const destination = options.takeChosenDestination(destinationToken);
     const isForLibrary = action === 'persist' || action === 'open';
     const { instruction } = isForLibrary ? await options.deliverInstruction(of) : { instruction: null };
     if (instruction && own(instruction, 'location') === 'project_folder') {
@@ -160,7 +159,6 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
       const detail = { ...instruction, bindingId };
       throw new NativeArtifactError('artifact_deliver_project_folder', message, { detail });
     }
-    const savedByTaskId = own(input, 'savedByTaskId');
     const { shown, grants } = await plan(of, { action, ...(action === 'reveal' && { savedByTaskId }) });
     const place = instruction && destinationOf(own(instruction, 'destination'));
     const facts = grants.map(({ row, facts: { grantId, ...one } }) => {
@@ -188,10 +186,7 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
     return shown;
   }
 
-  async function preparePackage(input: JsonRecord): Promise<NativeArtifactPlan> {
-    const of = version(input);
-    if (!of) throw new NativeArtifactError('native_artifact_request_invalid', 'Artifact reference is invalid.');
-    const format = own(input, 'format') === 'zip' ? 'zip' : 'folder';
+  async function preparePackage({ format, title, ...of }: NativePackageRequest): Promise<NativeArtifactPlan> {
     const packageId = randomBytes(12).toString('hex');
     const { shown, grants } = await plan(of, { action: 'export', package: { packageId, format } });
     const facts = new Map<string, PendingGrantFacts>();
@@ -211,7 +206,7 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
       throw packageTooLarge();
     options.rememberGrants(facts);
     const total = new Set(all.map(one => `${one.contentDigest} ${one.relativePath}`)).size;
-    packages.add({ packageId, format, total, title: safeArtifactFileName(own(input, 'title')) });
+    packages.add({ packageId, format, total, title: safeArtifactFileName(title) });
     const { artifactId, artifactVersionId } = of;
     track(
       {
@@ -242,8 +237,11 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
     return typeof lifecycle === 'string' && !/^(?:await|plan|cancel|expire)/.test(lifecycle); // assumed
   }
 
-  async function confirm(input: JsonRecord): Promise<NativeArtifactCommand> {
-    const commandId = String(own(input, 'commandId') ?? '');
+  /** With what its review gave. */
+  async function confirm(
+    { commandId, planId, authorizationVersion, confirmationChallenge }: NativeArtifactPlan,
+    { reviewDigest, nativeApproval }: { reviewDigest: string; nativeApproval?: unknown },
+  ): Promise<NativeArtifactCommand> {
     const isAwaiting = () => commands.get(commandId)?.record.phase === 'awaiting_confirmation';
     if (!isAwaiting()) {
       throw new NativeArtifactError(
@@ -251,16 +249,12 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
         'This action is no longer awaiting confirmation.',
       );
     }
-    const reviewDigest = own(input, 'reviewDigest');
-    const nativeApproval = own(input, 'nativeApproval');
     const body = {
-      planId: own(input, 'planId'),
-      authorizationVersion: own(input, 'authorizationVersion'),
-      confirmationDigest: own(input, 'confirmationChallenge'),
-      ...(isReviewDigest(reviewDigest) && {
-        reviewDigest,
-        ...(isNativeApprovalSignature(nativeApproval) && { nativeApproval }),
-      }),
+      planId,
+      authorizationVersion,
+      confirmationDigest: confirmationChallenge,
+      reviewDigest,
+      ...(isNativeApprovalSignature(nativeApproval) && { nativeApproval }),
     };
     await request('POST', commandRoutes.confirm.path({ commandId }), { body }).catch(async error => {
       if (!isLost(error) || !(await isConfirmed(commandId))) throw error;

@@ -6,7 +6,10 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { type JsonRecord, own } from '../../shared/reading/read.ts';
-import type { NativeArtifactCommand } from '../../window-contract/requests/artifactNative.ts';
+import type {
+  NativeArtifactCommand,
+  NativeArtifactConfirmation,
+} from '../../window-contract/requests/artifactNative.ts';
 import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import type { NativeArtifactActions } from '../device-node/nativeArtifactActions.ts';
@@ -106,23 +109,20 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
     landed.forgetGrants();
   });
 
-  async function confirm(input: JsonRecord) {
-    const { autoConfirmed, nativeApproval: _, ...asked } = input;
-    const planId = own(asked, 'planId');
-    const reviewDigest = own(asked, 'reviewDigest');
-    if (autoConfirmed === true) {
-      const id = String(own(asked, 'commandId')).slice(0, 64);
-      log.info(`Native artifact plan auto-confirmed (one-time device grant): ${id}`);
+  async function confirm({ autoConfirmed, reviewDigest, ...plan }: NativeArtifactConfirmation) {
+    const { commandId, planId } = plan;
+    if (autoConfirmed) {
+      log.info(`Native artifact plan auto-confirmed (one-time device grant): ${commandId.slice(0, 64)}`);
     }
     type Sent = { update: NativeArtifactCommand } | { error: unknown };
     const transmit = async (body: JsonRecord): Promise<Sent> => {
       try {
-        if (!isReviewDigest(own(body, 'reviewDigest'))) {
+        const { reviewDigest, nativeApproval } = body;
+        if (!isReviewDigest(reviewDigest)) {
           const message = 'The content to confirm could not be read; nothing was confirmed.';
           throw new NativeArtifactError('approval_review_unavailable', message);
         }
-        const { reviewDigest, nativeApproval } = body;
-        return { update: await commands.confirm({ ...asked, reviewDigest, nativeApproval }) };
+        return { update: await commands.confirm(plan, { reviewDigest, nativeApproval }) };
       } catch (error) {
         return { error };
       }
@@ -132,7 +132,7 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
       return { status: error?.status ?? 0, code: error?.code ?? null };
     };
     const outcome = await sendGatedApproval(
-      { kind: 'command_plan', id: typeof planId === 'string' ? planId : '' },
+      { kind: 'command_plan', id: planId },
       { planId, ...(reviewDigest !== undefined && { reviewDigest }) },
       transmit,
       inspect,
@@ -168,7 +168,7 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
         answered('native_artifact_cancel_failed', async () => ({ update: await commands.cancel(commandId ?? '') })),
       'artifactNative:chooseSaveDestination': (_event, asked) => value(() => destinations.chooseSaveDestination(asked)),
       'artifactNative:deliveries': (_event, asked) =>
-        value(() => deliveries.deliveries(String(own(asked, 'artifactId')), String(own(asked, 'artifactVersionId')))),
+        value(() => deliveries.deliveries(asked.artifactId, asked.artifactVersionId)),
       'artifactNative:libraryRoot': () => value(rootShown),
       'artifactNative:chooseLibraryRoot': () =>
         value(async () => ((await library.chooseLibraryRoot()) ? rootShown() : null)),

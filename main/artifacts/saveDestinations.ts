@@ -43,9 +43,8 @@ export function createSaveDestinations(options: SaveDestinationsOptions) {
 
   return {
     ask,
-    async chooseSaveDestination({ fileName }: { fileName?: unknown }) {
-      const last = typeof fileName === 'string' ? (fileName.split(/[/\\]/).at(-1) ?? '') : '';
-      const place = await ask(safeArtifactFileName(last));
+    async chooseSaveDestination({ fileName }: { fileName: string }) {
+      const place = await ask(safeArtifactFileName(fileName.split(/[/\\]/).at(-1)));
       if (!place) return null;
       for (const [token, { expiresAt }] of chosen) if (expiresAt <= clock.now()) chosen.delete(token);
       const token = randomBytes(16).toString('hex');
@@ -54,10 +53,10 @@ export function createSaveDestinations(options: SaveDestinationsOptions) {
     },
 
     /** Each token counts once. Null when none was given. */
-    takeChosenDestination(token: unknown): ChosenFile | null {
-      if (token === undefined || token === null || token === '') return null;
-      const place = typeof token === 'string' ? chosen.get(token) : undefined;
-      if (typeof token === 'string') chosen.delete(token);
+    takeChosenDestination(token: string | null = null): ChosenFile | null {
+      if (token === null || token === '') return null;
+      const place = chosen.get(token);
+      chosen.delete(token);
       if (place && place.expiresAt > clock.now()) return place;
       throw new NativeArtifactError('native_artifact_save_destination_expired', 'Choose where to save again.');
     },

@@ -94,7 +94,12 @@ export async function run(): Promise<BenchResult[]> {
         sendGatedApproval: () => Promise.reject(new Error('Nothing is confirmed here.')),
       },
     );
-    await asked['artifactNative:preparePackage'](null, { artifactId: 'a', artifactVersionId: 'v', title: 'Films' });
+    await asked['artifactNative:preparePackage'](null, {
+      artifactId: 'a',
+      artifactVersionId: 'v',
+      format: 'folder',
+      title: 'Films',
+    });
     const exporting = handlers.find(one => one.capability === 'artifact.native.export')!;
     const save = (at: number) => {
       const lease = { taskId: `t${at}`, leaseId: 'l', leaseToken: 's', generation: 1, fence: 1 };

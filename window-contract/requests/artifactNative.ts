@@ -1,11 +1,13 @@
 /** What the person does on this computer with what the assistant made: save it, find it again, open it. */
-import { text } from '../../shared/reading/values.ts';
-import { flag, idOrNull, recordOrNone } from './arguments.ts';
+import { either, ifReads, nullable, optional, or, type Read, record } from '../../shared/reading/read.ts';
+import { bool, count, oneOf, text } from '../../shared/reading/values.ts';
+import { flag, idOrNull } from './arguments.ts';
 import { event } from './group.ts';
-import { type Refusal, request } from './request.ts';
+import { plainRequest, type Refusal, refusal, refusedWith, request } from './request.ts';
 
 /** `persist` saves into the library, `save_as` where the person says, `open` saves and opens. */
-export type NativeArtifactAction = 'persist' | 'save_as' | 'export' | 'open' | 'reveal';
+const NATIVE_ARTIFACT_ACTIONS = ['persist', 'save_as', 'export', 'open', 'reveal'] as const;
+export type NativeArtifactAction = (typeof NATIVE_ARTIFACT_ACTIONS)[number];
 
 export type NativeArtifactPhase =
   'awaiting_confirmation' | 'confirmed' | 'running' | 'succeeded' | 'failed' | 'cancelled' | 'expired';
@@ -50,27 +52,36 @@ export interface NativeArtifactPlan {
   confirmationChallenge: string;
 }
 
-export interface ArtifactVersionRef {
-  artifactId: string;
-  artifactVersionId: string;
-}
-export interface NativeArtifactRequest extends ArtifactVersionRef {
-  action: NativeArtifactAction;
-  /** Of `chooseSaveDestination`. */
-  destinationToken?: string | null;
+const version = { artifactId: text(512), artifactVersionId: text(512) };
+const versionRef = record(version);
+export type ArtifactVersionRef = Read<typeof versionRef>;
+const artifactRequest = record({
+  ...version,
+  action: oneOf(NATIVE_ARTIFACT_ACTIONS),
+  /** Of `chooseSaveDestination`. What is no text is a token that nobody was given, and not none at all. */
+  destinationToken: optional(nullable(or(text(undefined, 0), 'unknown'))),
   /** For `reveal`: the task that saved the copy. */
-  savedByTaskId?: string;
-}
-export interface NativePackageRequest extends ArtifactVersionRef {
-  format: 'folder' | 'zip';
-  title: string;
-}
-export interface NativeArtifactConfirmation extends NativeArtifactPlan {
+  savedByTaskId: ifReads(text(512)),
+});
+export type NativeArtifactRequest = Read<typeof artifactRequest>;
+const packageRequest = record({
+  ...version,
+  format: or(oneOf(['folder', 'zip']), 'folder' as const),
+  title: or(text(), ''),
+});
+export type NativePackageRequest = Read<typeof packageRequest>;
+/** A signature is none of it: only a box of this computer gives one. */
+const confirmation = record({
+  commandId: or(text(), ''),
+  planId: or(text(), ''),
+  authorizationVersion: either(count, text(512)),
+  confirmationChallenge: text(512),
   /** Of the review that the card showed. */
-  reviewDigest?: string;
+  reviewDigest: optional(or(text(), '')),
   /** The press of the button was the confirmation. */
-  autoConfirmed?: boolean;
-}
+  autoConfirmed: ifReads(bool),
+});
+export type NativeArtifactConfirmation = Read<typeof confirmation>;
 
 export interface LibraryRoot {
   displayPath: string;
@@ -90,16 +101,21 @@ export interface ArtifactDelivery {
 type Answer<Result> = ({ success: true } & Result) | (Refusal & { bindingId?: string });
 type Value<Result> = Answer<{ value: Result }>;
 const id = text(600);
+const invalid = (error: string) => refusal('native_artifact_request_invalid', error);
+const noVersion = invalid('Artifact reference is invalid.');
 
 export const artifactNativeRequests = {
-  'artifactNative:prepare': request<[asked: NativeArtifactRequest], Answer<{ plan: NativeArtifactPlan }>>()(
-    recordOrNone,
+  'artifactNative:prepare': refusedWith(
+    invalid('The action is invalid.'),
+    plainRequest<Answer<{ plan: NativeArtifactPlan }>>()(artifactRequest),
   ),
-  'artifactNative:preparePackage': request<[asked: NativePackageRequest], Answer<{ plan: NativeArtifactPlan }>>()(
-    recordOrNone,
+  'artifactNative:preparePackage': refusedWith(
+    noVersion,
+    plainRequest<Answer<{ plan: NativeArtifactPlan }>>()(packageRequest),
   ),
-  'artifactNative:confirm': request<[asked: NativeArtifactConfirmation], Answer<{ update: NativeArtifactCommand }>>()(
-    recordOrNone,
+  'artifactNative:confirm': refusedWith(
+    refusal('native_artifact_command_unknown', 'This action is no longer awaiting confirmation.'),
+    plainRequest<Answer<{ update: NativeArtifactCommand }>>()(confirmation),
   ),
   'artifactNative:cancel': request<[commandId: string], Answer<{ update: NativeArtifactCommand | null }>>()(idOrNull),
 
@@ -107,8 +123,8 @@ export const artifactNativeRequests = {
   'artifactNative:chooseSaveDestination': request<
     [asked: { fileName: string }],
     Value<{ token: string; displayPath: string } | null>
-  >()(recordOrNone),
-  'artifactNative:deliveries': request<[asked: ArtifactVersionRef], Value<ArtifactDelivery[]>>()(recordOrNone),
+  >()(or(record({ fileName: or(text(), '') }), { fileName: '' })),
+  'artifactNative:deliveries': refusedWith(noVersion, plainRequest<Value<ArtifactDelivery[]>>()(versionRef)),
   'artifactNative:libraryRoot': request<[], Value<LibraryRoot>>()(),
   'artifactNative:chooseLibraryRoot': request<[], Value<LibraryRoot | null>>()(),
 

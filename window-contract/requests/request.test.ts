@@ -99,6 +99,16 @@ test('a request reaches its handler with arguments of its own kind, or not at al
     ['localTerminal:viewBounds', [{ x: 0, y: Number.NaN, width: 1, height: 1 }], [null]],
     ['localTerminal:resize', ['t', { cols: '80', rows: 24 }], ['t', { rows: 24 }]],
     ['speech:transcribe', [{ attachmentId: 'a' }], { success: false, code: 'speech_request_invalid' }],
+    [
+      'artifactNative:prepare',
+      [{ ...version, action: 'save_as', destinationToken: 5 }],
+      [{ ...version, action: 'save_as', destinationToken: 'unknown' }],
+    ],
+    [
+      'artifactNative:prepare',
+      [{ ...version, action: 'run' }],
+      invalid('native_artifact_request_invalid', 'The action is invalid.'),
+    ],
     // What is wrong takes the place of the argument.
     ['computer:click', [{ x: 1, y: 100_001 }], ['x / y must be finite numbers']],
     ['computer:click', [{ x: 1, y: 1, button: null }], ['unknown button']],

@@ -6,6 +6,7 @@ import type { NativeArtifactCommand } from '../../../window-contract/requests/ar
 import { createApprovalReviewGate } from '../../approvals/approvalReviewGate.ts';
 import { createGatedApprovalSender } from '../../approvals/gatedApprovalSender.ts';
 import { deviceOnCore } from '../../device-node/testing/deviceOnCore.ts';
+import { askAsPage } from '../../shared/window/testing/askAsPage.ts';
 import { openArtifacts } from '../openArtifacts.ts';
 
 /** A desktop at a local Core, with a disk of its own and somebody who answers its boxes. */
@@ -98,7 +99,7 @@ export async function artifactsOnCore(t: { after(work: () => Promise<void>): voi
 
   type Handlers = ReturnType<typeof open>['handlers'];
   const ask = async <C extends keyof Handlers>(channel: C, ...args: unknown[]) =>
-    (await (artifacts.handlers[channel] as (event: null, ...args: unknown[]) => Promise<unknown>)(null, ...args)) as {
+    (await askAsPage(artifacts.handlers)(channel, ...args)) as {
       success: boolean;
       code?: string;
       error?: string;
