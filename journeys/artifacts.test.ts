@@ -63,7 +63,7 @@ test('what was made for a project lands in its folder', async () => {
   await page.click({ role: 'button', name: 'Projects' });
   await electron.answerOpenDialog([club]);
   await page.click({ role: 'button', name: 'Add a folder…' });
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.click('.PageHeader .Button');
   await say(page, '/document');
   await wholeAnswer(page);
@@ -110,7 +110,7 @@ test('what changes in a project at Core comes back into its folder on this compu
   const read = (name: string) => readFileSync(join(garden, name), 'utf8');
   assert.deepEqual([read('beds.md'), read('tools.md')], ['Beans and peas', 'Spade and fork']);
   await page.click({ role: 'button', name: 'Projects' });
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.waitForText('has both versions. tools.md');
 });
 

@@ -153,8 +153,8 @@ test('a chat becomes a project, and takes in what its answers bring', async () =
   await page.click(button('Projects'));
   await page.waitForText('The coast');
   assert.equal(await page.evaluate(() => document.querySelectorAll('.ProjectsPage li').length), 1);
-  await page.click('.ProjectsPage li > button');
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
+  await page.click('.ProjectsPage .Row-press');
 
   await say(page, '/document');
   await wholeAnswer(page);

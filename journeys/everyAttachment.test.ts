@@ -32,7 +32,7 @@ test('what a person says in a project takes along files, a folder, a page and a 
     await page.click(button('Projects'));
     await electron.answerOpenDialog([garden]);
     await page.click(button('Add a folder…'));
-    await page.click('.ProjectsPage li > button');
+    await page.click('.ProjectsPage .Row-press');
     await page.click('.PageHeader .Button');
     await isIn(page);
     await page.evaluate(() => veskBrell.inAppBrowser.openTab({ url: 'http://ferry.example.com/' }));

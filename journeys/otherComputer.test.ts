@@ -15,7 +15,7 @@ test('what goes on in a folder of another computer is seen from here, and stoppe
   await there.page.click(button('Projects'));
   await there.electron.answerOpenDialog([folder]);
   await there.page.click(button('Add a folder…'));
-  await there.page.click('.ProjectsPage li > button');
+  await there.page.click('.ProjectsPage .Row-press');
   await there.page.click('.PageHeader .Button');
   await say(there.page, 'Run `sleep 600`');
   await there.page.click(button('Running on this computer'));
@@ -24,7 +24,7 @@ test('what goes on in a folder of another computer is seen from here, and stoppe
   const { page } = here;
   await signIn(page, desk.core.people.user);
   await page.click(button('Projects'));
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.waitForText('Run `sleep 600`');
   await page.click(button('Stop'));
   await page.waitForText('Failed');

@@ -24,7 +24,7 @@ test('an answer shows how a page of the folder looks, and says whether it opens 
   await page.click({ role: 'button', name: 'Projects' });
   await electron.answerOpenDialog([folder]);
   await page.click({ role: 'button', name: 'Add a folder…' });
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.click('.PageHeader .Button');
 
   await say(page, '/page');

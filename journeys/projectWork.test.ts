@@ -26,7 +26,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await page.click(button('Projects'));
   await electron.answerOpenDialog([folder]);
   await page.click(button('Add a folder…'));
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.waitForText('The rules of this project are in its folder');
   await page.click(button('Files'));
   await page.click(button('pages'));
@@ -196,7 +196,7 @@ test('what a person allows for one task holds for that task, can be ended, and c
   await page.click(button('Projects'));
   await electron.answerOpenDialog([folder]);
   await page.click(button('Add a folder…'));
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.click({ role: 'combobox', name: 'When it asks you' });
   await page.click({ role: 'option', name: 'At every step' });
   await page.waitForText('Your own choice');
@@ -211,7 +211,7 @@ test('what a person allows for one task holds for that task, can be ended, and c
 
   // The second command runs without a question. Once the person ends what they allowed, the third one asks again.
   await page.click(button('Projects'));
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.waitForText('Allowed for one task');
   const end = async () => {
     await page.click(button('End'));
@@ -224,7 +224,7 @@ test('what a person allows for one task holds for that task, can be ended, and c
   await page.click(button('Allow…'));
   await page.waitForText('Allowed for one task');
   await end();
-  await page.click('section.ProjectsPage li > button');
+  await page.click('section.ProjectsPage .Row-press');
   writeFileSync(join(folder, 'b'), '');
   writeFileSync(join(folder, 'c'), '');
   await page.waitForText('Allow once');
@@ -248,7 +248,7 @@ test('a run on this computer that has a question or used its budget asks on the 
   await page.click(button('Projects'));
   await electron.answerOpenDialog([folder]);
   await page.click(button('Add a folder…'));
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.click('.PageHeader .Button');
 
   await say(page, 'Ask me for the name, then run `echo "$1" > name`');

@@ -67,7 +67,7 @@ test('work that was interrupted by the end of the Runner says so, and goes on on
   await page.click({ role: 'button', name: 'Projects' });
   await electron.answerOpenDialog([folder]);
   await page.click({ role: 'button', name: 'Add a folder…' });
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.click('.PageHeader .Button');
   await say(page, 'Run `ls begun && echo x > done || { echo $$ > begun; sleep 60; }`');
   await page.waitForText('Running on this computer');

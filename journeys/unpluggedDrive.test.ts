@@ -80,7 +80,7 @@ test('a drive is unplugged under a project and under notes, and nothing is lost 
 
   const south = () => readFileSync(join(garden, 'beds/south.md'), 'utf8');
   await page.click(button('Projects'));
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.click(button('Sync'));
   await page.waitFor(() => !document.querySelector('.CardRow [aria-busy="true"]'));
   assert.equal(south(), 'Beans\n');

@@ -175,7 +175,7 @@ test('the pictures and films of a project open in the viewers, and close when th
   await page.click(button('Projects'));
   await electron.answerOpenDialog([folder]);
   await page.click(button('Add a folder…'));
-  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage .Row-press');
   await page.waitForText('The rules of this project are in its folder');
   await page.click(button('Files'));
   const open = (at: number) => page.click(`.FilesView-list li:nth-child(${at}) > button`);

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { Button } from '../design/Button.tsx';
-import { EmptyState } from '../design/EmptyState.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
+import { Nothing } from '../page/Answered.tsx';
 import { isAtPane } from '../page/atPane.ts';
 import { chatNames } from '../page/chatNames.ts';
 import { firstWords } from '../page/firstWords.ts';
@@ -167,9 +167,9 @@ function Messages({ conversationId, field }: MessagesProps) {
   }, [conversationId, isDeleted, failure]);
   if (isGone) {
     return (
-      <EmptyState title={t.gone} action={<Button onClick={() => goOnInNew(chatId)}>{frame.newChat}</Button>}>
+      <Nothing title={t.gone} action={<Button onClick={() => goOnInNew(chatId)}>{frame.newChat}</Button>}>
         {t.goneAbout}
-      </EmptyState>
+      </Nothing>
     );
   }
   if (hasMessages) return shown ? <shown.Transcript chatId={chatId} /> : <Coming />;
@@ -181,9 +181,9 @@ function Messages({ conversationId, field }: MessagesProps) {
       </Button>
     );
     return (
-      <EmptyState title={t.notLoaded} action={retry}>
+      <Nothing title={t.notLoaded} action={retry}>
         {t.notLoadedAbout}
-      </EmptyState>
+      </Nothing>
     );
   }
   return <Coming />;

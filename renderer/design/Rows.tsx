@@ -27,6 +27,8 @@ export interface RowProps {
   /** What it is; one line, like what is said about it. */
   title: ReactNode;
   about?: ReactNode;
+  /** What is said about it needs the person's attention. */
+  isTrouble?: boolean;
   /** In short at its end, such as a time or a state. */
   end?: ReactNode;
   /** What the whole row does. Without it nothing happens on a press. */
@@ -44,7 +46,7 @@ export interface RowProps {
 }
 
 export function Row(props: RowProps) {
-  const { icon: Icon, title, about, end, onPress, isOpen, leads, is, isThin, children, below } = props;
+  const { icon: Icon, title, about, isTrouble, end, onPress, isOpen, leads, is, isThin, children, below } = props;
   const id = useId();
   const words = (
     <>
@@ -52,7 +54,7 @@ export function Row(props: RowProps) {
         {title}
       </span>
       {about && (
-        <span className="Row-about" id={`${id}-about`}>
+        <span className="Row-about" id={`${id}-about`} data-trouble={isTrouble || undefined}>
           {about}
         </span>
       )}
@@ -67,7 +69,7 @@ export function Row(props: RowProps) {
             type="button"
             className="Row-words Row-press"
             aria-labelledby={`${id}-title`}
-            aria-describedby={`${id}-about ${id}-end`}
+            aria-describedby={[about && `${id}-about`, end && `${id}-end`].filter(Boolean).join(' ') || undefined}
             aria-expanded={isOpen}
             onClick={onPress}
           >

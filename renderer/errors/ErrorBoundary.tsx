@@ -1,6 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { Button } from '../design/Button.tsx';
-import { EmptyState } from '../design/EmptyState.tsx';
+import { Nothing } from '../page/Answered.tsx';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { describeError, withoutRepeats } from './errorReports.ts';
@@ -59,9 +59,9 @@ function Failed({ again }: { again: () => void }) {
   const t = useWords(errorWords);
   return (
     <div role="alert" data-fault>
-      <EmptyState title={t.failed} action={<Button onClick={again}>{t.again}</Button>}>
+      <Nothing title={t.failed} action={<Button onClick={again}>{t.again}</Button>}>
         {t.failedAbout}
-      </EmptyState>
+      </Nothing>
     </div>
   );
 }

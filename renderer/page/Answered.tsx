@@ -57,8 +57,23 @@ export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
   );
 }
 
-/** In a card that has nothing to show. */
-export const Nothing = ({ children }: { children: ReactNode }) => <p className="Answered-nothing">{children}</p>;
+export interface NothingProps {
+  /** For a whole view that has nothing to show: what is the matter. */
+  title?: string;
+  /** In a sentence. */
+  children?: ReactNode;
+  /** The one thing to do. */
+  action?: ReactNode;
+}
+
+/** In the place of a list, or of a view, that has nothing to show. */
+export const Nothing = ({ title, children, action }: NothingProps) => (
+  <div className="Answered-nothing" data-whole={title !== undefined || undefined}>
+    {title && <b>{title}</b>}
+    {children && <p>{children}</p>}
+    {action}
+  </div>
+);
 
 /** What support can make something of. */
 export const codeOf = (refusal: Refusal): string | undefined =>

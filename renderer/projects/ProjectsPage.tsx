@@ -2,10 +2,10 @@ import type { ProjectSummary } from '../../window-contract/requests/projects.ts'
 import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner/runner.ts';
 import { SavedResults } from '../artifacts/SavedResults.tsx';
 import { Button } from '../design/Button.tsx';
-import { EmptyState } from '../design/EmptyState.tsx';
-import { ChevronRightIcon, FolderIcon, GlobeIcon } from '../design/icons.tsx';
+import { FolderIcon, GlobeIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
-import { Answered, codeOf } from '../page/Answered.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
+import { Answered, codeOf, Nothing } from '../page/Answered.tsx';
 import { PlacePage } from '../page/PlacePage.tsx';
 import { AddFolder } from '../runner/folders/AddFolder.tsx';
 import { isReady, isTroubled } from '../runner/folders/FolderState.tsx';
@@ -50,46 +50,27 @@ export default function ProjectsPage({ at }: { at: string | null }) {
     <PlacePage title={t.projects}>
       <RunnerTrouble />
       <Answered of={folders}>
-        {list =>
-          list.length + cloud.length === 0 ? (
-            <EmptyState
-              title={t.noneTitle}
-              action={
-                <>
-                  <div className="ProjectsPage-actions">
-                    <AddFolder kind="primary" />
-                    <ImportFolder />
-                  </div>
-                  <p>
-                    <small>{cloudT.importAbout}</small>
-                  </p>
-                </>
-              }
-            >
-              {t.about}
-            </EmptyState>
-          ) : (
-            <section className="ProjectsPage">
-              <ul>
+        {list => (
+          <section className="ProjectsPage">
+            {list.length + cloud.length === 0 ? (
+              <Nothing>{t.about}</Nothing>
+            ) : (
+              <Rows>
                 {list.map(folder => (
-                  <li key={folder.rootId}>
-                    <Row folder={folder} />
-                  </li>
+                  <FolderRow key={folder.rootId} folder={folder} />
                 ))}
                 {cloud.map(project => (
-                  <li key={project.id}>
-                    <CloudRow project={project} />
-                  </li>
+                  <CloudRow key={project.id} project={project} />
                 ))}
-              </ul>
-              <div className="ProjectsPage-actions">
-                <AddFolder />
-                <ImportFolder />
-              </div>
-              <small>{cloudT.importAbout}</small>
-            </section>
-          )
-        }
+              </Rows>
+            )}
+            <div className="ProjectsPage-actions">
+              <AddFolder />
+              <ImportFolder />
+            </div>
+            <small>{cloudT.importAbout}</small>
+          </section>
+        )}
       </Answered>
       {isRefused && (
         <Notice
@@ -110,7 +91,7 @@ export default function ProjectsPage({ at }: { at: string | null }) {
   );
 }
 
-function Row({ folder }: { folder: LocalRunnerBindingSummary }) {
+function FolderRow({ folder }: { folder: LocalRunnerBindingSummary }) {
   const t = useWords(projectsWords);
   const presets = useWords(presetWords);
   const isWorking = useStore(localRuns, ({ runs }) => runs.some(isRunIn(folder)));
@@ -119,21 +100,21 @@ function Row({ folder }: { folder: LocalRunnerBindingSummary }) {
   const notReady = isAway ? t.away : isTroubled(folder) ? t.notReady : t.registering;
   const trouble = isReady(folder) ? (isOutdated ? t.outdated : null) : notReady;
   return (
-    <button type="button" onClick={() => route.openPlace('projects', rootId)}>
-      <FolderIcon />
-      <span>
-        <b>{nameOf(folder)}</b>
-        <small data-trouble={(trouble !== null && trouble !== t.registering) || undefined}>
-          {trouble ?? displayPath}
-        </small>
-      </span>
-      {isWorking ? (
-        <i title={t.working} role="img" aria-label={t.working} />
-      ) : (
-        <small>{presets[policy.presetId]}</small>
-      )}
-      <ChevronRightIcon />
-    </button>
+    <Row
+      icon={FolderIcon}
+      title={nameOf(folder)}
+      about={trouble ?? displayPath}
+      isTrouble={trouble !== null && trouble !== t.registering}
+      end={
+        isWorking ? (
+          <i className="ProjectsPage-ring" title={t.working} role="img" aria-label={t.working} />
+        ) : (
+          presets[policy.presetId]
+        )
+      }
+      leads
+      onPress={() => route.openPlace('projects', rootId)}
+    />
   );
 }
 
@@ -141,13 +122,13 @@ function CloudRow({ project }: { project: ProjectSummary }) {
   const t = useWords(cloudWords);
   const { words, waits } = stateOf(project, t);
   return (
-    <button type="button" onClick={() => route.openPlace('projects', project.id)}>
-      {project.localFolder ? <FolderIcon /> : <GlobeIcon />}
-      <span>
-        <b>{project.label}</b>
-        <small data-trouble={waits || undefined}>{words}</small>
-      </span>
-      <ChevronRightIcon />
-    </button>
+    <Row
+      icon={project.localFolder ? FolderIcon : GlobeIcon}
+      title={project.label}
+      about={words}
+      isTrouble={waits}
+      leads
+      onPress={() => route.openPlace('projects', project.id)}
+    />
   );
 }

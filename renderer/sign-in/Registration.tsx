@@ -2,9 +2,9 @@ import { useState } from 'react';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
 import { PASSWORD_MIN } from '../../core-contracts/account/refusals.ts';
 import { Button } from '../design/Button.tsx';
-import { EmptyState } from '../design/EmptyState.tsx';
 import { PasswordField } from '../design/PasswordField.tsx';
 import { TextField } from '../design/TextField.tsx';
+import { Nothing } from '../page/Answered.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { session } from '../state/stores.ts';
@@ -82,7 +82,7 @@ export function Registration({ email, setEmail, show }: TypedSignIn) {
   if (!policy.signupOpen) {
     return (
       <>
-        <EmptyState title={t.closed}>{t.closedAbout}</EmptyState>
+        <Nothing title={t.closed}>{t.closedAbout}</Nothing>
         {back}
       </>
     );

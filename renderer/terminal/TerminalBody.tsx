@@ -1,9 +1,9 @@
 import { Button } from '../design/Button.tsx';
-import { EmptyState } from '../design/EmptyState.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { ExternalIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
+import { Nothing } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
@@ -48,7 +48,7 @@ function Session({ of, projectId, sessionId }: SessionProps) {
       {t.openAgain}
     </Button>
   );
-  if (held.refusal) return <EmptyState title={t.gone} action={openAgain} />;
+  if (held.refusal) return <Nothing title={t.gone} action={openAgain} />;
   if (!held.answer) return <Skeleton lines={4} />;
   return (
     <div className="TerminalBody">
@@ -122,7 +122,7 @@ function NoFolder({ of }: { of: unknown }) {
   });
   const isRefused = choose.refusal && choose.refusal.code !== 'cancelled';
   return (
-    <EmptyState
+    <Nothing
       title={t.noFolder}
       action={
         <>
@@ -138,6 +138,6 @@ function NoFolder({ of }: { of: unknown }) {
       }
     >
       {t.noFolderAbout}
-    </EmptyState>
+    </Nothing>
   );
 }

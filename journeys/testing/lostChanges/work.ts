@@ -32,8 +32,8 @@ const isQuiet = ({ page }: Place) => page.waitFor(() => document.querySelector('
 const project = (name: string, view?: string) => async (at: Place) => {
   await projects(at);
   await at.page.waitFor(wanted => {
-    const rows = [...document.querySelectorAll<HTMLElement>('.ProjectsPage li > button')];
-    const row = rows.find(one => one.querySelector('b')?.textContent === wanted);
+    const rows = [...document.querySelectorAll<HTMLElement>('.ProjectsPage .Row-press')];
+    const row = rows.find(one => one.querySelector('.Row-title')?.textContent === wanted);
     row?.click();
     return row !== undefined;
   }, name);
@@ -52,7 +52,7 @@ export const work: readonly Change[] = [
       await at.electron.answerOpenDialog([folder(at, 'site', { 'a.txt': 'one\n' })]);
       await at.page.click(button('Add a folder…'));
     },
-    shown: textsOf('.ProjectsPage li b'),
+    shown: textsOf('.ProjectsPage .Row-title'),
     by: 'binding.create',
   },
   aSwitch(connectors, 'Use Letters', /\/skills\/[^/]+\/policy$/),
@@ -103,7 +103,7 @@ export const work: readonly Change[] = [
     },
     async shown(at) {
       await projects(at);
-      return textsOf('.ProjectsPage li b')(at);
+      return textsOf('.ProjectsPage .Row-title')(at);
     },
     by: 'binding.revoke',
   },

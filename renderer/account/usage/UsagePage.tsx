@@ -1,8 +1,7 @@
 import type { UserInsights } from '../../../core-contracts/account/userInsights.ts';
 import type { TokenUsageRow, TokenUsageSummary } from '../../../window-contract/requests/accountPages.ts';
 import { Card } from '../../design/Card.tsx';
-import { EmptyState } from '../../design/EmptyState.tsx';
-import { Answered } from '../../page/Answered.tsx';
+import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
@@ -31,7 +30,7 @@ export function UsagePage() {
                   <YearChart activity={activity} />
                 </div>
               ) : (
-                <EmptyState title={t.none}>{t.noneAbout}</EmptyState>
+                <Nothing>{t.noneAbout}</Nothing>
               )}
               <Timezone of={profile} again={async () => (await insights.again())?.profile ?? null} />
             </>

@@ -21,7 +21,6 @@ export const usageWords = {
   busiest: { zh: (day: string) => `用得最多：${day}`, en: (day: string) => `Most on ${day}` },
   less: { zh: '少', en: 'Less' },
   more: { zh: '多', en: 'More' },
-  none: { zh: '还没有用量', en: 'Nothing here yet' },
   noneAbout: {
     zh: '开始对话后，每天的用量会出现在这里。',
     en: 'Your year fills in here as you use VeskBrell.',

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { ChatIcon } from '../../design/icons.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Nothing } from '../../page/Answered.tsx';
 import { useTitleOf } from '../../page/useTitleOf.ts';
 import { useStore } from '../../state/createStore.ts';
@@ -23,18 +24,11 @@ export function ProjectChats({ projectId }: { projectId: string | null }) {
       {own.length === 0 ? (
         <Nothing>{t.noChats}</Nothing>
       ) : (
-        <ul>
+        <Rows>
           {own.slice(0, isWhole ? own.length : SHOWN_CHATS).map(chat => (
-            <li key={chat.id}>
-              <button type="button" onClick={() => route.openChat(chat.id)}>
-                <ChatIcon />
-                <span>
-                  <b>{titleOf(chat)}</b>
-                </span>
-              </button>
-            </li>
+            <Row key={chat.id} icon={ChatIcon} title={titleOf(chat)} isThin onPress={() => route.openChat(chat.id)} />
           ))}
-        </ul>
+        </Rows>
       )}
       {!isWhole && own.length > SHOWN_CHATS && <Button onClick={() => setWhole(true)}>{t.showAll}</Button>}
     </section>
