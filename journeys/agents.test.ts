@@ -37,7 +37,7 @@ test('an agent follows chats and repositories, keeps templates, has a colour, an
   await page.click(item('Delete'));
   await page.waitForText('It follows no repository on GitHub yet.');
 
-  await page.click('.PlacePage-column section:has(> .Knowledge-list .IconButton[aria-label*="Plan my week"]) .Button');
+  await page.click('.PlacePage-column section:has(> .Rows .IconButton[aria-label*="Plan my week"]) .Button');
   await page.type('Seeds', { role: 'textbox', name: 'Name' });
   await page.type('What can I sow now?', { role: 'textbox', name: 'What to ask' });
   await page.click(button('Save'));
@@ -65,7 +65,7 @@ test('an agent follows chats and repositories, keeps templates, has a colour, an
 
   // A template says what kind of request it is, and the agent what came of it.
   await page.click('.Sidebar-places .SideRow:last-child');
-  await page.click('.Knowledge-list > li:has([aria-label*="Remember this"]) .Button');
+  await page.click('.Rows > li:has([aria-label*="Remember this"]) .Button');
   await page.type(' In March.', { role: 'textbox', name: 'Message' });
   await page.press('Enter');
   await page.waitForText('This is remembered.');
@@ -80,7 +80,7 @@ test('the agent that everybody has writes by itself, tells what it takes care of
   await signIn(page, desk.core.people.user);
   await page.click(button('Knowledge'));
   await page.waitForText('Your own agent');
-  await page.click('.Knowledge-list > li:has(.AgentFace) > .Button');
+  await page.click('.Rows > li:has(.AgentFace) .Button');
   await page.waitForText('The club meets tomorrow.');
   await page.click(button('Answer'));
   await page.click(item('Tomorrow'));

@@ -74,7 +74,7 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await page.click({ role: 'button', name: 'Import…' });
   await page.click({ role: 'checkbox', name: 'membership club-members · From ~/.claude.json' });
   await page.click({ role: 'button', name: 'Import 1 connector' });
-  await page.waitForText('One connector was taken over.');
+  await page.waitForText('One connector was imported.');
   const isKept = () => writtenIn(join(desk.folder, 'user-data-keychain')).includes(IMPORTED);
   assert(isKept());
 

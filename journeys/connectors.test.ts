@@ -25,7 +25,7 @@ async function openSettings(page: Page, name: string) {
 const row = (page: Page, begin: string, text: string) =>
   page.waitFor(
     (name, wanted) =>
-      [...document.querySelectorAll<HTMLElement>('.CatalogList > li')].some(
+      [...document.querySelectorAll<HTMLElement>('.Rows > li')].some(
         one => one.textContent.startsWith(name) && one.textContent.includes(wanted),
       ),
     begin,
@@ -157,7 +157,7 @@ test('a person takes over what other programs use, and writes, checks, switches 
   await page.click(button('Import…'));
   await page.click('.ConnectorTools li:first-child input');
   await page.click(button('Import 1 connector'));
-  await page.waitForText('One connector was taken over.');
+  await page.waitForText('One connector was imported.');
   await row(page, 'maps', 'choose what it may do');
   const account = desk.core.accounts.get(desk.core.people.user.userId)!;
   assert.equal(desk.core.connectors.byServer(account, 'maps')?.credentials[0]?.configured, true);
@@ -171,7 +171,7 @@ test('a person takes over what other programs use, and writes, checks, switches 
   await page.click(button('Models'));
   await page.click(button('Connectors and skills 3 waiting for you'));
   await page.click(button('maps New: choose what it may do'));
-  await page.click(button('Take it over again…'));
+  await page.click(button('Import it again…'));
   await page.waitForText('Changed since: import it again');
 
   await page.click(button('New skill'));
@@ -198,7 +198,7 @@ test('a person takes over what other programs use, and writes, checks, switches 
   await electron.answerMessageBox('Delete');
   await page.click(button('Delete'));
   await page.waitFor(
-    () => ![...document.querySelectorAll('.CatalogList-open')].some(one => one.textContent?.includes('Packing')),
+    () => ![...document.querySelectorAll('.Row-press')].some(one => one.textContent?.includes('Packing')),
   );
 });
 
@@ -224,10 +224,10 @@ test('a connector that a folder brings along can serve its project alone, and a 
   await page.click({ role: 'combobox', name: 'For' });
   await page.click('.Select-list [role="option"]:last-child');
   await page.click(button('Import 1 connector'));
-  await page.waitForText('One connector was taken over.');
+  await page.waitForText('One connector was imported.');
   await page.click(button('Show the connectors'));
   await row(page, 'maps', 'choose what it may do');
-  await page.click('.CatalogList > li:has(.CatalogList-turn):last-of-type .CatalogList-open');
+  await page.click('.Rows > li:has(.CatalogList-turn):last-of-type .Row-press');
   await page.click(button('Allow 9 tools'));
   await row(page, 'maps', '9 tools');
   await page.click(button('Show'));

@@ -178,7 +178,7 @@ test('a message is kept in view as a task, and closed when it is done', async ()
   await page.click(button('Knowledge'));
   await page.waitForText('Your own agent');
   await page.evaluate(() => {
-    const rows = [...document.querySelectorAll('.Knowledge-list > li')];
+    const rows = [...document.querySelectorAll('.Rows > li')];
     rows
       .find(row => row.textContent.includes('Your own agent'))!
       .querySelector('button')!
@@ -186,7 +186,7 @@ test('a message is kept in view as a task, and closed when it is done', async ()
   });
   await page.waitForText('Done · kept in view');
   assert.doesNotMatch(await page.evaluate(() => document.querySelector('.PlacePage')!.textContent), /Thank you/);
-  await page.click('.Knowledge-list [aria-label*="Find a venue"]');
+  await page.click('.Rows [aria-label*="Find a venue"]');
   await page.click({ role: 'menuitem', name: 'Close' });
   await page.waitForText('Done · closed');
 });

@@ -49,7 +49,7 @@ test('who answers on its socket without the key is not worked with, until the pe
   setSwitches(desk.runnerFolder, { upgradeRequired: true });
   await page.click({ role: 'button', name: 'Start' });
   await page.waitForText('Running');
-  await page.click({ role: 'button', name: 'Scans and file formats' });
+  await page.click({ role: 'button', name: 'Scans and file formats Reads scanned pages and converts files here' });
   await page.waitForText('Not installed');
   await page.waitForText('Tasks are waiting');
   await page.click({ role: 'button', name: 'Go on' });

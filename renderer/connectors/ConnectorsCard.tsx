@@ -1,7 +1,8 @@
 import { Button } from '../design/Button.tsx';
 import { PlusIcon, SearchIcon } from '../design/icons.tsx';
+import { Row } from '../design/Rows.tsx';
 import { Switch } from '../design/Switch.tsx';
-import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { Answered, Refused } from '../page/Answered.tsx';
 import { openView } from '../page/openView.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
 import {
@@ -39,9 +40,9 @@ export function ConnectorsCard() {
       <Answered of={connectors} lines={4}>
         {({ list, hidden }) => (
           <>
-            <Many list={list} none={<Nothing>{t.none}</Nothing>}>
+            <Many list={list} none={t.none}>
               {connector => (
-                <Row
+                <ConnectorRow
                   key={connector.entry?.endpointId ?? connector.serverId}
                   connector={connector}
                   isOn={connector.entry !== null && switches.isOn(connector.entry.endpointId)}
@@ -64,7 +65,7 @@ interface RowProps {
   onSwitch(isOn: boolean): void;
 }
 
-function Row({ connector, isOn, onSwitch }: RowProps) {
+function ConnectorRow({ connector, isOn, onSwitch }: RowProps) {
   const t = useWords(connectorsWords);
   const thisComputer = useThisComputer();
   const { serverId, name, entry } = connector;
@@ -72,25 +73,18 @@ function Row({ connector, isOn, onSwitch }: RowProps) {
   const isOff = entry?.lifecycle === 'disabled';
   const isOpen = useIsOpen('connector', serverId);
   return (
-    <li data-open={isOpen || undefined}>
-      <Tile id={serverId} icon={iconOf(connector)} off={isOff} />
-      <button
-        type="button"
-        className="CatalogList-open"
-        data-off={isOff || undefined}
-        onClick={() => openConnector(serverId)}
-      >
-        <span>{name}</span>
-        <small data-turn={turn === 'signIn' || (!turn && !isOff && isInTrouble(connector)) || undefined}>
-          {aboutOf(connector, t, thisComputer)}
-        </small>
-      </button>
-      {turn ? (
-        <span className="CatalogList-turn">{t.yourTurn}</span>
-      ) : (
-        entry && <Switch label={t.on(name)} checked={isOn} onChecked={onSwitch} />
-      )}
-    </li>
+    <Row
+      mark={<Tile id={serverId} icon={iconOf(connector)} off={isOff} />}
+      title={name}
+      about={aboutOf(connector, t, thisComputer)}
+      isTrouble={turn === 'signIn' || (!turn && !isOff && isInTrouble(connector))}
+      end={turn && <span className="CatalogList-turn">{t.yourTurn}</span>}
+      is={isOff ? 'off' : undefined}
+      isShown={isOpen}
+      onPress={() => openConnector(serverId)}
+    >
+      {!turn && entry && <Switch label={t.on(name)} checked={isOn} onChecked={onSwitch} />}
+    </Row>
   );
 }
 

@@ -24,6 +24,8 @@ export const Rows = ({ label, isWhole, children }: RowsProps) => (
 
 export interface RowProps {
   icon?: Icon | undefined;
+  /** What stands for it in place of an icon, such as a face. */
+  mark?: ReactNode;
   /** What it is; one line, like what is said about it. */
   title: ReactNode;
   about?: ReactNode;
@@ -33,44 +35,48 @@ export interface RowProps {
   end?: ReactNode;
   /** What the whole row does. Without it nothing happens on a press. */
   onPress?(): void;
-  /** It opens something that then stands below or beside: the arrow shows which of the two states it is in. */
+  /** It opens something that then stands below: the arrow shows which of the two states it is in. */
   isOpen?: boolean;
   /** It leads to a page of its own. */
   leads?: boolean;
+  /** The pane shows it. */
+  isShown?: boolean;
   /** `turn`: it waits for the person. `new`: nobody has looked at it yet. `off`: it rests. */
-  is?: 'turn' | 'new' | 'off';
+  is?: 'turn' | 'new' | 'off' | undefined;
   isThin?: boolean;
+  /** What was pressed there is on its way. */
+  isBusy?: boolean;
   /** Buttons of its own, a switch or a menu. */
   children?: ReactNode;
   below?: ReactNode;
 }
 
 export function Row(props: RowProps) {
-  const { icon: Icon, title, about, isTrouble, end, onPress, isOpen, leads, is, isThin, children, below } = props;
-  const id = useId();
+  const { icon: Icon, mark, title, about, isTrouble, end, onPress, isOpen, leads, isShown, is, isThin, isBusy } = props;
+  const endId = useId();
   const words = (
     <>
-      <span className="Row-title" id={`${id}-title`}>
-        {title}
-      </span>
+      <span className="Row-title">{title}</span>
       {about && (
-        <span className="Row-about" id={`${id}-about`} data-trouble={isTrouble || undefined}>
-          {about}
-        </span>
+        <>
+          {' '}
+          <span className="Row-about" data-trouble={isTrouble || undefined}>
+            {about}
+          </span>
+        </>
       )}
     </>
   );
   return (
-    <li>
-      <div className="Row" data-is={is} data-thin={isThin || undefined}>
-        {Icon && <Icon />}
+    <li aria-busy={isBusy || undefined}>
+      <div className="Row" data-is={is} data-thin={isThin || undefined} data-shown={isShown || undefined}>
+        {Icon ? <Icon /> : mark}
         {onPress ? (
           <button
             type="button"
             className="Row-words Row-press"
-            aria-labelledby={`${id}-title`}
-            aria-describedby={[about && `${id}-about`, end && `${id}-end`].filter(Boolean).join(' ') || undefined}
             aria-expanded={isOpen}
+            aria-describedby={end ? endId : undefined}
             onClick={onPress}
           >
             {words}
@@ -79,14 +85,14 @@ export function Row(props: RowProps) {
           <div className="Row-words">{words}</div>
         )}
         {end && (
-          <span className="Row-end" id={`${id}-end`}>
+          <span className="Row-end" id={endId}>
             {end}
           </span>
         )}
-        {children && <div className="Row-actions">{children}</div>}
+        {props.children && <div className="Row-actions">{props.children}</div>}
         {(leads || isOpen !== undefined) && <ChevronRightIcon size={14} className="Row-arrow" />}
       </div>
-      {below && <div className="Row-below">{below}</div>}
+      {props.below && <div className="Row-below">{props.below}</div>}
     </li>
   );
 }

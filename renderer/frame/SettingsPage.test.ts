@@ -54,7 +54,7 @@ test('no device is signed out without a yes, and a refusal everywhere is told', 
 
 test('whoever decides about the tools of a connector has the button in sight, however many there are', async () => {
   const page = await pages.open({ scene: 'connectors-allow', height: 420 });
-  await page.click('.CatalogList-open');
+  await page.click('.Row-press');
   await page.waitFor(() => {
     const endOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect().bottom ?? 0;
     const button = endOf('.ConnectorBody-buttons > [data-kind="primary"]');

@@ -6,6 +6,7 @@ import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { BookIcon, MoreIcon, ShieldIcon, TrashIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
@@ -127,11 +128,11 @@ function Decisions({ veskId }: { veskId: string }) {
       <div className="Knowledge-head">
         <h2>{t.waits}</h2>
       </div>
-      <ul className="Knowledge-list">
+      <Rows isWhole>
         {answer.map(one => (
           <Decision key={one.id} veskId={veskId} decision={one} again={again} />
         ))}
-      </ul>
+      </Rows>
     </section>
   );
 }
@@ -171,22 +172,27 @@ function Decision({ veskId, decision, again }: DecisionProps) {
   }
   const { refusal } = answering;
   return (
-    <li data-turn="">
-      <ShieldIcon />
-      <div className="Knowledge-words">
-        <p>{question}</p>
-        {risk && <small data-trouble="">{risk}</small>}
-        {takesText && <TextField label={t.yourWords} value={words} maxLength={8_000} onValue={setWords} />}
-        <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
-          {t.notDone}
-        </Refused>
-      </div>
+    <Row
+      is="turn"
+      icon={ShieldIcon}
+      title={question}
+      about={risk}
+      isTrouble
+      below={
+        <>
+          {takesText && <TextField label={t.yourWords} value={words} maxLength={8_000} onValue={setWords} />}
+          <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+            {t.notDone}
+          </Refused>
+        </>
+      }
+    >
       {actions.map(({ action, label }) => (
         <Button key={action} size="small" disabled={answering.isBusy} onClick={() => void decide(action, label)}>
           {label}
         </Button>
       ))}
-    </li>
+    </Row>
   );
 }
 
@@ -219,23 +225,18 @@ function AgentMemories({ veskId }: { veskId: string }) {
           memories.length === 0 ? (
             <Nothing>{t.nothing}</Nothing>
           ) : (
-            <ul className="Knowledge-list">
+            <Rows isWhole>
               {memories.map(({ id, content, kind }) => (
-                <li key={id}>
-                  <BookIcon />
-                  <div className="Knowledge-words">
-                    <p>{content}</p>
-                    <small>{known[kind]}</small>
-                  </div>
+                <Row key={id} icon={BookIcon} title={content} about={known[kind]}>
                   <IconButton
                     icon={TrashIcon}
                     label={known.forget}
                     disabled={forgetting.isBusy}
                     onClick={() => void forget(id, content)}
                   />
-                </li>
+                </Row>
               ))}
-            </ul>
+            </Rows>
           )
         }
       </Answered>

@@ -6,6 +6,7 @@ import { count, text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { PlusIcon } from '../design/icons.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Nothing, Refused } from '../page/Answered.tsx';
@@ -39,20 +40,20 @@ export function NamedAgents() {
       </div>
       {list.length === 0 && <Nothing>{t.about}</Nothing>}
       {(own || list.length > 0) && (
-        <ul className="Knowledge-list">
+        <Rows isWhole>
           {[...(own ? [own] : []), ...list].map(({ id, name, title, accent, isDefault }) => (
-            <li key={id}>
-              <AgentFace style={looks?.style} accent={accent} />
-              <div className="Knowledge-words">
-                <p>{name}</p>
-                {(title || isDefault) && <small>{title ?? t.yours}</small>}
-              </div>
+            <Row
+              key={id}
+              mark={<AgentFace style={looks?.style} accent={accent} />}
+              title={name}
+              about={title ?? (isDefault && t.yours)}
+            >
               <Button size="small" onClick={() => route.openPlace('agents', id)}>
                 {t.look}
               </Button>
-            </li>
+            </Row>
           ))}
-        </ul>
+        </Rows>
       )}
       {isOpen && <AgentDialog agent={null} onClose={() => setOpen(false)} />}
     </section>

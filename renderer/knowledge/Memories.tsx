@@ -7,6 +7,7 @@ import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { BookIcon, PlusIcon, SparkIcon } from '../design/icons.tsx';
 import { MenuItem } from '../design/Menu.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { SearchField } from '../design/SearchField.tsx';
 import { Select } from '../design/Select.tsx';
 import { TextArea } from '../design/TextArea.tsx';
@@ -36,11 +37,11 @@ export function WaitingMemories() {
       <div className="Knowledge-head">
         <h2>{t.shouldRemember}</h2>
       </div>
-      <ul className="Knowledge-list">
+      <Rows isWhole>
         {waiting.map(memory => (
           <WaitingMemory key={memory.id} memory={memory} />
         ))}
-      </ul>
+      </Rows>
     </section>
   );
 }
@@ -51,20 +52,20 @@ function WaitingMemory({ memory: { id, content, conversationId } }: { memory: Me
   const chat = useStore(conversations, held => held.list?.find(one => one.id === conversationId));
   const deciding = useAction(memories.decide);
   return (
-    <li data-turn="">
-      <SparkIcon />
-      <div className="Knowledge-words">
-        <p>{content}</p>
-        {chat && <small>{t.fromChat(titleOf(chat))}</small>}
-        <Refused refusal={deciding.refusal}>{t.notDone}</Refused>
-      </div>
+    <Row
+      is="turn"
+      icon={SparkIcon}
+      title={content}
+      about={chat && t.fromChat(titleOf(chat))}
+      below={<Refused refusal={deciding.refusal}>{t.notDone}</Refused>}
+    >
       <Button size="small" kind="primary" busy={deciding.isBusy} onClick={() => void deciding.run(id, 'confirm')}>
         {t.remember}
       </Button>
       <Button size="small" disabled={deciding.isBusy} onClick={() => void deciding.run(id, 'reject')}>
         {t.dont}
       </Button>
-    </li>
+    </Row>
   );
 }
 
@@ -98,11 +99,11 @@ export function Memories() {
             {list.length === 0 ? (
               <Nothing>{query.trim() ? t.noneFound : t.noMemories}</Nothing>
             ) : (
-              <ul className="Knowledge-list">
+              <Rows isWhole>
                 {list.map(memory => (
                   <KeptMemory key={memory.id} memory={memory} onChange={() => setOpen(memory)} />
                 ))}
-              </ul>
+              </Rows>
             )}
           </>
         )}
@@ -132,23 +133,25 @@ function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) 
     if (isSure) await forgetting.run(memory);
   }
   return (
-    <li aria-busy={forgetting.isBusy}>
-      <BookIcon />
-      <div className="Knowledge-words">
-        <p>{content}</p>
-        <small>
-          {[t[kind], scope !== 'user' && reaches[`only_${scope}`], sensitivity !== 'general' && t[`is_${sensitivity}`]]
-            .filter(Boolean)
-            .join(' · ')}
-        </small>
-        <Refused refusal={forgetting.refusal}>{t.notDone}</Refused>
-      </div>
+    <Row
+      isBusy={forgetting.isBusy}
+      icon={BookIcon}
+      title={content}
+      about={[
+        t[kind],
+        scope !== 'user' && reaches[`only_${scope}`],
+        sensitivity !== 'general' && t[`is_${sensitivity}`],
+      ]
+        .filter(Boolean)
+        .join(' · ')}
+      below={<Refused refusal={forgetting.refusal}>{t.notDone}</Refused>}
+    >
       <MoreMenu of={content}>
         {revision !== undefined && <MenuItem onClick={onChange}>{t.change}</MenuItem>}
         <MenuItem onClick={() => openView('graph', { focus: `memory:${id}` })}>{wiki.related}</MenuItem>
         <MenuItem onClick={() => void forget()}>{t.forget}</MenuItem>
       </MoreMenu>
-    </li>
+    </Row>
   );
 }
 

@@ -3,6 +3,7 @@ import { readNeighborhood } from '../../core-adapter/knowledge/wiki.ts';
 import { from, ifReads, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
@@ -69,18 +70,17 @@ function Linked({ filePath, scope }: { filePath: string; scope: { veskId?: strin
       <div className="Knowledge-head">
         <h2>{t.linked}</h2>
       </div>
-      <ul className="Knowledge-list">
+      <Rows isWhole>
         {answer.others.map(({ id, kind, title, ref }) => (
-          <li key={id}>
-            <div className="Knowledge-words">{title}</div>
+          <Row key={id} title={title}>
             {kind === 'note' && ref !== undefined && (
               <Button size="small" onClick={() => openView('source', { title, filePath: ref, ...scope })}>
                 {t.look}
               </Button>
             )}
-          </li>
+          </Row>
         ))}
-      </ul>
+      </Rows>
     </section>
   );
 }

@@ -1,5 +1,4 @@
 /** What VeskBrell reads for the person beside their notes: texts, files and pages of the web. */
-
 import { useState } from 'react';
 import { type KnowledgeSource, readSources } from '../../core-adapter/knowledge/memories.ts';
 import { KNOWLEDGE_INLINE_MAX_BYTES } from '../../core-contracts/knowledge/sources.ts';
@@ -9,6 +8,7 @@ import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { FileIcon, GlobeIcon, PlusIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
@@ -105,11 +105,11 @@ export function Sources({ veskId }: { veskId?: string }) {
           const shown = sources.filter(({ kind }) => kind !== 'vault');
           if (shown.length === 0) return <Nothing>{t.none}</Nothing>;
           return (
-            <ul className="Knowledge-list">
+            <Rows isWhole>
               {shown.map(one => (
                 <SourceRow key={one.id} source={one} scope={scope} />
               ))}
-            </ul>
+            </Rows>
           );
         }}
       </Answered>
@@ -131,14 +131,11 @@ function SourceRow({ source, scope }: { source: KnowledgeSource; scope: Scope })
   const reaches = useWords(reachWords);
   const words = STATES[state as keyof typeof STATES];
   return (
-    <li>
-      {kind === 'url' ? <GlobeIcon /> : <FileIcon />}
-      <div className="Knowledge-words">
-        <p>{title}</p>
-        <small>
-          {[url, reach !== 'user' && reaches[`only_${reach}`], words && t[words]].filter(Boolean).join(' · ')}
-        </small>
-      </div>
+    <Row
+      icon={kind === 'url' ? GlobeIcon : FileIcon}
+      title={title}
+      about={[url, reach !== 'user' && reaches[`only_${reach}`], words && t[words]].filter(Boolean).join(' · ')}
+    >
       {chunkId !== undefined && (
         <Button size="small" onClick={() => openView('source', { title, chunkId, ...scope })}>
           {t.look}
@@ -149,7 +146,7 @@ function SourceRow({ source, scope }: { source: KnowledgeSource; scope: Scope })
           {wiki.related}
         </MenuItem>
       </MoreMenu>
-    </li>
+    </Row>
   );
 }
 

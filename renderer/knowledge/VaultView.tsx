@@ -4,6 +4,7 @@ import { from, ifReads, or, type Read, readable, record } from '../../shared/rea
 import { bool, text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { isGone, part, useAction } from '../page/answers.ts';
@@ -96,7 +97,7 @@ export function VaultView({ of }: ViewProps) {
                   {writes.length === 0 ? (
                     <Nothing>{t.nothingWritten}</Nothing>
                   ) : (
-                    <ul className="Knowledge-list">
+                    <Rows isWhole>
                       {writes.map(one => (
                         <Written
                           key={`${one.writeId} ${undoneAt}`}
@@ -105,7 +106,7 @@ export function VaultView({ of }: ViewProps) {
                           again={async () => (await again())?.writes ?? null}
                         />
                       ))}
-                    </ul>
+                    </Rows>
                   )}
                 </section>
               </>
@@ -118,11 +119,11 @@ export function VaultView({ of }: ViewProps) {
         {reads.length === 0 ? (
           <Nothing>{t.nothingRead}</Nothing>
         ) : (
-          <ul className="Knowledge-list">
+          <Rows isWhole>
             {reads.map(step => (
               <Step key={step.id} step={step} veskId={veskId} />
             ))}
-          </ul>
+          </Rows>
         )}
       </section>
     </div>
@@ -148,14 +149,12 @@ function Written({ sourceId, write: one, again }: WrittenProps) {
   );
   const state = outcome === 'written' ? null : (t[outcome as 'waiting' | 'conflict' | 'failed'] ?? outcome);
   return (
-    <li>
-      <div className="Knowledge-words">
-        <p>{path}</p>
-        <small data-trouble={outcome === 'conflict' || outcome === 'failed' ? '' : undefined}>
-          {[at && time(at), state].filter(Boolean).join(' · ')}
-        </small>
-        <Refused refusal={undoing.refusal}>{t.notDone}</Refused>
-      </div>
+    <Row
+      title={path}
+      about={[at && time(at), state].filter(Boolean).join(' · ')}
+      isTrouble={outcome === 'conflict' || outcome === 'failed'}
+      below={<Refused refusal={undoing.refusal}>{t.notDone}</Refused>}
+    >
       {revertible && (
         <Button
           size="small"
@@ -166,7 +165,7 @@ function Written({ sourceId, write: one, again }: WrittenProps) {
           {undoing.answer !== null ? t.undoing : t.undo}
         </Button>
       )}
-    </li>
+    </Row>
   );
 }
 
@@ -175,29 +174,31 @@ function Step({ step, veskId }: { step: VaultStep; veskId: string | undefined })
   const t = useWords(vaultWords);
   const time = useTime();
   return (
-    <li>
-      <div className="Knowledge-words">
-        <p>{kind === 'vault.enumerate' ? t.listed : t.sent(paths.length)}</p>
-        {paths.length > 0 && (
-          <small>
-            {paths.map((path, at) => (
-              <Fragment key={path}>
-                {at > 0 && ' · '}
-                <button
-                  type="button"
-                  className="Knowledge-link"
-                  onClick={() => openView('source', { title: path, filePath: path, ...(veskId && { veskId }) })}
-                >
-                  {path}
-                </button>
-              </Fragment>
-            ))}
-          </small>
-        )}
-        <small data-trouble={failureCode === null ? undefined : ''}>
-          {[time(at), failureCode !== null && t.notDone].filter(Boolean).join(' · ')}
-        </small>
-      </div>
-    </li>
+    <Row
+      title={kind === 'vault.enumerate' ? t.listed : t.sent(paths.length)}
+      about={
+        <>
+          {paths.length > 0 && (
+            <span className="Row-line">
+              {paths.map((path, at) => (
+                <Fragment key={path}>
+                  {at > 0 && ' · '}
+                  <button
+                    type="button"
+                    className="Knowledge-link"
+                    onClick={() => openView('source', { title: path, filePath: path, ...(veskId && { veskId }) })}
+                  >
+                    {path}
+                  </button>
+                </Fragment>
+              ))}
+            </span>
+          )}
+          <span className="Row-line" data-trouble={failureCode === null ? undefined : ''}>
+            {[time(at), failureCode !== null && t.notDone].filter(Boolean).join(' · ')}
+          </span>
+        </>
+      }
+    />
   );
 }

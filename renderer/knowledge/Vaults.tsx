@@ -4,6 +4,7 @@ import { Button } from '../design/Button.tsx';
 import { FolderIcon, PlusIcon } from '../design/icons.tsx';
 import { MenuItem } from '../design/Menu.tsx';
 import { Notice } from '../design/Notice.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
@@ -71,7 +72,7 @@ export function Vaults({ veskId }: { veskId?: string }) {
           const own = all.filter(one => one.veskId === veskId);
           if (own.length === 0) return <Nothing>{t.about}</Nothing>;
           return (
-            <ul className="Knowledge-list">
+            <Rows isWhole>
               {own.map(vault => (
                 <VaultRow
                   key={vault.sourceId}
@@ -79,7 +80,7 @@ export function Vaults({ veskId }: { veskId?: string }) {
                   onDisconnect={() => void disconnecting.run(vault.sourceId)}
                 />
               ))}
-            </ul>
+            </Rows>
           );
         }}
       </Answered>
@@ -109,14 +110,24 @@ function VaultRow({ vault, onDisconnect }: { vault: VaultListEntry; onDisconnect
     if (isSure) onDisconnect();
   }
   return (
-    <li aria-busy={syncing.isBusy}>
-      <FolderIcon />
-      <div className="Knowledge-words">
-        <p>{label}</p>
-        <small>{[rootPath, notes !== undefined && t.count(notes), state].filter(Boolean).join(' · ')}</small>
-        {trouble && !isWorking && <small data-trouble="">{trouble}</small>}
-        <Refused refusal={syncing.refusal}>{t.notDone}</Refused>
-      </div>
+    <Row
+      isBusy={syncing.isBusy}
+      icon={FolderIcon}
+      title={label}
+      about={
+        <>
+          <span className="Row-line">
+            {[rootPath, notes !== undefined && t.count(notes), state].filter(Boolean).join(' · ')}
+          </span>
+          {trouble && !isWorking && (
+            <span className="Row-line" data-trouble="">
+              {trouble}
+            </span>
+          )}
+        </>
+      }
+      below={<Refused refusal={syncing.refusal}>{t.notDone}</Refused>}
+    >
       <Button size="small" onClick={() => openView('notes', sourceId)}>
         {t.look}
       </Button>
@@ -124,6 +135,6 @@ function VaultRow({ vault, onDisconnect }: { vault: VaultListEntry; onDisconnect
         <MenuItem onClick={() => void syncing.run()}>{t.sync}</MenuItem>
         <MenuItem onClick={() => void disconnect()}>{t.disconnect}</MenuItem>
       </MoreMenu>
-    </li>
+    </Row>
   );
 }

@@ -77,7 +77,7 @@ export function HostSwitch({ name, of, startedAt = null, ...row }: HostSwitchPro
       isOn={shown?.[name] ?? null}
       isNotYet={next.isNeeded}
       onChange={wish => void save(wish)}
-      refused={refusal && <Refused refusal={refusal}>{t.notSaved}</Refused>}
+      refused={<Refused refusal={refusal}>{t.notSaved}</Refused>}
     />
   );
 }
@@ -107,14 +107,13 @@ export function FileSwitch({ of, write, startedAt = null, ...row }: FileSwitchPr
   async function save(wish: boolean) {
     if ((await change({ on: wish })) && restartRequired.current !== false) next.need();
   }
-  const trouble = refusal ?? of.refusal;
   return (
     <SwitchRow
       {...row}
       isOn={shown && on}
       isNotYet={next.isNeeded || on !== active}
       onChange={wish => void save(wish)}
-      refused={trouble && <Refused refusal={trouble}>{t.notUsable}</Refused>}
+      refused={<Refused refusal={refusal ?? of.refusal}>{t.notUsable}</Refused>}
     />
   );
 }

@@ -100,7 +100,7 @@ export const knowledge: readonly Change[] = [
 
 async function ownAgent(at: Place) {
   await open(at);
-  await at.page.click('.Knowledge-list > li:has(.AgentFace) > .Button');
+  await at.page.click('.Rows > li:has(.AgentFace) .Button');
 }
 const agentPage = ({ page }: Place) => page.click('.Sidebar-places .SideRow:last-child');
 

@@ -59,6 +59,6 @@ export const listed =
         one => one.querySelector('h2')?.textContent === title,
       );
       if (!section || section.querySelector('.Skeleton')) return null;
-      const rows = [...section.querySelectorAll('li > div:first-of-type')].map(one => one.textContent);
+      const rows = [...section.querySelectorAll('li .Row-words')].map(one => one.textContent);
       return [...rows, document.querySelector('[role="dialog"]') ? 'a dialog is open' : 'no dialog'];
     }, heading);

@@ -15,8 +15,9 @@ import {
 } from '../../../core-adapter/mcp/registry.ts';
 import { Button } from '../../design/Button.tsx';
 import { ArrowLeftIcon, GlobeIcon, TerminalIcon } from '../../design/icons.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { SearchField } from '../../design/SearchField.tsx';
-import { Answered, Refused } from '../../page/Answered.tsx';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { useSearch } from '../../page/useSearch.ts';
@@ -132,20 +133,20 @@ function Results({ query, facts, onOpen }: ResultsProps) {
         const all = [...servers, ...more];
         return (
           <>
-            {all.length === 0 && <p>{t.noneFound}</p>}
+            {all.length === 0 && <Nothing>{t.noneFound}</Nothing>}
             {all.length > 0 && (
-              <ul className="CatalogList">
+              <Rows>
                 {all.map(entry => (
-                  <li key={`${entry.name}@${entry.version}`}>
-                    <Tile id={entry.name} icon={entry.packages.length > 0 ? TerminalIcon : GlobeIcon} />
-                    <button type="button" className="CatalogList-open" onClick={() => onOpen(entry)}>
-                      <span>{entry.title ?? entry.name}</span>
-                      <small>{entry.description ?? entry.namespace}</small>
-                    </button>
-                    <small>{t[kernelMcpDiscoveryStateOf(entry, { installs: facts }).state]}</small>
-                  </li>
+                  <Row
+                    key={`${entry.name}@${entry.version}`}
+                    mark={<Tile id={entry.name} icon={entry.packages.length > 0 ? TerminalIcon : GlobeIcon} />}
+                    title={entry.title ?? entry.name}
+                    about={entry.description ?? entry.namespace}
+                    end={t[kernelMcpDiscoveryStateOf(entry, { installs: facts }).state]}
+                    onPress={() => onOpen(entry)}
+                  />
                 ))}
-              </ul>
+              </Rows>
             )}
             {unreadable > 0 && <small>{t.hidden(unreadable)}</small>}
             {cursor !== null && (

@@ -1,5 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { Button } from '../../design/Button.tsx';
+import { Rows } from '../../design/Rows.tsx';
+import { Nothing } from '../../page/Answered.tsx';
 import { useWords } from '../../words/useWords.ts';
 import { connectorsWords } from './connectorsWords.ts';
 
@@ -8,8 +10,8 @@ const MORE = 200;
 
 export interface ManyProps<T> {
   list: readonly T[];
-  /** Stands in the list when there is nothing. */
-  none?: ReactNode;
+  /** What stands there when there is nothing. */
+  none?: string;
   children(one: T): ReactNode;
 }
 
@@ -17,17 +19,17 @@ export interface ManyProps<T> {
 export function Many<T>({ list, none, children }: ManyProps<T>) {
   const t = useWords(connectorsWords);
   const [shown, setShown] = useState(FIRST);
+  if (list.length === 0) return <Nothing>{none}</Nothing>;
   return (
-    <ul className="CatalogList">
-      {list.length === 0 && <li>{none}</li>}
+    <Rows>
       {list.slice(0, shown).map(children)}
       {list.length > shown && (
-        <li>
+        <li className="CatalogList-more">
           <Button kind="quiet" size="small" onClick={() => setShown(shown + MORE)}>
             {list.length > shown + MORE ? t.showMore : t.showAll(list.length)}
           </Button>
         </li>
       )}
-    </ul>
+    </Rows>
   );
 }

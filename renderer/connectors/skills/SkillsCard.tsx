@@ -3,8 +3,9 @@ import { type KernelSkillEntry, parseKernelSkillPathLabel } from '../../../core-
 import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { PlusIcon, SparkIcon } from '../../design/icons.tsx';
+import { Row } from '../../design/Rows.tsx';
 import { Switch } from '../../design/Switch.tsx';
-import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { Answered, Refused } from '../../page/Answered.tsx';
 import { openView } from '../../page/openView.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
@@ -49,9 +50,9 @@ export function SkillsCard() {
       <Answered of={skills} lines={4}>
         {({ skills: list, devices, dropped }) => (
           <>
-            <Many list={list} none={<Nothing>{t.none}</Nothing>}>
+            <Many list={list} none={t.none}>
               {skill => (
-                <Row
+                <SkillRow
                   key={keyOf(skill)}
                   skill={skill}
                   place={placeOf(skill, t, nameOf)}
@@ -107,7 +108,7 @@ interface RowProps {
   onSwitch(isOn: boolean): void;
 }
 
-function Row({ skill, place, isOn, onSwitch }: RowProps) {
+function SkillRow({ skill, place, isOn, onSwitch }: RowProps) {
   const t = useWords(skillsWords);
   const { record, states } = skill;
   const title = titleOf(record.name);
@@ -117,22 +118,16 @@ function Row({ skill, place, isOn, onSwitch }: RowProps) {
   const about = [place, missing && t.needs(missing), record.shadowedBy && t.replaced].filter(Boolean).join(' · ');
   const isOpen = useIsOpen('skill', keyOf(skill));
   return (
-    <li data-open={isOpen || undefined}>
-      <SparkIcon />
-      <button
-        type="button"
-        className="CatalogList-open"
-        data-off={!isOn || undefined}
-        onClick={() => openOne('skill', keyOf(skill))}
-      >
-        <span>{title}</span>
-        <small>{about}</small>
-      </button>
-      {trouble ? (
-        <small data-turn="">{trouble}</small>
-      ) : (
-        <Switch label={t.use(title)} checked={isOn} onChecked={onSwitch} />
-      )}
-    </li>
+    <Row
+      icon={SparkIcon}
+      title={title}
+      about={about}
+      end={trouble && <span className="CatalogList-trouble">{trouble}</span>}
+      is={isOn ? undefined : 'off'}
+      isShown={isOpen}
+      onPress={() => openOne('skill', keyOf(skill))}
+    >
+      {!trouble && <Switch label={t.use(title)} checked={isOn} onChecked={onSwitch} />}
+    </Row>
   );
 }

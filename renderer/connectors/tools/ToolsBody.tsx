@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { ToolStoreEntry } from '../../../core-adapter/mcp/toolStore.ts';
 import { Button } from '../../design/Button.tsx';
 import { ArrowLeftIcon, type Icon, PlugIcon, SparkIcon, ToolIcon } from '../../design/icons.tsx';
+import { Row } from '../../design/Rows.tsx';
 import { SearchField } from '../../design/SearchField.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { Markdown } from '../../markdown/Markdown.tsx';
@@ -91,16 +92,15 @@ function Store({ onOpen }: { onOpen(tool: ToolStoreEntry): void }) {
 function Entry({ entry, onOpen }: { entry: ToolStoreEntry; onOpen(tool: ToolStoreEntry): void }) {
   const t = useWords(toolsWords);
   const { type, title, description, enabled } = entry;
-  const EntryIcon = ICONS[type];
   return (
-    <li>
-      <EntryIcon />
-      <button type="button" className="CatalogList-open" data-off={!enabled || undefined} onClick={() => onOpen(entry)}>
-        <span>{title}</span>
-        <small>{description}</small>
-      </button>
-      {!enabled && <small>{t.off}</small>}
-    </li>
+    <Row
+      icon={ICONS[type]}
+      title={title}
+      about={description}
+      end={!enabled && t.off}
+      is={enabled ? undefined : 'off'}
+      onPress={() => onOpen(entry)}
+    />
   );
 }
 

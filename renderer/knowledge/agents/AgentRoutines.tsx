@@ -3,6 +3,7 @@ import { readAgentRoutines, readRoutineResults } from '../../../core-adapter/kno
 import { isRecord } from '../../../shared/reading/read.ts';
 import { Button } from '../../design/Button.tsx';
 import { ClockIcon } from '../../design/icons.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
@@ -24,23 +25,18 @@ export function AgentRoutines({ veskId }: { veskId: string }) {
       <div className="Knowledge-head">
         <h2>{t.routines}</h2>
       </div>
-      <ul className="Knowledge-list">
+      <Rows isWhole>
         {answer.routines.map(({ id: routineId, name, nextRunAt }) => {
           const next = moment(nextRunAt);
           return (
-            <li key={routineId}>
-              <ClockIcon />
-              <div className="Knowledge-words">
-                <p>{name}</p>
-                {next && <small>{t.next(next)}</small>}
-              </div>
+            <Row key={routineId} icon={ClockIcon} title={name} about={next && t.next(next)}>
               <Button size="small" onClick={() => openView('routineResults', { routineId, title: name })}>
                 {t.results}
               </Button>
-            </li>
+            </Row>
           );
         })}
-      </ul>
+      </Rows>
     </section>
   );
 }
@@ -57,22 +53,18 @@ export function ResultsView({ of }: ViewProps) {
           results.length === 0 ? (
             <Nothing>{t.noResults}</Nothing>
           ) : (
-            <ul className="Knowledge-list">
+            <Rows isWhole>
               {results.map(({ status, words, at, conversationId }, index) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: they have no names, and only come anew all together.
-                <li key={index}>
-                  <div className="Knowledge-words">
-                    <p>{words ?? status.replaceAll('_', ' ')}</p>
-                    <small>{moment(at)}</small>
-                  </div>
+                <Row key={index} title={words ?? status.replaceAll('_', ' ')} about={moment(at)}>
                   {conversationId && (
                     <Button size="small" onClick={() => route.openChat(conversationId)}>
                       {t.openChat}
                     </Button>
                   )}
-                </li>
+                </Row>
               ))}
-            </ul>
+            </Rows>
           )
         }
       </Answered>

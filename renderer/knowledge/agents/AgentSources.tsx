@@ -12,6 +12,7 @@ import { Button } from '../../design/Button.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
 import { GlobeIcon, PlusIcon } from '../../design/icons.tsx';
 import { MenuItem } from '../../design/Menu.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Select } from '../../design/Select.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { TextField } from '../../design/TextField.tsx';
@@ -54,19 +55,18 @@ export function AgentSources({ veskId }: { veskId: string }) {
           sources.length === 0 ? (
             <Nothing>{t.noSources}</Nothing>
           ) : (
-            <ul className="Knowledge-list">
+            <Rows isWhole>
               {sources.map(one => (
                 <SourceRow key={one.id} veskId={veskId} source={one} again={again} />
               ))}
-              <li>
-                <div className="Knowledge-words">{t.paused}</div>
+              <Row title={t.paused}>
                 <Switch
                   label={t.paused}
                   checked={intakePaused}
                   onChecked={on => void pausing.change({ intakePaused: on })}
                 />
-              </li>
-            </ul>
+              </Row>
+            </Rows>
           )
         }
       </Answered>
@@ -147,15 +147,17 @@ function SourceRow({ veskId, source, again }: RowProps) {
     await again();
   }
   return (
-    <li aria-busy={removing.isBusy}>
-      <GlobeIcon />
-      <div className="Knowledge-words">
-        <p>{repository}</p>
-        {label && <small>{label}</small>}
+    <Row
+      isBusy={removing.isBusy}
+      icon={GlobeIcon}
+      title={repository}
+      about={label}
+      below={
         <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
           {t.notDone}
         </Refused>
-      </div>
+      }
+    >
       <Select
         label={t.mode}
         value={(changing.shown ?? source).mode}
@@ -166,7 +168,7 @@ function SourceRow({ veskId, source, again }: RowProps) {
         <MenuItem onClick={() => openView('agentIntake', { veskId, sourceId: id })}>{t.decided}</MenuItem>
         <MenuItem onClick={() => void remove()}>{t.remove}</MenuItem>
       </MoreMenu>
-    </li>
+    </Row>
   );
 }
 
@@ -193,17 +195,16 @@ export function IntakeView({ of }: ViewProps) {
           decisions.length === 0 ? (
             <Nothing>{t.noneDecided}</Nothing>
           ) : (
-            <ul className="Knowledge-list">
+            <Rows isWhole>
               {decisions.map(({ words, outcome, why, at }, index) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: they have no names, and only come anew all together.
-                <li key={index}>
-                  <div className="Knowledge-words">
-                    <p>{words}</p>
-                    <small>{[outcome?.replaceAll('_', ' '), why, moment(at)].filter(Boolean).join(' · ')}</small>
-                  </div>
-                </li>
+                <Row
+                  // biome-ignore lint/suspicious/noArrayIndexKey: they have no names, and only come anew all together.
+                  key={index}
+                  title={words}
+                  about={[outcome?.replaceAll('_', ' '), why, moment(at)].filter(Boolean).join(' · ')}
+                />
               ))}
-            </ul>
+            </Rows>
           )
         }
       </Answered>

@@ -5,6 +5,7 @@ import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { ChatIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { isGone, part, useAction } from '../../page/answers.ts';
@@ -26,11 +27,11 @@ export function Contacts({ veskId }: { veskId: string }) {
       <div className="Knowledge-head">
         <h2>{t.wrote}</h2>
       </div>
-      <ul className="Knowledge-list">
+      <Rows isWhole>
         {answer.map(one => (
           <Contact key={one.id} veskId={veskId} contact={one} again={again} />
         ))}
-      </ul>
+      </Rows>
     </section>
   );
 }
@@ -50,15 +51,16 @@ function Contact({ veskId, contact: { id: contactId, words, at, revision, isAnsw
     () => isGone(again, one => one.id === contactId && !one.isAnswered),
   );
   return (
-    <li>
-      <ChatIcon />
-      <div className="Knowledge-words">
-        <p>{words}</p>
-        <small>{moment(at)}</small>
+    <Row
+      icon={ChatIcon}
+      title={words}
+      about={moment(at)}
+      below={
         <Refused refusal={answering.refusal} known={answering.refusal?.status === 409 && t.changedElsewhere}>
           {t.notDone}
         </Refused>
-      </div>
+      }
+    >
       {!isAnswered && revision !== undefined && (
         <Menu
           align="end"
@@ -75,7 +77,7 @@ function Contact({ veskId, contact: { id: contactId, words, at, revision, isAnsw
           ))}
         </Menu>
       )}
-    </li>
+    </Row>
   );
 }
 

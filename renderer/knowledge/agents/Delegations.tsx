@@ -6,6 +6,7 @@ import { ifReads, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { TasksIcon } from '../../design/icons.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Tabs } from '../../design/Tabs.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
@@ -49,16 +50,17 @@ export function Delegations({ veskId }: { veskId: string }) {
             delegations.length === 0 ? (
               <Nothing>{t.noneDelegated}</Nothing>
             ) : (
-              <ul className="Knowledge-list">
+              <Rows isWhole>
                 {delegations.map(({ id, title, status, conversationId, at }) => {
                   const known = words(status);
                   return (
-                    <li key={id} data-turn={status === 'needs_user' ? '' : undefined}>
-                      <TasksIcon />
-                      <div className="Knowledge-words">
-                        <p>{title}</p>
-                        <small>{[known ? t[known] : status, moment(at)].filter(Boolean).join(' · ')}</small>
-                      </div>
+                    <Row
+                      key={id}
+                      is={status === 'needs_user' ? 'turn' : undefined}
+                      icon={TasksIcon}
+                      title={title}
+                      about={[known ? t[known] : status, moment(at)].filter(Boolean).join(' · ')}
+                    >
                       <Button
                         size="small"
                         onClick={() =>
@@ -67,10 +69,10 @@ export function Delegations({ veskId }: { veskId: string }) {
                       >
                         {t.look}
                       </Button>
-                    </li>
+                    </Row>
                   );
                 })}
-              </ul>
+              </Rows>
             )
           }
         </Answered>
@@ -105,17 +107,12 @@ export function DelegationView({ of }: ViewProps) {
             steps.length === 0 ? (
               <Nothing>{t.noSteps}</Nothing>
             ) : (
-              <ul className="Knowledge-list">
+              <Rows isWhole>
                 {steps.map(({ words, at }, index) => (
                   // biome-ignore lint/suspicious/noArrayIndexKey: steps have no names, and only grow at their end.
-                  <li key={index}>
-                    <div className="Knowledge-words">
-                      <p>{words}</p>
-                      <small>{moment(at)}</small>
-                    </div>
-                  </li>
+                  <Row key={index} title={words} about={moment(at)} />
                 ))}
-              </ul>
+              </Rows>
             )
           }
         </Answered>

@@ -4,6 +4,7 @@ import type { ToldPersonalTask } from '../../../core-adapter/knowledge/personalT
 import { Button } from '../../design/Button.tsx';
 import { TasksIcon } from '../../design/icons.tsx';
 import { MenuItem } from '../../design/Menu.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { isSo, useAction } from '../../page/answers.ts';
 import { MoreMenu } from '../../page/MoreMenu.tsx';
@@ -52,11 +53,11 @@ export function PersonalTasks() {
       <Answered of={asked} lines={2}>
         {({ tasks, more }) => (
           <>
-            <ul className="Knowledge-list">
+            <Rows isWhole>
               {tasks.map(task => (
                 <TaskRow key={task.binding.id} task={task} again={async () => (await asked.again())?.tasks ?? null} />
               ))}
-            </ul>
+            </Rows>
             {more && <Nothing>{t.more}</Nothing>}
           </>
         )}
@@ -92,15 +93,17 @@ function TaskRow({ task: { binding, goalText, status }, again }: RowProps) {
   );
   const { refusal } = changing;
   return (
-    <li aria-busy={changing.isBusy}>
-      <TasksIcon />
-      <div className="Knowledge-words">
-        <p>{goalText.length > 300 ? `${goalText.slice(0, 300)}…` : goalText}</p>
-        <small>{[status && t[STATUS[status]], t[disposition], moment(updatedAt)].filter(Boolean).join(' · ')}</small>
+    <Row
+      isBusy={changing.isBusy}
+      icon={TasksIcon}
+      title={goalText.length > 300 ? `${goalText.slice(0, 300)}…` : goalText}
+      about={[status && t[STATUS[status]], t[disposition], moment(updatedAt)].filter(Boolean).join(' · ')}
+      below={
         <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
           {t.notDone}
         </Refused>
-      </div>
+      }
+    >
       <Button size="small" onClick={() => route.openChat(conversationId)}>
         {t.openChat}
       </Button>
@@ -111,6 +114,6 @@ function TaskRow({ task: { binding, goalText, status }, again }: RowProps) {
           </MenuItem>
         ))}
       </MoreMenu>
-    </li>
+    </Row>
   );
 }

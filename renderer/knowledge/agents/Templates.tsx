@@ -16,6 +16,7 @@ import { FormDialog } from '../../design/FormDialog.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ListIcon, MoreIcon, PlusIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { TextArea } from '../../design/TextArea.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
@@ -109,14 +110,9 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
           all.length === 0 ? (
             <Nothing>{t.noTemplates}</Nothing>
           ) : (
-            <ul className="Knowledge-list">
+            <Rows isWhole>
               {all.map(one => (
-                <li key={one.template.id}>
-                  <ListIcon />
-                  <div className="Knowledge-words">
-                    <p>{one.template.title}</p>
-                    <small>{one.template.prompt}</small>
-                  </div>
+                <Row key={one.template.id} icon={ListIcon} title={one.template.title} about={one.template.prompt}>
                   {chat && (
                     <Button size="small" onClick={() => use(one.template, chat)}>
                       {t.use}
@@ -126,9 +122,9 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
                     <MenuItem onClick={() => setOpen(one)}>{t.change}</MenuItem>
                     {one.template.isOwn && <MenuItem onClick={() => void remove(one)}>{t.remove}</MenuItem>}
                   </MoreMenu>
-                </li>
+                </Row>
               ))}
-            </ul>
+            </Rows>
           )
         }
       </Answered>

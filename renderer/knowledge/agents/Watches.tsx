@@ -3,6 +3,7 @@ import { readHome } from '../../../core-adapter/knowledge/agentFacts.ts';
 import { Button } from '../../design/Button.tsx';
 import { ChatIcon, PlusIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { isGone, isSo, part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -62,17 +63,15 @@ export function Watches({ veskId }: { veskId: string }) {
       </div>
       <Refused refusal={following.refusal ?? leaving.refusal}>{t.notDone}</Refused>
       {watches.length > 0 && (
-        <ul className="Knowledge-list">
+        <Rows isWhole>
           {watches.map(({ id, conversationId }) => (
-            <li key={id}>
-              <ChatIcon />
-              <div className="Knowledge-words">{nameOf(conversationId)}</div>
+            <Row key={id} icon={ChatIcon} title={nameOf(conversationId)}>
               <Button size="small" disabled={leaving.isBusy} onClick={() => void leaving.run(id).then(again)}>
                 {t.unfollow}
               </Button>
-            </li>
+            </Row>
           ))}
-        </ul>
+        </Rows>
       )}
     </section>
   );

@@ -11,6 +11,7 @@ import {
 import { isRecord } from '../../../shared/reading/read.ts';
 import { Button } from '../../design/Button.tsx';
 import { ArrowLeftIcon } from '../../design/icons.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
@@ -91,9 +92,11 @@ function Shown({ around: { center, others, truncated }, veskId, onGo }: ShownPro
   const far = others.filter(({ steps }) => steps !== 1);
   return (
     <>
-      <div className="Knowledge-words">
+      <div>
         <p>{center.title}</p>
-        <small>{[kindOf(center, t), node?.summary ?? center.summary].filter(Boolean).join(' · ')}</small>
+        <small className="Knowledge-quiet">
+          {[kindOf(center, t), node?.summary ?? center.summary].filter(Boolean).join(' · ')}
+        </small>
         <OpenButton node={center} veskId={veskId} />
       </div>
       {near.length > 0 && (
@@ -122,21 +125,17 @@ function Nodes({ nodes, title, onGo }: { nodes: readonly GraphNode[]; title: str
   return (
     <section>
       <h2>{title}</h2>
-      <ul className="Knowledge-list">
+      <Rows isWhole>
         {nodes.map(node => (
-          <li key={node.id}>
-            <div className="Knowledge-words">
-              <p>{node.title}</p>
-              <small>{kindOf(node, t)}</small>
-            </div>
+          <Row key={node.id} title={node.title} about={kindOf(node, t)}>
             {focusOfNode(node) !== null && (
               <Button size="small" onClick={() => onGo(node)}>
                 {t.look}
               </Button>
             )}
-          </li>
+          </Row>
         ))}
-      </ul>
+      </Rows>
     </section>
   );
 }

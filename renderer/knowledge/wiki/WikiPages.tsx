@@ -8,6 +8,7 @@ import {
 } from '../../../core-adapter/knowledge/wiki.ts';
 import { Button } from '../../design/Button.tsx';
 import { FileIcon, InfoIcon } from '../../design/icons.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
@@ -53,11 +54,11 @@ export function WikiPages({ veskId, news }: WikiPagesProps) {
           pages.length === 0 ? (
             <Nothing>{t.about}</Nothing>
           ) : (
-            <ul className="Knowledge-list">
+            <Rows isWhole>
               {pages.map(page => (
                 <PageRow key={page.id} page={page} veskId={veskId} />
               ))}
-            </ul>
+            </Rows>
           )
         }
       </Answered>
@@ -66,20 +67,18 @@ export function WikiPages({ veskId, news }: WikiPagesProps) {
           <summary>
             {t.toMend} ({health.issues.length})
           </summary>
-          <ul className="Knowledge-list">
+          <Rows isWhole>
             {health.issues.map(({ words, pageId }, at) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: they have no names, and only come anew all together.
-              <li key={at}>
-                <InfoIcon />
-                <div className="Knowledge-words">{words}</div>
+              <Row key={at} icon={InfoIcon} title={words}>
                 {pageId && (
                   <Button size="small" onClick={() => openView('wiki', { pageId, ...scope })}>
                     {t.look}
                   </Button>
                 )}
-              </li>
+              </Row>
             ))}
-          </ul>
+          </Rows>
         </details>
       )}
     </section>
@@ -89,15 +88,10 @@ export function WikiPages({ veskId, news }: WikiPagesProps) {
 function PageRow({ page: { id: pageId, title, summary }, veskId }: { page: WikiPage; veskId: string | undefined }) {
   const t = useWords(wikiWords);
   return (
-    <li>
-      <FileIcon />
-      <div className="Knowledge-words">
-        <p>{title}</p>
-        {summary && <small>{summary}</small>}
-      </div>
+    <Row icon={FileIcon} title={title} about={summary}>
       <Button size="small" onClick={() => openView('wiki', { pageId, title, ...(veskId && { veskId }) })}>
         {t.look}
       </Button>
-    </li>
+    </Row>
   );
 }

@@ -8,6 +8,7 @@ import {
 } from '../../../core-adapter/knowledge/wiki.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { Button } from '../../design/Button.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { CodeBlock } from '../../markdown/CodeBlock.tsx';
 import { Markdown } from '../../markdown/Markdown.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
@@ -61,7 +62,7 @@ export function WikiView({ of }: ViewProps) {
       {versions.length > 1 && (
         <section>
           <h2>{t.versions}</h2>
-          <ul className="Knowledge-list">
+          <Rows isWhole>
             {versions.map(one => (
               <VersionRow
                 key={one.version}
@@ -74,7 +75,7 @@ export function WikiView({ of }: ViewProps) {
                 onRestore={() => void restore(one.version)}
               />
             ))}
-          </ul>
+          </Rows>
         </section>
       )}
     </div>
@@ -104,12 +105,18 @@ function VersionRow({ version: { version, at, why }, ...props }: VersionProps) {
     ? null
     : date.toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
   return (
-    <li>
-      <div className="Knowledge-words">
-        <p>{t.version(version)}</p>
-        <small>{[isNewest && t.current, when, why].filter(Boolean).join(' · ')}</small>
-        <Refused refusal={comparing.refusal}>{t.notDone}</Refused>
-      </div>
+    <Row
+      title={t.version(version)}
+      about={[isNewest && t.current, when, why].filter(Boolean).join(' · ')}
+      below={
+        <>
+          <Refused refusal={comparing.refusal}>{t.notDone}</Refused>
+          {isOpen &&
+            diff !== undefined &&
+            (diff.trim() === '' ? <Nothing>{t.noChanges}</Nothing> : <CodeBlock code={diff} language="diff" />)}
+        </>
+      }
+    >
       {!isShown && (
         <Button size="small" onClick={onShow}>
           {t.look}
@@ -133,11 +140,6 @@ function VersionRow({ version: { version, at, why }, ...props }: VersionProps) {
           </Button>
         </>
       )}
-      {isOpen && diff !== undefined && (
-        <div className="Knowledge-below">
-          {diff.trim() === '' ? <Nothing>{t.noChanges}</Nothing> : <CodeBlock code={diff} language="diff" />}
-        </div>
-      )}
-    </li>
+    </Row>
   );
 }

@@ -215,29 +215,19 @@ const scene = (...steps: Step[]): Scene => ({
 
 export const connectorScenes: Readonly<Record<string, Scene>> = {
   connectors: scene(),
-  'connectors-allow': scene({ wait: 800 }, { click: '.CatalogList-open' }),
+  'connectors-allow': scene({ wait: 800 }, { click: '.Row-press' }),
   'connectors-find': scene({ wait: 800 }, { click: '.CatalogList-head .Button' }),
   'connectors-add': scene({ wait: 800 }, { click: '.CatalogList-head .Button:last-child' }),
-  'connectors-skill': scene({ wait: 800 }, { click: 'section:nth-of-type(2) .CatalogList .CatalogList-open' }),
+  'connectors-skill': scene({ wait: 800 }, { click: 'section:nth-of-type(2) .Row-press' }),
   'connectors-sign-in': {
-    ...scene(
-      { wait: 800 },
-      { click: '.CatalogList li:nth-of-type(3) button' },
-      { wait: 600 },
-      { click: '.Notice .Button' },
-    ),
+    ...scene({ wait: 800 }, { click: '.Rows li:nth-of-type(3) button' }, { wait: 600 }, { click: '.Notice .Button' }),
     answers: () => ({
       ...answers(),
       'kernelMcp:request': (path: string) => (path.endsWith('/oauth/start') ? told({ start }) : kernel(path)) as never,
     }),
   },
   'connectors-sign-by-hand': {
-    ...scene(
-      { wait: 800 },
-      { click: '.CatalogList li:nth-of-type(3) button' },
-      { wait: 600 },
-      { click: '.Notice .Button' },
-    ),
+    ...scene({ wait: 800 }, { click: '.Rows li:nth-of-type(3) button' }, { wait: 600 }, { click: '.Notice .Button' }),
     answers: () => ({
       ...answers(),
       'kernelMcp:request': (path: string) =>
@@ -265,7 +255,7 @@ export const connectorScenes: Readonly<Record<string, Scene>> = {
     ).map(([name, more]) => [
       `connectors-${name}`,
       {
-        ...scene({ wait: 800 }, { click: '.CatalogList li:nth-of-type(2) button' }),
+        ...scene({ wait: 800 }, { click: '.Rows li:nth-of-type(2) button' }),
         answers: () => ({ ...answers(), ...more }),
       },
     ]),

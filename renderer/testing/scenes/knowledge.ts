@@ -204,7 +204,7 @@ export const knowledgeScenes: Record<string, Scene> = {
   'knowledge-end': scene(place('knowledge', null), [{ click: '.PlacePage-column > :last-child .Card-words' }]),
   'knowledge-memory': scene(place('knowledge', null), [{ click: '.Knowledge-head > .Button' }]),
   'knowledge-wiki': scene(place('knowledge', null, ['wiki', { pageId: PAGE, title: 'The club' }]), [
-    { click: '.VaultView .Knowledge-list > li:last-child [aria-expanded]' },
+    { click: '.VaultView .Rows > li:last-child [aria-expanded]' },
   ]),
   'knowledge-graph': scene(place('knowledge', null, ['graph', { focus: `knowledge_source:${PAGE}` }])),
   'knowledge-agent': scene(place('agents', GARDENER)),
