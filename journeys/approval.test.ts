@@ -36,7 +36,7 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   await openFolders(page);
   await electron.answerOpenDialog([folder]);
   await page.click(button('Add a folder…'));
-  await page.click('.FoldersPage-actions .Button');
+  await page.click('.PlacePage .Row-press');
   await page.click({ role: 'combobox', name: 'When it asks you' });
   await page.click({ role: 'option', name: 'At every step' });
   await page.waitForText('Your own choice');

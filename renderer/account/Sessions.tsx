@@ -1,8 +1,9 @@
 import { type AccountSession, AccountSessionsAnswer } from '../../core-contracts/account/answers.ts';
 import { Button } from '../design/Button.tsx';
-import { Card, CardRow } from '../design/Card.tsx';
+import { Section } from '../design/Card.tsx';
 import { BrowserIcon, DeviceIcon, PhoneIcon } from '../design/icons.tsx';
-import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
+import { Answered, Refused } from '../page/Answered.tsx';
 import { isGone, part, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
@@ -18,23 +19,24 @@ export function Sessions() {
     part(api.auth.sessions(), ({ payload }) => AccountSessionsAnswer(payload)?.sessions),
   );
   const isOffered = !(sessions.refusal && 'unavailable' in sessions.refusal && sessions.refusal.unavailable);
+  const all = [...(sessions.answer ?? [])].sort(
+    (a, b) => Number(b.current) - Number(a.current) || Date.parse(b.lastSeenAt) - Date.parse(a.lastSeenAt),
+  );
   return (
-    <Card title={t.sessions} about={t.sessionsAbout}>
-      {isOffered ? (
+    <Section title={t.sessions} about={t.sessionsAbout}>
+      {isOffered && (
         <Answered of={sessions} lines={5}>
-          {all =>
-            [...all]
-              .sort(
-                (a, b) => Number(b.current) - Number(a.current) || Date.parse(b.lastSeenAt) - Date.parse(a.lastSeenAt),
-              )
-              .map(one => <SessionRow key={one.sessionId} session={one} again={sessions.again} />)
-          }
+          {() => null}
         </Answered>
-      ) : (
-        <Nothing>{t.noSessions}</Nothing>
       )}
-      <Everywhere />
-    </Card>
+      <Rows isWhole>
+        {!isOffered && <Row title={t.noSessions} is="off" />}
+        {all.map(one => (
+          <SessionRow key={one.sessionId} session={one} again={sessions.again} />
+        ))}
+        <Everywhere />
+      </Rows>
+    </Section>
   );
 }
 
@@ -64,26 +66,21 @@ function SessionRow({ session, again }: RowProps) {
     if ((await api.dialog.confirmChoice(choice)) && (await ending.run())) await again();
   }
   return (
-    <>
-      <div className="Sessions-row">
-        <SessionIcon />
-        <CardRow
-          label={name}
-          about={[deviceModel && t[form], current ? t.activeNow : t.active(whenOf(lastSeenAt, language))]
-            .filter(Boolean)
-            .join(' · ')}
-        >
-          {current ? (
-            <span className="Sessions-here">{t.thisComputer}</span>
-          ) : (
-            <Button size="small" busy={ending.isBusy} onClick={() => void end()} aria-label={t.endOn(name)}>
-              {t.end}
-            </Button>
-          )}
-        </CardRow>
-      </div>
-      <Refused refusal={ending.refusal}>{t.notEnded(name)}</Refused>
-    </>
+    <Row
+      icon={SessionIcon}
+      title={name}
+      about={[deviceModel && t[form], current ? t.activeNow : t.active(whenOf(lastSeenAt, language))]
+        .filter(Boolean)
+        .join(' · ')}
+      end={current && <span className="Sessions-here">{t.thisComputer}</span>}
+      below={<Refused refusal={ending.refusal}>{t.notEnded(name)}</Refused>}
+    >
+      {!current && (
+        <Button size="small" busy={ending.isBusy} onClick={() => void end()} aria-label={t.endOn(name)}>
+          {t.end}
+        </Button>
+      )}
+    </Row>
   );
 }
 
@@ -95,13 +92,10 @@ function Everywhere() {
     if (await api.dialog.confirmChoice(choice)) await leaving.run();
   }
   return (
-    <>
-      <CardRow label={t.all} about={t.allAbout}>
-        <Button busy={leaving.isBusy} onClick={() => void leave()} aria-label={t.all}>
-          {t.end}…
-        </Button>
-      </CardRow>
-      <Refused refusal={leaving.refusal}>{t.notAll}</Refused>
-    </>
+    <Row title={t.all} about={t.allAbout} below={<Refused refusal={leaving.refusal}>{t.notAll}</Refused>}>
+      <Button busy={leaving.isBusy} onClick={() => void leave()} aria-label={t.all}>
+        {t.end}…
+      </Button>
+    </Row>
   );
 }

@@ -92,7 +92,11 @@ export function Row(props: RowProps) {
         {props.children && <div className="Row-actions">{props.children}</div>}
         {(leads || isOpen !== undefined) && <ChevronRightIcon size={14} className="Row-arrow" />}
       </div>
-      {props.below && <div className="Row-below">{props.below}</div>}
+      {props.below && (
+        <div className="Row-below" data-in={Icon ? '' : undefined}>
+          {props.below}
+        </div>
+      )}
     </li>
   );
 }

@@ -3,6 +3,7 @@ import { coverRef } from './covers.ts';
 import { CheckIcon, ChevronUpDownIcon } from './icons.tsx';
 import './Menu.css';
 import './Select.css';
+import './TextField.css';
 
 export interface SelectOption<V extends string> {
   value: V;
@@ -59,4 +60,12 @@ export const Select = <V extends string>({ label, value, options, onValue, disab
       </Base.Positioner>
     </Base.Portal>
   </Base.Root>
+);
+
+/** In a form, with its label above as that of a text field. */
+export const SelectField = <V extends string>(props: SelectProps<V>) => (
+  <div className="SelectField">
+    <span className="TextField-label">{props.label}</span>
+    <Select {...props} />
+  </div>
 );

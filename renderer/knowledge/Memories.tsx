@@ -9,7 +9,7 @@ import { BookIcon, PlusIcon, SparkIcon } from '../design/icons.tsx';
 import { MenuItem } from '../design/Menu.tsx';
 import { Row, Rows } from '../design/Rows.tsx';
 import { SearchField } from '../design/SearchField.tsx';
-import { Select } from '../design/Select.tsx';
+import { SelectField } from '../design/Select.tsx';
 import { TextArea } from '../design/TextArea.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
@@ -215,14 +215,14 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
       />
       <div className="Knowledge-choices">
         {id === null && (
-          <Select<Memory['kind']>
+          <SelectField<Memory['kind']>
             label={t.kind}
             value={kind}
             options={MEMORY_KINDS.map(value => ({ value, label: t[value] }))}
             onValue={value => change({ kind: value })}
           />
         )}
-        <Select<Memory['sensitivity']>
+        <SelectField<Memory['sensitivity']>
           label={t.sensitivity}
           value={sensitivity}
           options={MEMORY_SENSITIVITIES.map(value => ({ value, label: t[`is_${value}`] }))}

@@ -38,7 +38,11 @@ export function ThisComputer({ name, runner }: { name: string; runner: AskedAnsw
             {is && (
               <>
                 <Icon />
-                {is in words ? words[is as keyof typeof words] : lifecycles[is as keyof typeof lifecycles]}
+                {is in words
+                  ? words[is as keyof typeof words]
+                  : [!CALM.includes(is) && words.notNow, lifecycles[is as keyof typeof lifecycles]]
+                      .filter(Boolean)
+                      .join(' · ')}
               </>
             )}
             {!is && runner.refusal && t.notLoaded}

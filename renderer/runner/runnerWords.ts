@@ -19,6 +19,7 @@ export const runnerWords = {
 export const readinessWords = {
   ready: { zh: '已就绪：Vesk 可以在这里工作', en: 'Ready: VeskBrell can work here' },
   away: { zh: '现在收不到任务', en: 'Tasks can’t reach it right now' },
+  notNow: { zh: 'Vesk 现在不能在这里工作', en: 'VeskBrell can’t work here now' },
   inCloud: { zh: '任务在云端执行，不在这里', en: 'Tasks run in the cloud, not here' },
   paused: {
     zh: '需要更新，任务已暂停。更新完成后可以继续。',
@@ -54,15 +55,15 @@ export const lifecycleWords = {
 export const reasonWords = {
   runner_stale_unhealthy_running: {
     zh: '之前的执行器没有响应，也没有退出。请结束它或重启电脑，然后再次启动。',
-    en: 'An earlier one isn’t responding and won’t quit. End it or restart the computer, then start it again.',
+    en: 'An earlier Local Runner isn’t responding and won’t quit. End it or restart the computer, then start it again.',
   },
   runner_already_running: {
     zh: '之前的执行器仍在运行，但无法联系。请结束它或重启电脑，然后再次启动。',
-    en: 'An earlier one is still there and can’t be reached. End it or restart the computer, then start it again.',
+    en: 'An earlier Local Runner is still there and can’t be reached. End it or restart the computer, then start it again.',
   },
   runner_stale_code_running: {
     zh: '旧版本的执行器仍在运行。请等它完成，然后再次启动。',
-    en: 'An older one is still working. Wait until it’s done, then start it again.',
+    en: 'An older Local Runner is still working. Wait until it’s done, then start it again.',
   },
   runner_integrity_failed: {
     zh: '它的文件被改动过，因此没有启动。请重新安装 VeskBrell。',

@@ -34,7 +34,7 @@ export function SayToGoal({ taskId, label, verb }: { taskId: string; label: stri
         if (typedNow(taskId, 'said') === said) setSaid('');
       }}
     >
-      <TextField hideLabel label={label} placeholder={label} value={said} maxLength={8_000} onValue={setSaid} />
+      <TextField label={label} value={said} maxLength={8_000} onValue={setSaid} />
       <Button type="submit" size="small" busy={saying.isBusy}>
         {verb}
       </Button>

@@ -18,10 +18,10 @@ const askAtEveryStep: Change = {
     await page.click({ role: 'option', name: 'At every step' });
   },
   async shown({ page }) {
-    await page.waitFor(() => document.querySelector('.FoldersPage-actions') !== null);
+    await page.waitFor(() => document.querySelector('.PlacePage .Row-press') !== null);
     // They are closed again after a reload.
-    if (await page.evaluate(() => document.querySelector('.FoldersPage-actions [aria-expanded="false"]') !== null)) {
-      await page.click('.FoldersPage-actions [aria-expanded]');
+    if (await page.evaluate(() => document.querySelector('.PlacePage .Row-press[aria-expanded="false"]') !== null)) {
+      await page.click('.PlacePage .Row-press');
     }
     return page.waitFor(() => document.querySelector('[aria-label="When it asks you"]')?.textContent);
   },

@@ -1,11 +1,5 @@
-import type { Change, Place } from '../lostChange.ts';
-import { aChoice, aSwitch, settings } from './shown.ts';
-
-const devices = ({ page }: Place) =>
-  page.waitFor(() => {
-    const names = [...document.querySelectorAll('.Sessions-row')].map(one => one.textContent);
-    return names.length > 0 && names;
-  });
+import type { Change } from '../lostChange.ts';
+import { aChoice, aSwitch, listed, settings } from './shown.ts';
 
 export const theirSettings: readonly Change[] = [
   aSwitch(settings('Overview'), 'Continue its chats and use its browser', /\/settings$/),
@@ -23,9 +17,9 @@ export const theirSettings: readonly Change[] = [
     },
     async act({ page, electron }) {
       await electron.answerMessageBox('Sign out');
-      await page.click('.Sessions-row button');
+      await page.click('section [aria-label^="Sign out "]');
     },
-    shown: devices,
+    shown: listed('Signed in on'),
     by: /\/sessions\/[^/]+$/,
   },
 ];

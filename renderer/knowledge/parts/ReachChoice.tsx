@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { MEMORY_SCOPES } from '../../../core-contracts/knowledge/memory.ts';
 import { either, type Read, record } from '../../../shared/reading/read.ts';
 import { is, text } from '../../../shared/reading/values.ts';
-import { Select } from '../../design/Select.tsx';
+import { SelectField } from '../../design/Select.tsx';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useTitleOf } from '../../page/useTitleOf.ts';
 import { api } from '../../state/bridge.ts';
@@ -43,7 +43,7 @@ export function ReachChoice({ value, onValue, disabled = false }: ReachChoicePro
     );
   return (
     <>
-      <Select
+      <SelectField
         label={t.reach}
         value={scope}
         options={MEMORY_SCOPES.filter(one => one === 'user' || places[one].length > 0).map(one => ({
@@ -54,7 +54,7 @@ export function ReachChoice({ value, onValue, disabled = false }: ReachChoicePro
         disabled={disabled}
       />
       {value.scope !== 'user' && (
-        <Select
+        <SelectField
           label={t[`which_${value.scope}`]}
           value={value.scope === 'project' ? value.projectId : value.conversationId}
           options={places[value.scope]}

@@ -213,7 +213,7 @@ function EditRule({ typed, isBusy, onType, onSave }: EditRuleProps) {
         onSave(typed);
       }}
     >
-      <TextField label={t.rules} hideLabel value={typed} onValue={onType} maxLength={RULE_ENTRY_CHARS} />
+      <TextField label={t.rules} value={typed} onValue={onType} maxLength={RULE_ENTRY_CHARS} />
       <Button type="submit" size="small" busy={isBusy} disabled={typed.trim() === ''}>
         {t.save}
       </Button>
@@ -235,14 +235,7 @@ function NewRule({ isBusy, onAdd }: { isBusy: boolean; onAdd(text: string): Prom
         if (await onAdd(typed)) setTyped(now => (now === typed ? '' : now));
       }}
     >
-      <TextField
-        label={t.newRule}
-        hideLabel
-        placeholder={t.newRule}
-        value={typed}
-        onValue={setTyped}
-        maxLength={RULE_ENTRY_CHARS}
-      />
+      <TextField label={t.newRule} value={typed} onValue={setTyped} maxLength={RULE_ENTRY_CHARS} />
       <Button type="submit" size="small" busy={isBusy} disabled={typed.trim() === ''}>
         {t.addRule}
       </Button>

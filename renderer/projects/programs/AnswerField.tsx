@@ -12,14 +12,7 @@ export function AnswerField({ ask: { id } }: { ask: Ask }) {
   return (
     // No key sends it: the button does.
     <form onSubmit={event => event.preventDefault()}>
-      <TextField
-        label={t.yourAnswer}
-        hideLabel
-        placeholder={t.yourAnswer}
-        value={text}
-        autoComplete="off"
-        onValue={value => pausedAsks.type(id, value)}
-      />
+      <TextField label={t.yourAnswer} value={text} autoComplete="off" onValue={value => pausedAsks.type(id, value)} />
     </form>
   );
 }

@@ -136,7 +136,7 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
         busy={saving.isBusy}
         onPolicy={dataPolicy => save(now => ({ ...now, dataPolicy }))}
       />
-      {policy.rules.length > 0 && <h3>{t.rules}</h3>}
+      {policy.rules.length > 0 && <h2>{t.rules}</h2>}
       {policy.rules.map(rule => (
         <CardRow key={permissionRuleKey(rule)} label={`${t[rule.effect]}: ${rule.match.pattern}`}>
           <Button

@@ -2,7 +2,9 @@ import { useState } from 'react';
 import type { CoreBindingView, LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
-import { Card, CardRow } from '../../design/Card.tsx';
+import { Card, Section } from '../../design/Card.tsx';
+import { FolderIcon } from '../../design/icons.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -28,27 +30,36 @@ export function FoldersPage() {
     ({ local, revoked, storageLocation }) => !local && !revoked && storageLocation === 'device',
   );
   return (
-    <Card about={t.about}>
-      <Answered of={folders} lines={2}>
-        {list => (
-          <>
-            {list.length + elsewhere.length === 0 && <Nothing>{t.none}</Nothing>}
-            {list.map(folder => (
-              <Folder key={folder.rootId} folder={folder} atCore={atCore.find(one => one.rootId === folder.rootId)} />
-            ))}
-            {elsewhere.map(({ bindingId, rootLabel }) => (
-              <CardRow key={bindingId} label={rootLabel} about={t.notHere}>
-                {null}
-              </CardRow>
-            ))}
-            <div className="Card-row">
-              <AddFolder />
-            </div>
-            <NewFolders />
-          </>
-        )}
-      </Answered>
-    </Card>
+    <>
+      <Section about={t.about}>
+        <Answered of={folders} lines={2}>
+          {list =>
+            list.length + elsewhere.length === 0 ? (
+              <Nothing>{t.none}</Nothing>
+            ) : (
+              <Rows isWhole>
+                {list.map(folder => (
+                  <Folder
+                    key={folder.rootId}
+                    folder={folder}
+                    atCore={atCore.find(one => one.rootId === folder.rootId)}
+                  />
+                ))}
+                {elsewhere.map(({ bindingId, rootLabel }) => (
+                  <Row key={bindingId} icon={FolderIcon} title={rootLabel} about={t.notHere} is="off" />
+                ))}
+              </Rows>
+            )
+          }
+        </Answered>
+        <div className="FoldersPage-add">
+          <AddFolder />
+        </div>
+      </Section>
+      <Card>
+        <NewFolders />
+      </Card>
+    </>
   );
 }
 
@@ -67,31 +78,31 @@ function Folder({ folder, atCore }: FolderProps) {
   const [isOpen, setOpen] = useState(() => outdatedFolders.get().rootIds.includes(folder.rootId));
   const starting = useChatIn(projectId);
   return (
-    <>
-      <CardRow
-        label={displayPath}
-        about={[
-          presets[policy.presetId],
-          fileCount !== null && t.filesIn(fileCount),
-          totalBytes !== null && fileSize(totalBytes, { language }),
-        ]
-          .filter(Boolean)
-          .join(' · ')}
-      >
-        <span className="FoldersPage-actions">
-          <Button size="small" kind="quiet" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-            {t.settings}
-          </Button>
-          {isReady(folder) && (
-            <Button size="small" busy={starting.isBusy} onClick={() => void starting.run()}>
-              {t.newChat}
-            </Button>
-          )}
-        </span>
-      </CardRow>
-      <Refused refusal={starting.refusal}>{t.notStarted}</Refused>
-      <FolderTrouble folder={folder} />
-      {isOpen && <FolderPermissions folder={folder} />}
-    </>
+    <Row
+      icon={FolderIcon}
+      title={displayPath}
+      about={[
+        presets[policy.presetId],
+        fileCount !== null && t.filesIn(fileCount),
+        totalBytes !== null && fileSize(totalBytes, { language }),
+      ]
+        .filter(Boolean)
+        .join(' · ')}
+      isOpen={isOpen}
+      onPress={() => setOpen(!isOpen)}
+      below={
+        <>
+          <Refused refusal={starting.refusal}>{t.notStarted}</Refused>
+          <FolderTrouble folder={folder} />
+          {isOpen && <FolderPermissions folder={folder} />}
+        </>
+      }
+    >
+      {isReady(folder) && (
+        <Button size="small" busy={starting.isBusy} onClick={() => void starting.run()}>
+          {t.newChat}
+        </Button>
+      )}
+    </Row>
   );
 }

@@ -37,7 +37,7 @@ export function PreviewConsents({ bindingId }: { bindingId: string }) {
   if (isOutOfReach(held)) {
     return (
       <>
-        <h3>{t.previewsByThemselves}</h3>
+        <h2>{t.previewsByThemselves}</h2>
         <Answered of={held}>{() => null}</Answered>
       </>
     );
@@ -45,7 +45,7 @@ export function PreviewConsents({ bindingId }: { bindingId: string }) {
   if (!answer?.length) return null;
   return (
     <>
-      <h3>{t.previewsByThemselves}</h3>
+      <h2>{t.previewsByThemselves}</h2>
       {answer.map(({ consentId, command }) => (
         <CardRow key={consentId} label={command ?? t.previewOfFiles}>
           <Button size="small" disabled={forgetting.isBusy} onClick={() => void forgetting.run(consentId).then(again)}>

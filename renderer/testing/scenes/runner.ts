@@ -216,9 +216,9 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
       madeUpFolder(2, '~/Documents/Letters', { coreRegistration: { state: 'failed', code: 'core_unavailable' } }),
       madeUpFolder(3, '~/Projects/parser', { policy: hosts, dataPolicy: 'strict_local' }),
     ],
-    [{ click: '.Card-row:nth-last-of-type(2) .Button' }],
+    [{ click: '.Rows > li:last-child .Row-press' }],
   ),
-  'folders-none': folders([], [{ click: '.Card-row .Button' }]),
+  'folders-none': folders([], [{ click: '.FoldersPage-add .Button' }]),
   'folders-retired': {
     // What is out of date is open already.
     ...folders([madeUpFolder(1, '~/Sites/sailing-club', { policy: RETIRED })], []),

@@ -203,7 +203,7 @@ function CalcOutput({ output, shown }: { output: UiCalcOutput; shown: UiCalcShow
   const title = 'title' in output ? output.title : undefined;
   return (
     <section>
-      {title && <h4>{title}</h4>}
+      {title && <h3>{title}</h3>}
       {shown.kind === 'text' && <p className="Controls-text">{shown.text}</p>}
       {shown.kind === 'list' && (
         <ul className="Controls-list">

@@ -88,7 +88,7 @@ export function FormBody({ spec: { title, fields, submitActionIndex } }: BodyPro
         submit();
       }}
     >
-      {title && <h4>{title}</h4>}
+      {title && <h3>{title}</h3>}
       {fields.map((field, at) => (
         <FormControl
           key={field.key}

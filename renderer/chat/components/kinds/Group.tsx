@@ -11,7 +11,7 @@ export const GroupBody = ({ spec: { layout, children } }: BodyProps<UiGroupSpec>
       return (
         // biome-ignore lint/suspicious/noArrayIndexKey: they never change their order.
         <section key={at} aria-label={title ?? undefined}>
-          {title && <h4 className="Component-title">{title}</h4>}
+          {title && <h3 className="Component-title">{title}</h3>}
           <ErrorBoundary scope="ui-component-child" about={spec} instead={fallback}>
             {spec ? <Inside name={String(at)} spec={spec} fallback={fallback} /> : fallback}
           </ErrorBoundary>

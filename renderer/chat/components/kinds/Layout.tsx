@@ -9,7 +9,7 @@ export const LayoutBody = ({ spec: { variant, items } }: BodyProps<UiLayoutSpec>
       <section key={at} className="Component-card" data-tone={tone ?? undefined}>
         {(title || badge) && (
           <header>
-            {title && <h4>{title}</h4>}
+            {title && <h3>{title}</h3>}
             {badge && <span className="Component-badge">{badge}</span>}
           </header>
         )}

@@ -48,7 +48,7 @@ export function StepsBody({ spec: { items, mode, persist }, stored }: BodyProps<
         ))}
       </ol>
       <section aria-labelledby={id} className="Lists-step">
-        <h4 id={id}>{step.title}</h4>
+        <h3 id={id}>{step.title}</h3>
         <Markdown key={step.id} text={step.body} />
         {step.embed && (
           <Inside key={`embed ${step.id}`} name={step.id} spec={step.embed} fallback={null as ReactNode} />

@@ -20,7 +20,7 @@ export function TimelineBody({ spec: { lanes, items } }: BodyProps<UiTimelineSpe
     <div className="Lists-lanes">
       {shown.map(({ id, label }) => (
         <section key={id} aria-label={label}>
-          <h4 className="Lists-lane">{label}</h4>
+          <h3 className="Lists-lane">{label}</h3>
           <Events items={known.filter(({ lane }) => lane === id)} />
         </section>
       ))}
