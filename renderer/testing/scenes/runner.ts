@@ -216,7 +216,7 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
       madeUpFolder(2, '~/Documents/Letters', { coreRegistration: { state: 'failed', code: 'core_unavailable' } }),
       madeUpFolder(3, '~/Projects/parser', { policy: hosts, dataPolicy: 'strict_local' }),
     ],
-    [{ click: '.Rows > li:last-child .Row-press' }],
+    [{ click: '.Rows > li:nth-child(3) .Row-press' }],
   ),
   'folders-none': folders([], [{ click: '.FoldersPage-add .Button' }]),
   'folders-retired': {
