@@ -28,7 +28,7 @@ export const chats: readonly Change[] = [
     name: 'a chat is renamed',
     async act(at) {
       await byMenu('Rename', 'Packing for the coast')(at);
-      await at.page.waitFor(() => document.activeElement?.matches('.ConversationRow-field'));
+      await at.page.waitFor(() => document.activeElement?.matches('.TitleField'));
       await at.page.type('Packing');
       await at.page.press('Enter');
     },

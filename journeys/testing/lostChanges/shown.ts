@@ -21,10 +21,11 @@ const isOn =
   (name: string) =>
   ({ page }: Place) =>
     page.waitFor(label => {
-      const found = [...document.querySelectorAll('[role="switch"]')].find(
+      const found = [...document.querySelectorAll<HTMLButtonElement>('[role="switch"]')].find(
         one => one.getAttribute('aria-label') === label,
       );
-      return found?.getAttribute('aria-checked');
+      // Until it is known whether it is on, it can't be pressed.
+      return found?.disabled ? null : found?.getAttribute('aria-checked');
     }, name);
 export const aSwitch = (open: Change['open'], name: string, by: Change['by']): Change => ({
   name: `the switch “${name}”`,
@@ -59,6 +60,6 @@ export const listed =
         one => one.querySelector('h2')?.textContent === title,
       );
       if (!section || section.querySelector('.Skeleton')) return null;
-      const rows = [...section.querySelectorAll('li .Row-words')].map(one => one.textContent);
+      const rows = [...section.querySelectorAll('li > div:first-of-type')].map(one => one.textContent);
       return [...rows, document.querySelector('[role="dialog"]') ? 'a dialog is open' : 'no dialog'];
     }, heading);
