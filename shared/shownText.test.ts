@@ -9,10 +9,23 @@ test('what others wrote cannot pass for lines of its own, nor turn its order rou
   assert.equal(shown, '{\n  "command": "cd \\"x\\"\\n\n    rm -r \\\\n\\u202e\\u0007"\n}');
   assert.deepEqual(JSON.parse(shown.replaceAll('\\n\n    ', '\\n')), script);
   assert.equal(readableJson(null), 'null');
+  assert.equal(readableJson('ok ❤️\u{e0041}\u2060'), '"ok ❤️\\udb40\\udc41\\u2060"');
 });
 
 test('no run of blanks hides what comes after it, whatever they are made of', () => {
-  for (const blank of [' ', '\n', '\u00a0', '\u2800', '\u3164', '\u200b', ' \u2800', '\t\r\n']) {
+  for (const blank of [
+    ' ',
+    '\n',
+    '\u00a0',
+    '\u2800',
+    '\u3164',
+    '\u200b',
+    ' \u2800',
+    '\t\r\n',
+    ' \u0001',
+    ' \ufe00',
+    ' \u{e0020}',
+  ]) {
     const shown = onOneLine(`ls${blank.repeat(2_400)}; rm -r notes`);
     assert.equal(shown, `ls ␣×${2_400 * blank.length} ; rm -r notes`, JSON.stringify(blank));
   }

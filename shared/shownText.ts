@@ -4,10 +4,10 @@
 const HIDDEN = /[\u061c\u200b-\u200f\u202a-\u202e\u2066-\u2069\ufeff]/g;
 const CONTROL = /[\u0000-\u001f\u007f-\u009f\u2028\u2029]/g;
 /** `JSON.stringify` leaves these as they are. */
-const UNESCAPED = /[\u007f-\u009f\u061c\u200b-\u200f\u2028-\u202e\u2066-\u2069\ufeff]/g;
+const UNESCAPED = /(?![\ufe00-\ufe0f])[\u007f-\u009f\u2028\u2029\p{Default_Ignorable_Code_Point}]/gu;
 
 /** So many that nobody writes them side by side to be read. Some show nothing without being spaces. */
-const LONG_BLANK = /[\s\u00ad\u061c\u115f\u1160\u180e\u200b-\u200f\u202a-\u202e\u2060-\u206f\u2800\u3164\uffa0]{24,}/g;
+const LONG_BLANK = /[\s\p{Cc}\p{Default_Ignorable_Code_Point}\u2800]{24,}/gu;
 
 /** A long run of blanks would push what comes after it out of sight: it is shown as what it is. */
 export const namedBlanks = (text: string): string =>
@@ -16,11 +16,15 @@ export const namedBlanks = (text: string): string =>
 /** The text on one line: it cannot pass for several. */
 export const onOneLine = (text: string): string => namedBlanks(text).replace(HIDDEN, '').replace(CONTROL, ' ');
 
+const escaped = (character: string) =>
+  Array.from(
+    { length: character.length },
+    (_, at) => `\\u${character.charCodeAt(at).toString(16).padStart(4, '0')}`,
+  ).join('');
+
 /** A JSON value over several lines, also where a text in it has some. Everything hidden shows as its escape. */
 export function readableJson(value: unknown): string {
   const named = (_: string, part: unknown) => (typeof part === 'string' ? namedBlanks(part) : part);
   const text = JSON.stringify(value, named, 2) ?? 'null';
-  return text
-    .replace(UNESCAPED, character => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`)
-    .replace(/\\(?:u[0-9a-f]{4}|.)/g, escaped => (escaped === '\\n' ? '\\n\n    ' : escaped));
+  return text.replace(UNESCAPED, escaped).replace(/\\(?:u[0-9a-f]{4}|.)/g, one => (one === '\\n' ? '\\n\n    ' : one));
 }

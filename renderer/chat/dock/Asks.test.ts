@@ -178,6 +178,18 @@ test('no part of a command is out of sight without a word that says so', async (
   await page.evaluate(() => document.querySelector('.Ask-body .InSight-place')!.scrollTo(0, 100_000));
   await page.waitFor(() => document.querySelector('[data-rest="seen"]') !== null);
   assert.equal(await says(), false);
+  const word = `https://a.example/${'x'.repeat(300)}/pay`;
+  const reachesTo = await page.evaluate(word => {
+    const { asks } = window as unknown as { asks: typeof pile };
+    asks.clear();
+    asks.put({ id: 'long', chat: 'c0', since: 1, question: word, choices: [{ verb: word, run: async () => null }] });
+    return new Promise<number>(resolve => {
+      const beyond = (one: Element) => one.scrollWidth - one.clientWidth;
+      const widest = () => Math.max(...[...document.querySelectorAll('.Ask, .Ask .InSight-place')].map(beyond));
+      requestAnimationFrame(() => resolve(widest()));
+    });
+  }, word);
+  assert.ok(reachesTo <= 0, `nor to the side: ${reachesTo}`);
   await page.close();
 });
 
@@ -187,8 +199,10 @@ test('what comes under a resting pointer is not pressed by mistake', async () =>
   const goesOn = (id: string) =>
     page.evaluate(id => {
       const { ongoingWork, done } = window as unknown as { ongoingWork: typeof work; done: string[] };
+      const now = performance.now();
       ongoingWork.clear();
       ongoingWork.put({ id, chat: 'c0', words: 'Working', stop: () => void done.push(id) });
+      return now;
     }, id);
   const stop = '.NowLine .IconButton';
   await goesOn('first');
@@ -206,15 +220,18 @@ test('what comes under a resting pointer is not pressed by mistake', async () =>
   await page.evaluate(() =>
     addEventListener('pointerdown', ({ timeStamp }) => Object.assign(window, { timeStamp }), true),
   );
-  // A busy computer gives the person time to see it: then it counts, and shows nothing here.
-  for (let tries = 0, isSoon = false; tries < 20 && !isSoon; tries++) {
-    const changedAt = await page.evaluate(() => performance.now());
-    await goesOn(`soon ${tries}`);
-    await press();
-    isSoon = (await page.evaluate(() => Reflect.get(window, 'timeStamp') as number)) - changedAt < 200;
-    if (isSoon) assert.ok(!(await done(page)).includes(`soon ${tries}`));
-    else await new Promise(resolve => setTimeout(resolve, 400));
+  /** A busy computer gives the person time to see it: then it counts, and shows nothing here. */
+  async function isDropped(change: (id: string) => Promise<number>) {
+    for (let tries = 0; tries < 20; tries++) {
+      const changedAt = await change(`soon ${tries}`);
+      await press();
+      const isSoon = (await page.evaluate(() => Reflect.get(window, 'timeStamp') as number)) - changedAt < 200;
+      if (isSoon) return !(await done(page)).includes(`soon ${tries}`);
+      await new Promise(resolve => setTimeout(resolve, 400));
+    }
+    return true;
   }
+  assert.ok(await isDropped(goesOn));
   await page.evaluate(() => Reflect.get(window, 'done').splice(0));
   await goesOn('second');
   await new Promise(resolve => setTimeout(resolve, 400));
@@ -225,5 +242,27 @@ test('what comes under a resting pointer is not pressed by mistake', async () =>
   await new Promise(resolve => setTimeout(resolve, 400));
   await press(2);
   assert.deepEqual(await done(page), ['second']);
+
+  // What loads above a question moves its answers.
+  const answersMove = async (id: string) => {
+    await page.evaluate(() => (window as unknown as { ongoingWork: typeof work }).ongoingWork.clear());
+    await step(page, id);
+    await isReady(page);
+    return page.evaluate(
+      (x, y) => {
+        const now = performance.now();
+        const place = document.querySelector('.AskChoices .Button')!.getBoundingClientRect();
+        document.querySelector<HTMLElement>('.AskChoices')!.style.translate =
+          `${x - place.x - 8}px ${y - place.y - 8}px`;
+        return now;
+      },
+      x,
+      y,
+    );
+  };
+  assert.ok(await isDropped(answersMove));
+  await new Promise(resolve => setTimeout(resolve, 400));
+  await press();
+  assert.match((await done(page)).join(), /^second,soon \d+$/, 'what was there to be seen is answered');
   await page.close();
 });
