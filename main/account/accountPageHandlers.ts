@@ -28,7 +28,7 @@ export function accountPageHandlers(
     'modelSelection:getOptions': () => modelRequests.handleModelSelectionGetOptions(),
     'modelSelection:getAvailability': (_event, limit) => modelRequests.handleModelSelectionGetAvailability(limit),
     'modelSelection:reorderUserModels': (_event, modelIds) => modelRequests.reorderUserModels(modelIds),
-    'modelSelection:userModels': (_event, request) => modelRequests.userModels(request),
-    'modelSelection:preference': (_event, request) => modelRequests.modelPreference(request),
+    'modelSelection:userModels': (_event, request) => modelRequests.modelRoutingUserRequest(request),
+    'modelSelection:preference': (_event, request) => modelRequests.modelRoutingUserRequest(request),
   } satisfies RequestHandlers<unknown>;
 }

@@ -1,12 +1,15 @@
 /** Sign-in, the account and what it may use. */
 
 import type { AuthSessionInvalidation } from '../../core-adapter/account/authSessionFailure.ts';
+import { contentReportBody } from '../../core-adapter/account/contentReports.ts';
+import { modelRoutingPreferenceBffRequest } from '../../core-adapter/account/modelRoutingPreferences.ts';
+import { buildVeskBrellUserModelOrderBody, userModelBffRequest } from '../../core-adapter/account/userModels.ts';
 import type { UserRecord } from '../../core-adapter/account/userRecord.ts';
 import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import type { ProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
-import { isRecord, list, or, orNull } from '../../shared/reading/read.ts';
-import { any, object, oneOf, text } from '../../shared/reading/values.ts';
+import { isRecord, or, orNull } from '../../shared/reading/read.ts';
+import { oneOf, text } from '../../shared/reading/values.ts';
 import type {
   AccountBilling,
   AccountProfile,
@@ -18,9 +21,18 @@ import type {
   UserInsights,
   UserInsightsProfile,
 } from './accountPages.ts';
-import { numberOrNull, recordOrNull } from './arguments.ts';
+import { numberOrNull, parsed, recordOrNull } from './arguments.ts';
+import {
+  invalidCredentialInput,
+  loginName,
+  loginPassword,
+  optionalInviteCode,
+  optionalPackageId,
+  type RegisterCredentials,
+  registerCredentialsInput,
+} from './credentialInputs.ts';
 import { event, type PlainGroup } from './group.ts';
-import { type IpcAnswer, rejectingRequest, request, unread } from './request.ts';
+import { type IpcAnswer, refusal, refusedWith, rejectingRequest, request, unread } from './request.ts';
 
 export type SignedInUser = UserRecord;
 
@@ -56,13 +68,7 @@ export interface AuthUpdate extends Partial<SignedIn> {
   sessionInvalid?: AuthSessionInvalidation;
 }
 
-export interface Registration {
-  email: string;
-  password: string;
-  name?: string;
-  emailCode?: string;
-  inviteCode?: string;
-}
+export type Registration = RegisterCredentials;
 
 /** An administrator is back from the second sign-in in the browser. */
 export interface StepUpChange {
@@ -96,12 +102,18 @@ export type UserModelRequest =
   | { operation: 'availability' | 'remove'; modelId: string }
   | { operation: 'save'; modelId: string; displayLabel?: string; kind?: string };
 
-/** The handler checks each path against its own list. */
+/** Each subject has a table of its own paths, and Core reads the bodies. */
 const adminCall = [orNull(oneOf(['GET', 'POST', 'PUT', 'PATCH', 'DELETE'])), orNull(text(4096)), recordOrNull] as const;
 
 export const accountRequests = {
-  'auth:login': request<[username: string, password: string], SignInAnswer>()(orNull(text(320)), orNull(text(1024))),
-  'auth:register': request<[registration: Registration], SignInAnswer>()(orNull(object)),
+  'auth:login': refusedWith(
+    invalidCredentialInput(),
+    request<[username: string, password: string], SignInAnswer>()(loginName, loginPassword),
+  ),
+  'auth:register': refusedWith(
+    invalidCredentialInput(),
+    request<[registration: Registration], SignInAnswer>()(parsed(registerCredentialsInput)),
+  ),
   'auth:requestSignupEmailCode': request<
     [email: string],
     IpcAnswer & { expiresAt?: string; resendAfterSeconds?: number }
@@ -109,7 +121,10 @@ export const accountRequests = {
   'auth:loginOptions': request<[], SignInOptions>()(),
   /** Who may open an account now, and what it takes; null when Core did not say. */
   'auth:betaPolicy': request<[], { policy: BetaPolicy | null }>()(),
-  'auth:startOAuth': request<[provider: string, inviteCode?: string | null], IpcAnswer>()(orNull(text(40)), unread),
+  'auth:startOAuth': refusedWith(
+    invalidCredentialInput(),
+    request<[provider: string, inviteCode?: string | null], IpcAnswer>()(orNull(text(40)), optionalInviteCode),
+  ),
   'auth:logout': request<[], { success: true }>()(),
   /** The payload is Core's, to be read with its `AccountSessionsAnswer`. */
   'auth:sessions': request<[], SessionRequestAnswer>()(),
@@ -126,7 +141,10 @@ export const accountRequests = {
   'auth:getTokenUsage': request<[], IpcAnswer & { usage?: TokenUsageSummary }>()(),
   'auth:getAccountBilling': request<[], IpcAnswer & { accountBilling?: AccountBilling }>()(),
   'auth:getCreditPackages': request<[], IpcAnswer & { packages?: CreditPackage[] }>()(),
-  'auth:purchaseCredits': request<[packageId?: string | null], PaymentAnswer>()(unread),
+  'auth:purchaseCredits': refusedWith(
+    invalidCredentialInput('Choose a package.'),
+    request<[packageId?: string | null], PaymentAnswer>()(optionalPackageId),
+  ),
   'auth:purchasePlan': request<
     [planId: string, interval: 'month' | 'year'],
     PaymentAnswer & { openedCheckout?: true }
@@ -140,14 +158,23 @@ export const accountRequests = {
   'veskllm:test': rejectingRequest(request<[], ModelRouteInfo>()()),
   'modelSelection:getOptions': rejectingRequest(request<[], ModelSelectionOptions>()()),
   'modelSelection:getAvailability': request<[limit?: number], IpcAnswer>()(numberOrNull),
-  'modelSelection:reorderUserModels': request<[modelIds: string[]], IpcAnswer>()(orNull(list(any))),
+  'modelSelection:reorderUserModels': refusedWith(
+    refusal('model_id_invalid', 'Model ids are invalid.'),
+    request<[modelIds: string[]], IpcAnswer>()(parsed(buildVeskBrellUserModelOrderBody)),
+  ),
   /** The payload is Core's, to be read with the functions of `userModels`. */
-  'modelSelection:userModels': request<[request: UserModelRequest], IpcAnswer>()(orNull(object)),
-  'modelSelection:preference': request<[request: unknown], IpcAnswer>()(orNull(object)),
+  'modelSelection:userModels': refusedWith(
+    refusal('user_model_request_invalid', 'Own model request is invalid.'),
+    request<[request: UserModelRequest], IpcAnswer>()(parsed(userModelBffRequest)),
+  ),
+  'modelSelection:preference': refusedWith(
+    refusal('model_preference_request_invalid', 'Model preference request is invalid.'),
+    request<[request: unknown], IpcAnswer>()(parsed(modelRoutingPreferenceBffRequest)),
+  ),
 
   'contentReports:request': request<[method: 'GET' | 'POST', body?: unknown], IpcAnswer>()(
     orNull(oneOf(['GET', 'POST'])),
-    recordOrNull,
+    contentReportBody,
   ),
 
   'admin:betaRequest': request<AdminCall, AdminAnswer>()(...adminCall),
@@ -159,7 +186,10 @@ export const accountRequests = {
   'admin:authRequest': request<AdminCall, AdminAnswer>()(...adminCall),
   'admin:startSso': request<[provider: 'google' | 'microsoft' | 'apple'], AdminAnswer>()(orNull(text(40))),
 
-  /** One operation on where a session lives: the page names it, never a path. */
+  /**
+   * One operation on where a session lives: the page names it, never a path. The table of these operations, which other
+   * shells have too, reads its arguments.
+   */
   'sessionPlacement:request': request<
     [operation: string, args?: Record<string, unknown>],
     { ok: boolean; status: number; data: unknown }

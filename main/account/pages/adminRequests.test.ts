@@ -102,7 +102,7 @@ test('what an administrator was told is shown to nobody who signs in after them'
   const asked: [Parameters<typeof core.steer>[0], () => Promise<unknown>][] = [
     [adminUserRoutes.list, () => requests.adminUsersRequest('GET', '')],
     [adminUsageRoutes.export, () => requests.adminUsageRequest('/export.csv')],
-    [accountGatewayRoutes.ownReports, () => account.contentReportsRequest('GET')],
+    [accountGatewayRoutes.ownReports, () => account.contentReportsRequest('GET', null)],
   ];
   const answers = asked.map(([route, ask]) => {
     core.steer(route, { status: 200, body: '{"secret":1}', until: held.promise, times: 1 });

@@ -18,7 +18,6 @@ import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts'
 import type { CreditPurchase, PaymentAnswer } from '../../../window-contract/requests/accountPages.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fetchJson.ts';
 import type { AccountSession } from '../session/session.ts';
-import { invalidCredentialInput, packageIdValid } from '../sign-in/credentialInputs.ts';
 import { createAccountCalls, hasSucceeded, refusalFor, refusalOf } from './accountCalls.ts';
 import { normalizeCreditPackages } from './creditPackages.ts';
 
@@ -63,11 +62,12 @@ export function createBillingRequests(options: BillingRequestsOptions) {
       : { ...refusalOf(answer, 'Credit packages are unavailable.'), packages };
   }
 
-  async function handleAuthPurchaseCredits(wanted?: unknown): Promise<PaymentAnswer & { result?: CreditPurchase }> {
-    if (!packageIdValid(wanted)) return invalidCredentialInput('Choose a package.');
+  async function handleAuthPurchaseCredits(
+    wanted: string | null,
+  ): Promise<PaymentAnswer & { result?: CreditPurchase }> {
     const token = session.token();
     if (token === '') return refusalFor('Sign in before buying extra token quota.');
-    const packageId = words(wanted) ?? 'starter';
+    const packageId = wanted ?? 'starter';
     const chance = Math.random().toString(36).slice(2, 8);
     const answer = await ask(bffBaseUrl + accountRoutes.topUp.path(), {
       token,

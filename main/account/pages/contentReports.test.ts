@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { accountGatewayRoutes } from '../../../core-contracts/account/routes.ts';
+import { askAsPage } from '../../shared/window/testing/askAsPage.ts';
+import { adminHandlers } from '../adminHandlers.ts';
 import { accountOnCore } from '../testing/accountOnCore.ts';
 
 test('a person reports what is harmful, and sees what they reported', async t => {
   const { account, core } = await accountOnCore(t);
-  const { contentReportsRequest: ask } = account;
+  const page = askAsPage(adminHandlers(account));
+  const ask = (...sent: unknown[]) => page('contentReports:request', ...sent);
   const report = { targetKind: 'message', targetId: 'msg_1', reason: 'spam' };
   assert.deepEqual(await ask('POST', report), {
     success: false,

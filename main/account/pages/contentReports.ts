@@ -1,5 +1,5 @@
 /** What a person reports to the people who look after the service, and the reports that they made before. */
-import { contentReportBody } from '../../../core-adapter/account/contentReports.ts';
+import type { ContentReport } from '../../../core-adapter/account/contentReports.ts';
 import { accountGatewayRoutes } from '../../../core-contracts/account/routes.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { IpcAnswer } from '../../../window-contract/requests/request.ts';
@@ -20,12 +20,15 @@ export function createContentReports(options: ContentReportsOptions) {
   const { session, coreBaseUrl } = options;
   const ask = createAccountCalls(options);
 
-  return async function contentReportsRequest(method: unknown, body?: unknown): Promise<IpcAnswer> {
+  return async function contentReportsRequest(
+    method: 'GET' | 'POST' | null,
+    body: ContentReport | null,
+  ): Promise<IpcAnswer> {
     const token = session.token();
     if (token === '') {
       return { success: false, status: 401, code: 'auth_required', error: 'Sign in to VeskBrell first.' };
     }
-    const report = method === 'POST' ? contentReportBody(body) : null;
+    const report = method === 'POST' ? body : null;
     if (method !== 'GET' && !report) {
       const error = 'This report is not supported.';
       return { success: false, status: 400, code: 'report_request_invalid', error };

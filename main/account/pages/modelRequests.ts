@@ -1,11 +1,9 @@
 /** Which model answers, which ones can be chosen, and what the person prefers. Core decides all of it. */
 import { modelRoutingRoute, parseVeskBrellModelRoutingResponse } from '../../../core-adapter/account/modelRouting.ts';
-import { modelRoutingPreferenceBffRequest } from '../../../core-adapter/account/modelRoutingPreferences.ts';
+import type { ModelRoutingCall } from '../../../core-adapter/account/modelRoutingPreferences.ts';
 import { parseVeskBrellModelSelectionOptionsResponse } from '../../../core-adapter/account/modelSelection.ts';
-import { buildVeskBrellUserModelOrderBody, userModelBffRequest } from '../../../core-adapter/account/userModels.ts';
 import { coreTargetOfUrl } from '../../../core-adapter/core-access/coreEndpoints.ts';
 import { modelRoutes } from '../../../core-contracts/account/routes.ts';
-import type { Method } from '../../../core-contracts/routes.ts';
 import { coreErrorMessage } from '../../../shared/coreErrorBody.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import type { ModelRouteInfo, ModelSelectionOptions } from '../../../window-contract/requests/accountPages.ts';
@@ -86,45 +84,23 @@ export function createModelRequests(options: ModelRequestsOptions) {
     return relayed(await ask(bffBaseUrl + path, { token }));
   }
 
-  async function modelRoutingUserRequest(method: Method, pathWithQuery: string, body?: unknown): Promise<IpcAnswer> {
+  async function modelRoutingUserRequest({ method, path, body }: ModelRoutingCall): Promise<IpcAnswer> {
     const token = session.token();
     if (token === '') {
       return { success: false, status: 401, code: 'auth_required', error: 'Sign in to manage your models.' };
     }
-    return relayed(await ask(bffBaseUrl + pathWithQuery, { token, method, body, timeoutMs: 15_000 }));
+    return relayed(await ask(bffBaseUrl + path, { token, method, body, timeoutMs: 15_000 }));
   }
 
-  async function reorderUserModels(modelIds: unknown): Promise<IpcAnswer> {
-    const order = buildVeskBrellUserModelOrderBody(modelIds);
-    if (!order) return { success: false, code: 'model_id_invalid', error: 'Model ids are invalid.' };
-    return modelRoutingUserRequest('PUT', modelRoutes.userModelOrder.path(), order);
-  }
-
-  async function userModels(request: unknown): Promise<IpcAnswer> {
-    const call = userModelBffRequest(request);
-    if (!call) {
-      const error = 'Own model request is invalid.';
-      return { success: false, code: 'user_model_request_invalid', error };
-    }
-    return modelRoutingUserRequest(call.method, call.path, call.body);
-  }
-
-  async function modelPreference(request: unknown): Promise<IpcAnswer> {
-    const call = modelRoutingPreferenceBffRequest(request);
-    if (!call) {
-      const error = 'Model preference request is invalid.';
-      return { success: false, code: 'model_preference_request_invalid', error };
-    }
-    return modelRoutingUserRequest(call.method, call.path, call.body);
-  }
+  const reorderUserModels = (order: { modelIds: string[] }) =>
+    modelRoutingUserRequest({ method: 'PUT', path: modelRoutes.userModelOrder.path(), body: order });
 
   return {
     handleVeskLlmGetInfo,
     handleModelSelectionGetOptions,
     handleModelSelectionGetAvailability,
     reorderUserModels,
-    userModels,
-    modelPreference,
+    modelRoutingUserRequest,
   };
 }
 

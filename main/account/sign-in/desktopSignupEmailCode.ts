@@ -14,7 +14,7 @@ import { authRoutes } from '../../../core-contracts/account/routes.ts';
 import { boundedText } from '../../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { parsedJson } from '../../../shared/json.ts';
-import { signupEmailInput } from './credentialInputs.ts';
+import { signupEmailInput } from '../../../window-contract/requests/credentialInputs.ts';
 
 export const SIGNUP_EMAIL_CODE_CORE_PATH = authRoutes.signupEmailCode.path();
 export const BETA_POLICY_CORE_PATH = authRoutes.betaPolicy.path();

@@ -9,6 +9,7 @@ import { DESKTOP_DEVICE_OWNER_CONFLICT_CODE } from '../../../core-contracts/devi
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { type SignInAnswer, WORDLESS_REFUSALS } from '../../../window-contract/requests/account.ts';
+import type { RegisterCredentials } from '../../../window-contract/requests/credentialInputs.ts';
 import {
   type AuthEndpoints,
   buildDesktopPasswordAuthRequest,
@@ -18,7 +19,6 @@ import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fe
 import type { KeyValueStore } from '../../shared/stores/keyValueStore.ts';
 import type { ProductContextHolder } from '../session/productContext.ts';
 import type { AccountSession } from '../session/session.ts';
-import type { RegisterCredentials } from './credentialInputs.ts';
 import { passwordAuthRefusal, passwordAuthRefusalLog } from './desktopSignInOptions.ts';
 import { type NewSession, type SessionAdoption, SignInOvertaken } from './sessionAdoption.ts';
 

@@ -3,8 +3,9 @@ import { test } from 'node:test';
 import {
   emailCodeInput,
   inviteCodeInput,
-  loginInputValid,
-  packageIdValid,
+  loginName,
+  loginPassword,
+  optionalPackageId,
   registerCredentialsInput,
   signupEmailInput,
 } from './credentialInputs.ts';
@@ -33,17 +34,9 @@ test('codes are taken as people type them', () => {
 });
 
 test('names and passwords are bounded text', () => {
-  assert.ok(loginInputValid('a', 'p'.repeat(1024)));
-  for (const [name, password] of [
-    ['a', 'p'.repeat(1025)],
-    ['a', 'p\0'],
-    ['a', ''],
-    ['', 'p'],
-    ['a'.repeat(321), 'p'],
-    [{ length: 1 }, 'p'],
-  ]) {
-    assert.equal(loginInputValid(name, password), false, JSON.stringify(name));
-  }
+  assert.ok(loginName('a') && loginPassword('p'.repeat(1024)));
+  for (const password of ['p'.repeat(1025), 'p\0', '', 7]) assert.equal(loginPassword(password), undefined);
+  for (const name of ['', 'a'.repeat(321), { length: 1 }]) assert.equal(loginName(name), undefined);
   assert.equal(signupEmailInput(' a@b.test '), 'a@b.test');
   assert.equal(signupEmailInput('   '), null);
 });
@@ -77,6 +70,7 @@ test('a registration keeps its known, filled fields and nothing else gets in', (
 });
 
 test('a package may be left open', () => {
-  for (const id of [undefined, null, '', 'pack-1.b_C']) assert.equal(packageIdValid(id), true, JSON.stringify(id));
-  for (const id of ['a/b', 'a'.repeat(65), 7, {}]) assert.equal(packageIdValid(id), false, JSON.stringify(id));
+  for (const id of [undefined, null, '']) assert.equal(optionalPackageId(id), null);
+  assert.equal(optionalPackageId('pack-1.b_C'), 'pack-1.b_C');
+  for (const id of ['a/b', 'a'.repeat(65), 7, {}]) assert.equal(optionalPackageId(id), undefined, JSON.stringify(id));
 });

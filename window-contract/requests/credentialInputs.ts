@@ -1,8 +1,6 @@
 /** What the window sends with a sign-in, a registration or a purchase, made plain and bounded before it goes anywhere. */
-import { isRecord } from '../../../shared/reading/read.ts';
-import type { IpcAnswer } from '../../../window-contract/requests/request.ts';
-
-export const CREDENTIAL_INPUT_INVALID = 'credential_input_invalid';
+import { isRecord } from '../../shared/reading/read.ts';
+import { type Refusal, refusal } from './request.ts';
 
 const NAME_MAX = 320;
 const PASSWORD_MAX = 1024;
@@ -12,13 +10,11 @@ export function boundedString(value: unknown, max: number, { allowEmpty = false 
   return typeof value === 'string' && value.length <= max && !value.includes('\0') && (allowEmpty || value !== '');
 }
 
-export function invalidCredentialInput(message = 'Invalid input.'): IpcAnswer {
-  return { success: false, code: CREDENTIAL_INPUT_INVALID, error: message };
-}
+export const invalidCredentialInput = (message = 'Invalid input.'): Refusal =>
+  refusal('credential_input_invalid', message);
 
-export function loginInputValid(username: unknown, password: unknown): boolean {
-  return boundedString(username, NAME_MAX) && boundedString(password, PASSWORD_MAX);
-}
+export const loginName = (value: unknown) => (boundedString(value, NAME_MAX) ? value : undefined);
+export const loginPassword = (value: unknown) => (boundedString(value, PASSWORD_MAX) ? value : undefined);
 
 /** The e-mailed code as people type it, with blanks and dashes between its digits. */
 export function emailCodeInput(value: unknown): string | null {
@@ -31,6 +27,10 @@ export function emailCodeInput(value: unknown): string | null {
 export function signupEmailInput(value: unknown): string | null {
   return (boundedString(value, NAME_MAX) && value.trim()) || null;
 }
+
+/** None is fine, and is null; a bad one is refused. */
+export const optionalInviteCode = (value: unknown): string | null | undefined =>
+  value === undefined || value === null || value === '' ? null : (inviteCodeInput(value) ?? undefined);
 
 export function inviteCodeInput(value: unknown): string | null {
   const code = typeof value === 'string' ? value.trim() : '';
@@ -68,10 +68,10 @@ export function registerCredentialsInput(value: unknown): RegisterCredentials | 
   };
 }
 
-/** None is fine: the purchase then takes the default package. */
-export function packageIdValid(packageId: unknown): boolean {
-  if (packageId === undefined || packageId === null || packageId === '') return true;
-  return typeof packageId === 'string' && /^[A-Za-z0-9_.-]{1,64}$/.test(packageId);
+/** None is fine, and is null: the purchase then takes the default package. A bad one is refused. */
+export function optionalPackageId(value: unknown): string | null | undefined {
+  if (value === undefined || value === null || value === '') return null;
+  return typeof value === 'string' && /^[A-Za-z0-9_.-]{1,64}$/.test(value) ? value : undefined;
 }
 
 /** A record as data travels, not an instance of some class. */
