@@ -59,6 +59,7 @@ test('each path has the one reason that comes first', () => {
     ['SSH~1/authorized_keys', 'secret_directory'],
     ['server.pem::$DATA', 'secret_file'],
     ['id_rsa.', 'secret_file'],
+    ['ENV~1', 'secret_file'],
     ['a/.. /b', 'path_traversal'],
     // What only looks a little like them.
     ...[

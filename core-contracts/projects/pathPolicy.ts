@@ -70,7 +70,10 @@ const isSecretFile = (name: string) =>
 
 /** As Windows shortens them: `GIT~1` is `.git`, whatever is written. */
 const SHORTENED = new Map(
-  [...VERSION_CONTROL, ...DEPENDENCIES, ...SECRET_FOLDERS].map(name => [name.replace('.', '').slice(0, 6), name]),
+  [...VERSION_CONTROL, ...DEPENDENCIES, ...SECRET_FOLDERS, ...SECRET_FILES, '.env'].map(name => [
+    name.replace('.', '').slice(0, 6),
+    name,
+  ]),
 );
 const UNSEEN = /\p{Default_Ignorable_Code_Point}/gu;
 

@@ -26,7 +26,9 @@ export function safeArtifactFileName(value: unknown, fallback = 'VeskBrell artif
 export function nativePackageRelativePath(value: unknown): string | null {
   const path = typeof value === 'string' ? withoutTurning(value.normalize('NFC')) : '';
   if (path === '' || byteLength(path) > 1024) return null;
-  const isFit = path.split('/').every(segment => segment !== '' && !segment.startsWith('.') && !UNFIT.test(segment));
+  // Older disks of a Mac pass over what has no width.
+  const isHidden = (segment: string) => /^\p{Default_Ignorable_Code_Point}*(?:\.|$)/u.test(segment);
+  const isFit = path.split('/').every(segment => !isHidden(segment) && !UNFIT.test(segment));
   return isFit ? path : null;
 }
 

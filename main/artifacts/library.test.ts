@@ -36,7 +36,20 @@ test('names and places for what may be called anything', () => {
     ['Plan \u202etxt.html', 'Plan txt.html'],
   ];
   for (const [value, name] of names) assert.equal(safeArtifactFileName(value), name);
-  for (const path of ['', '/a', 'a//b', '../a', 'a/.git/b', 'a\\b', 'a:b', 'a\0', 'a/', 5, '字'.repeat(342)]) {
+  for (const path of [
+    '',
+    '/a',
+    'a//b',
+    '../a',
+    'a/.git/b',
+    'a/\u2060.git/b',
+    'a\\b',
+    'a:b',
+    'a\0',
+    'a/',
+    5,
+    '字'.repeat(342),
+  ]) {
     assert.equal(nativePackageRelativePath(path), null, String(path));
   }
   assert.equal(nativePackageRelativePath('img/e\u0301.png'), 'img/\u00e9.png');

@@ -34,10 +34,9 @@ test('documents open, and what the system would run does not', async () => {
     [`${join(root, 'Evil.app')}//`, 'open_path_launchable'],
     [join(root, 'missing.COMMAND'), 'open_path_launchable'],
     [join(root, 'setup.exe. '), 'open_path_launchable'],
-    ...['a.hta', 'a.jnlp', 'a.mobileconfig', 'a.scf'].map((name): [string, string] => [
-      join(root, name),
-      'open_path_launchable',
-    ]),
+    ...['a.hta', 'a.jnlp', 'a.mobileconfig', 'a.scf', 'a.sparseimage', 'a.flatpak', 'a.xll'].map(
+      (name): [string, string] => [join(root, name), 'open_path_launchable'],
+    ),
     [link('holiday.jpg', join(root, 'Evil.app')), 'open_path_launchable'],
     [file('tool', 0o755), 'open_path_executable'],
     [link('notes.txt', join(root, 'tool')), 'open_path_executable'],

@@ -7,12 +7,12 @@ const endings = (lines: readonly string[]): ReadonlySet<string> => new Set(lines
 /** What macOS, Windows or Linux run, install or connect to when it is opened, instead of showing it. */
 const LAUNCHABLE = endings([
   '.app .command .sh .bash .zsh .csh .ksh .fish .tool .terminal .workflow .action .scpt .scptd .applescript',
-  '.pkg .mpkg .dmg .jar .prefpane .osax .kext .plugin .saver .webloc .inetloc .fileloc .url .desktop',
+  '.pkg .mpkg .dmg .sparseimage .sparsebundle .jar .prefpane .osax .kext .plugin .saver .webloc .inetloc .fileloc .url .desktop',
   '.afploc .ftploc .vncloc .mobileconfig .configprofile .shortcut .wdgt .qlgenerator .mdimporter .bundle .caction',
-  '.exe .bat .cmd .com .pif .ps1 .psm1 .ps1xml .psc1 .vb .vbs .vbe .jse .wsf .wsh .wsc .sct .hta .lnk .scf .scr .cpl',
+  '.exe .bat .cmd .com .pif .ps1 .psm1 .ps1xml .psc1 .vb .vbs .vbe .jse .wsf .wsh .wsc .sct .hta .lnk .scf .scr .cpl .xll .wsb',
   '.msi .msp .mst .msu .msc .msix .msixbundle .appx .appxbundle .appinstaller .application .appref-ms .gadget .xbap',
-  '.reg .inf .chm .hlp .rdp .diagcab .settingcontent-ms .search-ms .searchconnector-ms .library-ms .iso .vhd .vhdx',
-  '.appimage .run .deb .rpm .snap .flatpakref .flatpakrepo .jnlp .air',
+  '.reg .inf .chm .hlp .rdp .diagcab .settingcontent-ms .search-ms .searchconnector-ms .library-ms .iso .img .vhd .vhdx',
+  '.appimage .run .deb .rpm .snap .flatpak .flatpakref .flatpakrepo .jnlp .air',
 ]);
 /** These are texts elsewhere. */
 const LAUNCHABLE_ON_WINDOWS = endings(['.py .pyw .pyc .pyz .pyzw .js .rb .rbw .pl .ahk']);
