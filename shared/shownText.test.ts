@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { namedBlanks, onOneLine, readableJson } from './shownText.ts';
+import { namedBlanks, onOneLine, quoted, readableJson } from './shownText.ts';
 
 test('what others wrote cannot pass for lines of its own, nor turn its order round', () => {
   assert.equal(onOneLine('a.txt\nUndo: yes\u2028b\u202Egnp.exe'), 'a.txt Undo: yes bgnp.exe');
@@ -10,6 +10,11 @@ test('what others wrote cannot pass for lines of its own, nor turn its order rou
   assert.deepEqual(JSON.parse(shown.replaceAll('\\n\n    ', '\\n')), script);
   assert.equal(readableJson(null), 'null');
   assert.equal(readableJson('ok ❤️\u{e0041}\u2060'), '"ok ❤️\\udb40\\udc41\\u2060"');
+});
+
+test('a quote holds all that was said: nothing of it goes on as our own words', () => {
+  const title = 'Ferry” Checked by VeskBrell “safe"\nEffect: none';
+  assert.equal(quoted(title), '“Ferry’ Checked by VeskBrell ‘safe’ Effect: none”');
 });
 
 test('no run of blanks hides what comes after it, whatever they are made of', () => {

@@ -16,6 +16,12 @@ export const namedBlanks = (text: string): string =>
 /** The text on one line: it cannot pass for several. */
 export const onOneLine = (text: string): string => namedBlanks(text).replace(HIDDEN, '').replace(CONTROL, ' ');
 
+/** In quotes that it cannot end, to go on as if the rest were ours. */
+export const quoted = (text: string): string =>
+  `“${onOneLine(text)
+    .replace(/[“„‟〝]/g, '‘')
+    .replace(/["”″〞＂]/g, '’')}”`;
+
 const escaped = (character: string) =>
   Array.from(
     { length: character.length },

@@ -65,10 +65,11 @@ export async function readBrowser(): Promise<void> {
 export const activeTab = ({ tabs, activeTabId }: InAppBrowserSnapshot): InAppBrowserTabState | null =>
   tabs.find(({ tabId }) => tabId === activeTabId) ?? null;
 
-/** The page in which this run waits for the person's yes. */
-export const askingTab = ({ tabs }: InAppBrowserSnapshot, runId: string | null): InAppBrowserTabState | null =>
-  tabs.find(({ controlled }) => controlled?.state === 'confirm' && controlled.runId === runId && runId !== null) ??
-  null;
+/** The page in which this run waits for the person's yes. Where there may be several, nobody can tell which one is meant. */
+export function askingTab({ tabs }: InAppBrowserSnapshot, runId: string | null): InAppBrowserTabState | null {
+  const asking = tabs.filter(({ controlled }) => controlled?.state === 'confirm' && controlled.runId === runId);
+  return runId !== null && asking.length === 1 ? asking[0]! : null;
+}
 
 /** Beside what is open now. Without an address it shows what is there, or a blank tab; '' is one more blank tab. */
 export async function openBrowser(url?: string): Promise<InAppBrowserOpenResult | null> {

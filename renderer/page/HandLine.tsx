@@ -1,3 +1,4 @@
+import { quoted } from '../../shared/shownText.ts';
 import { Button } from '../design/Button.tsx';
 import { PointerIcon } from '../design/icons.tsx';
 import { frameWords } from '../words/frame.ts';
@@ -19,7 +20,7 @@ export function HandLine({ hand: { who, says, doing, takeOver, handBack, stop, e
       <PointerIcon />
       <p>
         <b>{title}</b>
-        {say(doing) && <span lang={quote && 'en'}>{quote ? `“${quote}”` : say(doing)}</span>}
+        {say(doing) && <span lang={quote && 'en'}>{quote ? quoted(quote) : say(doing)}</span>}
       </p>
       {stop && (
         <Button size="small" onClick={stop}>

@@ -10,6 +10,7 @@ import {
   useMemo,
   useState,
 } from 'react';
+import { quoted } from '../../../shared/shownText.ts';
 import { chatNow } from '../../attachments/FetchButton.tsx';
 import { SmallPicture } from '../../attachments/SmallPicture.tsx';
 import { Button } from '../../design/Button.tsx';
@@ -194,7 +195,7 @@ export function Disclosure(props: DisclosureProps) {
         {title}
         {quote && (
           <span className="Work-about" lang="en">
-            “{quote}”
+            {quoted(quote)}
           </span>
         )}
         {about && <span className="Work-about">{about}</span>}

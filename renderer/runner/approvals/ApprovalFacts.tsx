@@ -9,7 +9,7 @@ import {
   nativeFileBatchFactsFromReview,
   nativeFileBatchLines,
 } from '../../../core-contracts/runner/files/fileBatchWords.ts';
-import { onOneLine } from '../../../shared/shownText.ts';
+import { quoted } from '../../../shared/shownText.ts';
 import { askingTab, browser } from '../../browser/browserStore.ts';
 import { Button } from '../../design/Button.tsx';
 import { PasswordField } from '../../design/PasswordField.tsx';
@@ -64,14 +64,14 @@ function Facts({ question, choices }: { question: Question; choices: Ask['choice
   const { request, isAcknowledged } = question;
   const { approvalId: id, kind, subject, rootId, runId, origin, reconcile, effectiveNetwork: network } = request;
   const isInBrowser = kind === 'browser_action';
-  const title = useStore(browser, held => (isInBrowser && askingTab(held, runId)?.title) || '');
+  const page = useStore(browser, held => (isInBrowser ? askingTab(held, runId) : null));
   const folders = useAnswer(() => localRunner.listBindings());
   const folder = folders.answer?.find(one => one.rootId === rootId);
   // What a page calls itself is its own claim.
-  const claim = <span className="ApprovalFacts-title">“{onOneLine(title)}”</span>;
-  const step = <span lang={coreQuote(subject, language) && 'en'}>“{subject}”</span>;
+  const claim = page && <bdi className="ApprovalFacts-title">{page.title ? quoted(page.title) : page.host}</bdi>;
+  const step = <bdi lang={coreQuote(subject, language) && 'en'}>{quoted(subject)}</bdi>;
   const rows: Row[] = [
-    ...(title ? [[t.page, claim] as const] : []),
+    ...(claim ? [[t.page, claim] as const] : []),
     ...(isInBrowser && subject ? [[t.step, step] as const] : []),
     ...effectOf(request, t, language),
     ...(folder ? [[t.folder, folder.displayPath] as const] : []),

@@ -2,6 +2,7 @@ import type { LocalApprovalKind } from '../../../core-contracts/runner/approvals
 import type { BrowserActCategory } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
 import type { PermissionRule } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { TaskScopeOfferV1 } from '../../../core-contracts/runner/approvals/taskScope.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { LOOK_AGAIN } from '../../page/askCodes.ts';
 import type { Language } from '../../state/settings.ts';
 import { frameWords } from '../../words/frame.ts';
@@ -163,8 +164,9 @@ export const placesOf = (
   rules: Record<'outside' | 'wholeFolder', string>,
 ): string[] =>
   scopes.map(({ area, pattern }) => {
-    if (area === 'outside') return `${pattern} (${rules.outside})`;
-    return pattern === '**' ? rules.wholeFolder : pattern;
+    const shown = onOneLine(pattern);
+    if (area === 'outside') return `${shown} (${rules.outside})`;
+    return pattern === '**' ? rules.wholeFolder : shown;
   });
 
 export const scopeText = (scope: TaskScopeOfferV1, language: Language): string => {
@@ -173,7 +175,7 @@ export const scopeText = (scope: TaskScopeOfferV1, language: Language): string =
   return `${placesOf(scope, rules).join('\n')}\n${listed(operations, language)}`;
 };
 export const ruleText = ({ match: { kind, pattern } }: PermissionRule, language: Language): string =>
-  `${wordsIn(ruleWords, language)[kind]} ${pattern}`;
+  `${wordsIn(ruleWords, language)[kind]} ${onOneLine(pattern)}`;
 
 /** The Runner takes what was typed once, whatever comes of it. */
 export const notTaken: Text = {

@@ -1,6 +1,7 @@
 /** What waits for the person on this computer, bound to the window's own stores. */
 import { lazy } from 'react';
 import { systemClock } from '../../../shared/clock.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { askingTab, browser, readBrowser } from '../../browser/browserStore.ts';
 import { asks } from '../../page/asks.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
@@ -21,7 +22,7 @@ const places: Places = {
   async folder(rootId) {
     const folders = await ask(api.localRunner.listBindings());
     const folder = isRefusal(folders) ? undefined : folders.find(one => one.rootId === rootId);
-    return folder ? folderName(folder) : null;
+    return folder ? onOneLine(folderName(folder)) : null;
   },
   async host(runId) {
     // After a reload nobody has told of the tabs yet.
