@@ -218,6 +218,11 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   const pay = await running.pageAt('pay.example.org/');
   const [late] = await act(['click', { element: 'Count', ref: refIn(seen!, 'Count') }]);
   assert.match(String(late!['message']), /not in the latest snapshot/);
+  // A yes for one site counts for no other.
+  const payThere = ['click', { x: 150, y: 75 }, 'payment'] as const;
+  const [elsewhere] = await act([...payThere]);
+  assert.deepEqual([elsewhere!['outcome'], elsewhere!['category']], ['confirmation_required', 'payment']);
+  assert.equal((await act([...payThere]))[0]!['outcome'], 'done');
   // What crashes says so at once, and can be loaded again.
   pay.protocol('Page.crash').catch(() => {});
   const [crashed, again] = await act(['snapshot'], ['reload']);

@@ -8,11 +8,14 @@ type Action = [tool: string, args?: object, confirmed?: string];
 
 /** One run for each call of this: `const act = assistant(core)`, then `await act(['snapshot'])`. */
 export function assistant(core: LocalCore, runId = `run_${randomUUID()}`) {
+  // What was asked about is called once more when it is confirmed.
+  const toolCallId = `agent_tool_call_${randomUUID().replaceAll('-', '')}`;
   return async (...actions: Action[]): Promise<JsonRecord[]> => {
     const [device] = core.devices.of(core.people.user.userId);
     const asked = actions.map(([tool, args = {}, category]) => ({
       tool: `browser.${tool}`,
       args,
+      toolCallId,
       ...(category && { confirmation: { category, by: 'user', approvalId: null } }),
     }));
     const { taskId } = core.deviceTasks.handOut({

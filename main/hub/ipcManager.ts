@@ -11,6 +11,7 @@ import {
   LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE,
   LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND,
 } from '../../core-contracts/browser/actionRecords.ts';
+import { own } from '../../shared/reading/read.ts';
 import { openDesktopAccount } from '../account/account.wiring.ts';
 import { contextKey } from '../account/session/contextKey.ts';
 import { createIdentityLifetime } from '../account/session/identityLifetime.ts';
@@ -47,6 +48,7 @@ import { openSecurePreviews } from '../previews/securePreviews.wiring.ts';
 import { createProjectFileSaveHandler } from '../projects/file-save/projectFileSave.ts';
 import { openDesktopProjectFolders } from '../projects/projectFolders.wiring.ts';
 import { openDesktopProjects } from '../projects/projects.wiring.ts';
+import { approvalEndOf } from '../runner/approvals/approvalEnds.ts';
 import { requireConnection } from '../runner/connection/runnerLink.ts';
 import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
 import { veskConversationScopes } from '../shared/core-requests/conversationScopes.ts';
@@ -513,6 +515,10 @@ export class IPCManager {
     this.#runner.intake.on({
       'agent.run.finished': ({ runId }, { isHistory }) =>
         void (isHistory || this.#browser.executor.runFinished(runId ?? '')),
+      'approval.decided': ({ local, runId }, { isHistory }) => {
+        const isStep = own(local, 'kind') === 'browser_action'; // assumed
+        if (isStep && !isHistory && approvalEndOf(local) === 'denied') this.#browser.executor.stepDeclined(runId ?? '');
+      },
     });
     this.#clearData.onAllDataClearing(this.#browser.allDataClearing);
     this.#clearData.onAllDataClearing(this.#deviceMcp.allDataClearing);

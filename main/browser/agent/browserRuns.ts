@@ -29,6 +29,8 @@ export interface BrowserRun {
   /** What the Runner waits for: the person's own input is no take-over then. */
   waiting: null | 'takeover' | 'sensitive_field' | 'handoff';
   stopRequested: boolean;
+  /** The step that the person is asked about, and the page: what they allow counts nowhere else. */
+  asked: { toolCallId: string; page: string } | null;
   /** Under way: calls that come meanwhile wait for its outcome. */
   handback: Promise<unknown> | null;
   steps: number;
@@ -135,6 +137,17 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
     run.cancelIdle?.();
     run.cancelIdle = null;
   }
+  function scheduleIdle(run: BrowserRun) {
+    clearIdle(run);
+    run.cancelIdle = clock.after(timings.idleReleaseMs, () => {
+      if (run.takeover !== 'none' || run.waiting !== null || run.inFlight.size > 0) return;
+      const asking = askingTabs(run);
+      release(run, run.tabs.difference(asking));
+      // People may take their time: what they are asked about is still to be there, and to be found, once they say yes.
+      for (const tabId of asking) debuggers.drop(tabId, HOLDER);
+    });
+  }
+  const askingTabs = ({ tabs }: BrowserRun) => new Set([...tabs].filter(id => marks.get(id)?.state === 'confirm'));
 
   const tabRef = (run: BrowserRun, tabId: string | null) => (tabId === null ? null : { tabId, groupId: run.groupId });
 
@@ -153,6 +166,7 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
           takeover: 'none',
           waiting: null,
           stopRequested: false,
+          asked: null,
           handback: null,
           steps: 0,
           lastTabTitle: '',
@@ -187,11 +201,13 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
     release,
     adopt,
     clearIdle,
-    scheduleIdle(run: BrowserRun) {
-      clearIdle(run);
-      run.cancelIdle = clock.after(timings.idleReleaseMs, () => {
-        if (run.takeover === 'none' && run.waiting === null && run.inFlight.size === 0) release(run, run.tabs);
-      });
+    scheduleIdle,
+    /** The person has said no: nothing in its pages waits for them any more. */
+    declined(run: BrowserRun) {
+      run.asked = null;
+      const asking = askingTabs(run);
+      for (const tabId of asking) mark(run, tabId, null);
+      if (asking.size > 0) scheduleIdle(run);
     },
     tabRef,
 

@@ -244,6 +244,12 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
       takeover.finish(run, 'finished');
     },
 
+    /** The Runner says that the person did not allow a step. */
+    stepDeclined(runId: string) {
+      const run = runs.find(runId);
+      if (run?.takeover === 'none') runs.declined(run);
+    },
+
     /** Everything is the person's again: the application ends, or another account signs in. */
     dispose() {
       for (const run of runs.all()) {

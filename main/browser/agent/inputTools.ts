@@ -139,8 +139,13 @@ export function createInputTools(options: InputToolsOptions) {
 
   /** Null when it may go on. Nothing has been sent to the page then. */
   function asked({ run, request }: Call, tabId: string, category: OutOfBounds | null): ActionResult | null {
-    const open = needsConfirmation(category, request.confirmation?.category ?? null);
+    const { toolCallId, confirmation } = request;
+    const page = `${tabId} ${host.executorTab(tabId)?.state.host}`;
+    // The page may have gone to another site since the person was asked.
+    const isElsewhere = run.asked?.toolCallId === toolCallId && run.asked.page !== page;
+    const open = needsConfirmation(category, isElsewhere ? null : (confirmation?.category ?? null));
     if (!open) return null;
+    run.asked = { toolCallId, page };
     runs.mark(run, tabId, request.label, 'confirm');
     return { outcome: 'confirmation_required', tabRef: runs.tabRef(run, tabId), category: open };
   }

@@ -4,6 +4,8 @@ import type { HostBrowserActionResultV1 } from '../../../core-contracts/browser/
 import { recordingLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import { openTestBrowser } from '../testing/browserDesk.ts';
+import { createBrowserRuns } from './browserRuns.ts';
+import { createEchoes } from './echoes.ts';
 import { createInAppBrowserExecutor } from './executor.ts';
 import { createTabDebuggers } from './tabDebuggers.ts';
 
@@ -149,6 +151,30 @@ test('a run that rests lets go of its tabs', async () => {
   const again = wait(1);
   await clock.advance(1_500);
   assert.equal((await again).outcome, 'done');
+});
+
+test('a page about which the person is asked waits for them, however long, and no more once they said no', async () => {
+  const { host, tabs, clock } = open();
+  host.executor.openTaskTab({ url: 'https://a.org/', conversationId: 'chat' });
+  const { tabId } = tabs().at(-1)!;
+  const runs = createBrowserRuns({
+    host: host.executor,
+    clock,
+    cursor: null,
+    debuggers: createTabDebuggers(),
+    echoes: createEchoes(clock, 0),
+    timings: { idleReleaseMs: 120_000, hoverHintMs: 0 },
+  });
+  const run = runs.of({ runId: 'asks', groupId: 'chat' });
+  runs.adopt(run, tabId);
+  runs.mark(run, tabId, 'Paying', 'confirm');
+  runs.scheduleIdle(run);
+  await clock.advance(300_000);
+  assert.equal(tabs().at(-1)!.controlled?.state, 'confirm');
+  runs.declined(run);
+  assert.equal(runs.markOf(tabId)?.state, 'operating');
+  await clock.advance(121_000);
+  assert.equal(tabs().at(-1)!.controlled, null);
 });
 
 test('only public pages are opened, no code runs, and nobody else’s tab is touched', async () => {

@@ -132,7 +132,8 @@ export function browsingSteps(runner: Runner, run: BrowsingRun, tellStep: TellSt
       tellStep({ stepId: `tool.${tool}`, status, toolCallId: asked.toolCallId, publicTitle: label, browserAction });
     tell('started');
     let result = await ask(tool, args, label, asked);
-    if (result['outcome'] === 'confirmation_required') {
+    // The page may have gone to another site by the time of a yes: that one is asked about, too.
+    while (result['outcome'] === 'confirmation_required') {
       tell('awaiting_confirmation', result.fact);
       const { category } = result;
       const subject = { summary: label, category };

@@ -206,8 +206,8 @@ export const agentRuns: Subject = runner => {
     if (Array.isArray(asked['actions'])) {
       const ask = browserActions(runner, run);
       const results: JsonRecord[] = [];
-      for (const { tool, args, confirmation } of asked['actions']) {
-        const { fact: _, ...result } = await ask(tool, args, tool, confirmation);
+      for (const { tool, args, ...call } of asked['actions']) {
+        const { fact: _, ...result } = await ask(tool, args, tool, call);
         results.push(result);
       }
       await core('POST', path, { lease, evidence: { runId, results } });
