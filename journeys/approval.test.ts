@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { allowMore, decide, say, signIn, wholeAnswer } from './testing/person.ts';
+import { allowMore, decide, say, seeAdded, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -65,10 +65,9 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   await becomes('yes\n');
 
   await page.click(button('One file changed'));
-  await page.click(button('a.txt Changed'));
-  await page.waitForText('+yes');
-  await page.click(button('Undo'));
-  await page.waitForText('Undid the changes to one file.');
+  await seeAdded(page, 'yes');
+  await page.click(button('Undo a.txt'));
+  await page.waitForText('1 undone');
   assert.equal(readFileSync(file, 'utf8'), 'old\n');
 
   await ask('echo more >> a.txt');

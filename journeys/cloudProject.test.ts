@@ -8,7 +8,16 @@ import { signedDeviceRoutes } from '../core-contracts/device-node/routes.ts';
 import { projectRoutes } from '../core-contracts/projects/routes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { chooseForResult, closeView, decide, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
+import {
+  chooseForResult,
+  closeView,
+  decide,
+  openConversation,
+  say,
+  seeAdded,
+  signIn,
+  wholeAnswer,
+} from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -82,7 +91,7 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await say(page, '/plan');
   await wholeAnswer(page);
   await page.click(button('View'));
-  await page.waitForText('+Beans (checked)');
+  await seeAdded(page, 'Beans (checked)');
   write('beds/south.md', 'Beans and corn\n');
   // Core did it, and its answer is lost: the person is told what is.
   desk.core.steer(commandRoutes.confirm, { cutAfterBytes: 9, times: 1 });
@@ -104,7 +113,9 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
 
   // Back to the first state, which has neither.
   await page.click(button('Changes'));
-  await page.click('.ChangesView-run:last-child header .Button');
+  await electron.answerMenu([2]);
+  await page.click('.ChangesTools-run');
+  await page.click(button('Go back to this'));
   await page.waitForText('The project is as it was then.');
   await page.click({ role: 'tab', name: 'Files' });
   await page.click(button('beds'));

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { setUpDesk } from './testing/desk.ts';
-import { allowMore, closeView, decide, say, signIn, wholeAnswer } from './testing/person.ts';
+import { allowMore, closeView, decide, say, seeAdded, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -93,10 +93,9 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await wholeAnswer(page);
 
   await page.click(button('One file changed'));
-  await page.click(button('pages/home.txt Changed'));
-  await page.waitForText('+Open');
-  await page.click(button('Undo'));
-  await page.waitForText('Undid the changes to one file.');
+  await seeAdded(page, 'Open');
+  await page.click(button('Undo pages/home.txt'));
+  await page.waitForText('1 undone');
   assert.equal(read('pages/home.txt'), 'Closed\n');
 
   // Many deletions at once, and files that start programs, are put back and asked about.
@@ -128,17 +127,16 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await wholeAnswer(page);
 
   // An answer leads to what was changed for it, and from there to the rest.
-  const isAlone = () =>
-    [...document.querySelectorAll('.ChangesView-run')].filter(run => run.checkVisibility()).length === 1;
+  const isShown = () => [...document.querySelectorAll('.FileChange')].some(one => one.checkVisibility());
   // The way there has only just appeared: a press that came too soon for that counts for nothing.
-  for (let left = 10; left > 0 && !(await page.evaluate(isAlone)); left--) {
+  for (let left = 10; left > 0 && !(await page.evaluate(isShown)); left--) {
     await page.click(button('One file changed'));
     await pause(500);
   }
-  await page.waitFor(isAlone);
-  await page.click(button('Show all changes'));
-  await page.click(button('.npmrc New'));
-  await page.click(button('more.txt New'));
+  await seeAdded(page, 'save-exact=true');
+  await electron.answerMenu([1]);
+  await page.click('.ChangesTools-run');
+  await seeAdded(page, 'more');
 
   // Stop ends at once what goes on here, whenever Core gets to it.
   await say(page, 'Run `echo $$ > pid; exec sleep 600`');

@@ -3,7 +3,7 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, wr
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
-import { closeView, decide, say, signIn, wholeAnswer } from './testing/person.ts';
+import { closeView, decide, say, seeAdded, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -51,7 +51,7 @@ test('a drive is unplugged under a project and under notes, and nothing is lost 
   await say(page, '/plan');
   await wholeAnswer(page);
   await page.click(button('View'));
-  await page.waitForText('+Beans (checked)');
+  await seeAdded(page, 'Beans (checked)');
   await decide(page, 'Apply');
   await page.waitForText('The project has them now.');
   await closeView(page);

@@ -148,3 +148,11 @@ export async function chooseForResult(page: Page, name: string): Promise<void> {
   await page.click({ role: 'button', name: 'More' });
   await page.click({ role: 'menuitem', name });
 }
+
+/** Among changes, a line that came into a file. */
+export const seeAdded = (page: Page, line: string): Promise<boolean> =>
+  page.waitFor(
+    wanted =>
+      [...document.querySelectorAll('.DiffLines ins')].some(one => one.checkVisibility() && one.textContent === wanted),
+    line,
+  );

@@ -20,6 +20,7 @@ export const offers: Offers = {
       wish: 640,
       title: () => changeWords.changes,
       Body: lazy(async () => ({ default: (await import('./changes/ChangesView.tsx')).ChangesView })),
+      Tools: lazy(async () => ({ default: (await import('./changes/ChangesTools.tsx')).ChangesTools })),
       add: { words: changeWords.add, ref: folderRefOf },
     },
   ],

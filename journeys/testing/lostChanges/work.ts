@@ -110,8 +110,12 @@ export const work: readonly Change[] = [
   {
     name: 'an earlier state of a project',
     open: project('garden', 'Changes'),
-    act: ({ page }) => page.click('.ChangesView-run:last-child header .Button'),
-    shown: textsOf('.ChangesView-run h3'),
+    async act({ page, electron }) {
+      await electron.answerMenu([1]);
+      await page.click('.ChangesTools-run');
+      await page.click(button('Go back to this'));
+    },
+    shown: textsOf('.ChangesTools-run'),
     by: /\/checkpoint\/restore$/,
   },
 ];

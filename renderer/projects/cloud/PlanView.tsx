@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { CommandBusHydrate } from '../../../core-adapter/projects/commandBus.ts';
 import { isRecord, own, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
@@ -9,13 +9,14 @@ import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { DiffLines } from '../../runner/changes/DiffLines.tsx';
+import type { DiffLine } from '../../runner/changes/difference.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { commandBus, valueOrRefusal } from '../core/coreClients.ts';
 import { decidePlan, PLAN_CHANGED, planEnds, readPlan } from '../core/decidePlan.ts';
 import { planEndOf } from '../core/plans.ts';
 import { onProjectChanges } from '../core/projectList.ts';
-import '../../runner/changes/ChangesView.css';
 import './PlanView.css';
 import { cloudWords } from './cloudWords.ts';
 
@@ -24,7 +25,7 @@ const readRef = record({ commandId: text(512), projectId: text(512) });
 /** What a plan will change in a project, and the person's word on it. */
 export function PlanView({ of }: ViewProps) {
   const ref = readRef(of);
-  return <div className="ChangesView">{ref ? <Plan key={ref.commandId} {...ref} /> : null}</div>;
+  return <div className="PlanView">{ref ? <Plan key={ref.commandId} {...ref} /> : null}</div>;
 }
 
 function Plan({ commandId, projectId }: { commandId: string; projectId: string }) {
@@ -40,7 +41,7 @@ function Plan({ commandId, projectId }: { commandId: string; projectId: string }
       {hydrate => {
         const end = known ?? planEndOf(hydrate);
         return (
-          <section className="ChangesView-run">
+          <section>
             {end === 'open' && (
               <header>
                 <h3>{t.changes}</h3>
@@ -107,7 +108,7 @@ function Operations({ hydrate: { plan } }: { hydrate: CommandBusHydrate }) {
     <ul>
       {plan.operations.map(operation => (
         <li key={operation.ordinal}>
-          <div className="ChangesView-file PlanView-file">
+          <div className="PlanView-file">
             <span>{String(own(operation, 'relativePath') ?? own(operation, 'action'))}</span>
             {operation.effect && <small>{t.effect(operation.effect)}</small>}
           </div>
@@ -118,29 +119,26 @@ function Operations({ hydrate: { plan } }: { hydrate: CommandBusHydrate }) {
   );
 }
 
-const linesOf = (value: unknown, sign: string) =>
-  typeof value === 'string' && value !== ''
-    ? value
-        .replace(/\r?\n$/, '')
-        .split(/\r?\n/)
-        .map(line => `${sign}${line}`)
-    : [];
+const SIGNS: readonly string[] = ['+', '-'] satisfies DiffLine['is'][];
+
+function linesOf(value: unknown, sign = ''): DiffLine[] {
+  if (typeof value !== 'string' || value === '') return [];
+  const lines = value.replace(/\r?\n$/, '').split(/\r?\n/);
+  return lines.map(line => {
+    const is = sign || (line[0] ?? '');
+    const isKnown = SIGNS.includes(is);
+    const text = sign || !isKnown ? line : line.slice(1);
+    return { is: isKnown ? (is as DiffLine['is']) : ' ', from: null, to: null, text, pair: null, isOpen: false };
+  });
+}
 
 /** What goes, and what comes in its place. */
 function Hunks({ patch }: { patch: unknown }) {
-  if (!isRecord(patch)) return null;
-  const { hunks, unifiedDiff } = patch;
-  const lines = Array.isArray(hunks)
-    ? hunks.filter(isRecord).flatMap(hunk => [...linesOf(hunk['find'], '-'), ...linesOf(hunk['replace'], '+')])
-    : linesOf(unifiedDiff, '');
-  return (
-    <pre className="FileDiff">
-      {lines.map((line, at) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a text stand where they are.
-        <span key={at} data-kind={line.startsWith('+') ? 'added' : line.startsWith('-') ? 'removed' : undefined}>
-          {`${line}\n`}
-        </span>
-      ))}
-    </pre>
-  );
+  const shown = useMemo(() => {
+    if (!isRecord(patch)) return [];
+    const { hunks, unifiedDiff } = patch;
+    if (!Array.isArray(hunks)) return [linesOf(unifiedDiff)];
+    return hunks.filter(isRecord).map(hunk => [...linesOf(hunk['find'], '-'), ...linesOf(hunk['replace'], '+')]);
+  }, [patch]);
+  return <DiffLines hunks={shown} />;
 }

@@ -1,12 +1,11 @@
 import { useState } from 'react';
-import type { LocalRevertConflict } from '../../../core-contracts/runner/files/runChanges.ts';
-import type { RunNote } from '../../../core-contracts/runner/files/runNotes.ts';
 import { record } from '../../../shared/reading/read.ts';
-import { text } from '../../../shared/reading/values.ts';
+import { cut, text } from '../../../shared/reading/values.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import type { RunChangesWithFacts } from '../../../window-contract/requests/runner/runner.ts';
 import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
+import { ChevronDownIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
@@ -14,191 +13,110 @@ import type { ViewProps } from '../../page/slots.ts';
 import type { ProjectSource } from '../../projects/source/source.ts';
 import { useFollowedAnswer } from '../../projects/source/useFollowed.ts';
 import { WithSource } from '../../projects/source/WithSource.tsx';
-import { isRefusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
-import { changeWords, noteWords } from './changeWords.ts';
-import { FileDiff } from './FileDiff.tsx';
+import { InTools } from './ChangesTools.tsx';
+import { changeWords } from './changeWords.ts';
+import { RunChanges } from './RunChanges.tsx';
 import './ChangesView.css';
 
 const readRef = record({ runId: text(512) });
 
-/** What was done in a project, newest first, and the way back. From an answer, only what was done for that. */
+/** What was done in a project, and the way back. From an answer, what was done for that. */
 export const ChangesView = ({ of }: ViewProps) => (
   <div className="ChangesView">
-    <WithSource of={of}>{source => <Runs source={source} answer={readRef(of)?.runId ?? null} />}</WithSource>
+    <WithSource of={of}>{source => <Changes source={source} answer={readRef(of)?.runId ?? null} />}</WithSource>
   </div>
 );
 
-function Runs({ source, answer }: { source: ProjectSource; answer: string | null }) {
+/** What a person did in the window, an undo too, counts as a run of its own. */
+const isByPerson = ({ runId }: RunChangesWithFacts) => runId.startsWith('local_ui_');
+const hasChanged = ({ files, notes, unsandboxedCommands }: RunChangesWithFacts) =>
+  files.length + notes.length + unsandboxedCommands.length > 0;
+
+function Changes({ source, answer }: { source: ProjectSource; answer: string | null }) {
   const t = useWords(changeWords);
-  const [isWhole, setWhole] = useState(answer === null);
-  const runs = useFollowedAnswer(source, source.changes, source.id);
+  const language = useLanguage();
+  const asked = useFollowedAnswer(source, source.changes, source.id);
+  const runs = asked.answer?.filter(hasChanged) ?? [];
+  const [newest] = runs;
+  /** It stays what it is while others come: nobody undoes what they have not looked at. */
+  const [chosen, setChosen] = useState({ runId: answer, newest: newest?.runId });
+  const choose = (runId: string | null) => setChosen({ runId, newest: newest?.runId });
+  if (chosen.runId === null && newest) choose(newest.runId);
+  const restoring = useAction((runId: string) => source.restore!(runId));
+
+  const run = runs.find(({ runId }) => runId === chosen.runId);
+  const nameOf = (one: RunChangesWithFacts) =>
+    one.runId === answer ? t.thisAnswer : onOneLine(one.title ?? (isByPerson(one) ? t.byPerson : t.run));
+  async function pick() {
+    const label = (one: RunChangesWithFacts) =>
+      [cut(nameOf(one), TITLE_CHARS), one.finishedAt !== null && whenOf(one.finishedAt, language)]
+        .filter(Boolean)
+        .join(' · ');
+    const one = await pickRun(runs, label, t.earlier);
+    if (one) choose(one.runId);
+  }
+  async function restore(runId: string) {
+    if (!(await restoring.run(runId))) return;
+    // That is a change, too, and the newest one.
+    const now = await asked.again();
+    if (now?.[0]) choose(now[0].runId);
+  }
+  const isNews = newest && newest.runId !== chosen.runId && newest.runId !== chosen.newest && !isByPerson(newest);
   return (
-    <Answered of={runs}>
-      {list => {
-        const changed = list.filter(run => run.files.length + run.notes.length + run.unsandboxedCommands.length > 0);
-        if (changed.length === 0) return <Nothing>{t.none}</Nothing>;
-        const shown = isWhole ? changed : changed.filter(({ runId }) => runId === answer);
-        return (
+    <Answered of={asked}>
+      {() =>
+        runs.length === 0 ? (
+          <Nothing>{t.none}</Nothing>
+        ) : (
           <>
-            {shown.map(run => (
-              <Run key={run.runId} source={source} run={run} isNewest={run === changed[0]} />
-            ))}
-            {shown.length < changed.length && <Button onClick={() => setWhole(true)}>{t.all}</Button>}
+            <InTools>
+              <button type="button" className="ChangesTools-run" aria-haspopup="menu" onClick={() => void pick()}>
+                <span>{run ? nameOf(run) : t.thisAnswer}</span>
+                <ChevronDownIcon size={14} />
+              </button>
+            </InTools>
+            <Refused refusal={restoring.refusal}>{t.notRestored}</Refused>
+            {restoring.answer !== null && <Notice kind="good">{t.restored}</Notice>}
+            {run ? (
+              <RunChanges key={run.runId} source={source} run={run} readAgain={asked.again}>
+                {isNews && (
+                  <Button size="small" kind="quiet" onClick={() => choose(newest.runId)}>
+                    {t.newer}
+                  </Button>
+                )}
+                {source.restore && run !== newest && (
+                  <Button size="small" busy={restoring.isBusy} onClick={() => void restore(run.runId)}>
+                    {t.restore}
+                  </Button>
+                )}
+              </RunChanges>
+            ) : (
+              <Nothing>{t.gone}</Nothing>
+            )}
           </>
-        );
-      }}
+        )
+      }
     </Answered>
   );
 }
 
-/** Some commands change thousands. */
-const SHOWN_FILES = 100;
-const SHOWN_CONFLICTS = 20;
-/** What a person did in the window, an undo too, counts as a run of its own. */
-const isByPerson = (runId: string) => runId.startsWith('local_ui_');
+/** A menu of the system takes a dozen rows with 80 letters. */
+const LISTED = 10;
+const TITLE_CHARS = 50;
+const EARLIER = 'earlier';
 
-interface RunProps {
-  source: ProjectSource;
-  run: RunChangesWithFacts;
-  isNewest: boolean;
-}
-
-function Run({ source, run, isNewest }: RunProps) {
-  const t = useWords(changeWords);
-  const { runId, title, files, finishedAt, notes, unsandboxedCommands } = run;
-  const language = useLanguage();
-  const [open, setOpen] = useState<string | null>(null);
-  const [shown, setShown] = useState(SHOWN_FILES);
-  const undoing = useAction(
-    (paths: string[] | null) => source.undo!(runId, paths),
-    async paths => {
-      const list = await source.changes();
-      if (isRefusal(list)) return null;
-      const now = list.find(one => one.runId === runId)?.files ?? [];
-      const asked = files.filter(({ path, state }) => state !== 'reverted' && (paths?.includes(path) ?? true));
-      const reverted = asked.flatMap(({ path }) =>
-        now.some(one => one.path === path && one.state === 'reverted') ? [path] : [],
-      );
-      return reverted.length > 0 && { reverted, conflicts: [] };
-    },
-  );
-  const restoring = useAction(() => source.restore!(runId));
-  const { reverted = [], conflicts = [] } = undoing.answer ?? {};
-  const isKept = ({ recoverability: told }: (typeof files)[number]) => (told ?? 'recoverable') === 'recoverable';
-  const canUndo = source.undo !== undefined && files.some(file => file.state !== 'reverted' && isKept(file));
-  return (
-    <section className="ChangesView-run">
-      <header>
-        <h3>
-          {title ?? (isByPerson(runId) ? t.byPerson : t.run)}
-          {source.restore && finishedAt !== null && (
-            <small className="ChangesView-when">{whenOf(String(finishedAt), language)}</small>
-          )}
-        </h3>
-        {source.restore && !isNewest && (
-          <Button size="small" busy={restoring.isBusy} onClick={() => void restoring.run()}>
-            {t.restore}
-          </Button>
-        )}
-        {canUndo && (
-          <Button size="small" busy={undoing.isBusy} onClick={() => void undoing.run(null)}>
-            {files.length === 1 ? t.undo : t.undoAll}
-          </Button>
-        )}
-      </header>
-      <Refused refusal={undoing.refusal}>{t.notUndone}</Refused>
-      <Refused refusal={restoring.refusal}>{t.notRestored}</Refused>
-      {restoring.answer !== null && <Notice kind="good">{t.restored}</Notice>}
-      {reverted.length > 0 && <Notice kind="good">{t.undone(reverted.length)}</Notice>}
-      {undoing.answer && reverted.length + conflicts.length === 0 && <Notice>{t.nothingToUndo}</Notice>}
-      {conflicts.slice(0, SHOWN_CONFLICTS).map(conflict => (
-        <Conflict key={conflict.path} conflict={conflict} />
-      ))}
-      {conflicts.length > SHOWN_CONFLICTS && (
-        <Notice kind="warning">{t.moreConflicts(conflicts.length - SHOWN_CONFLICTS)}</Notice>
-      )}
-      <ul hidden={files.length === 0}>
-        {files.slice(0, shown).map(({ path, previousPath, change, state, recoverability }) => (
-          <li key={path}>
-            <div className="ChangesView-file">
-              <button type="button" aria-expanded={open === path} onClick={() => setOpen(open === path ? null : path)}>
-                <span>{onOneLine(previousPath ? `${previousPath} → ${path}` : path)}</span>
-                <small data-kind={change}>
-                  {state === 'reverted' ? t.reverted : t[change]}
-                  {state === 'edited_after_run' && ` · ${t.editedSince}`}
-                  {recoverability && recoverability !== 'recoverable' && ` · ${t[recoverability]}`}
-                </small>
-              </button>
-              {canUndo &&
-                files.length > 1 &&
-                state !== 'reverted' &&
-                (recoverability ?? 'recoverable') === 'recoverable' && (
-                  <Button
-                    size="small"
-                    kind="quiet"
-                    aria-label={t.undoOf(path)}
-                    disabled={undoing.isBusy}
-                    onClick={() => void undoing.run([path])}
-                  >
-                    {t.undo}
-                  </Button>
-                )}
-            </div>
-            {open === path && <FileDiff source={source} runId={runId} path={path} />}
-          </li>
-        ))}
-      </ul>
-      {files.length > shown && (
-        <Button size="small" kind="quiet" onClick={() => setShown(shown * 10)}>
-          {t.moreFiles(files.length - shown)}
-        </Button>
-      )}
-      {unsandboxedCommands.map(({ commandId, command }) => (
-        <details key={commandId}>
-          <summary>{t.outsideSandbox}</summary>
-          <pre className="FileDiff">{command}</pre>
-        </details>
-      ))}
-      {notes.map(note => (
-        <Note key={note.kind} note={note} />
-      ))}
-    </section>
-  );
-}
-
-/** What the commands of the run were kept from, or did elsewhere. */
-function Note({ note: { kind, paths, count } }: { note: RunNote }) {
-  const words = useWords(noteWords);
-  if (paths.length === 0 || paths[0] === '.') return <p className="ChangesView-note">{words[kind](count)}</p>;
-  return (
-    <details>
-      <summary>{words[kind](count)}</summary>
-      <pre className="FileDiff">{`${paths.join('\n')}${count > paths.length ? '\n…' : ''}`}</pre>
-    </details>
-  );
-}
-
-/** The person may have written there since: all three texts are shown, and none is lost. */
-function Conflict({ conflict: { path, base, runOutput, current, reason } }: { conflict: LocalRevertConflict }) {
-  const t = useWords(changeWords);
-  const texts = [
-    [t.before, base],
-    [t.byRun, runOutput],
-    [t.current, current],
-  ] as const;
-  return (
-    <>
-      <Notice kind="warning">{reason === 'revert_image_missing' ? t.notKept(path) : t.conflict(path)}</Notice>
-      {texts.map(
-        ([label, text]) =>
-          text !== null && (
-            <details key={label}>
-              <summary>{label}</summary>
-              <pre className="FileDiff">{text}</pre>
-            </details>
-          ),
-      )}
-    </>
-  );
+async function pickRun(
+  runs: readonly RunChangesWithFacts[],
+  labelOf: (run: RunChangesWithFacts) => string,
+  earlier: string,
+): Promise<RunChangesWithFacts | null> {
+  for (let from = 0; ; from += LISTED) {
+    const items = runs.slice(from, from + LISTED).map((run, at) => ({ id: String(from + at), label: labelOf(run) }));
+    const more = runs.length > from + LISTED ? [{ id: EARLIER, label: earlier, separatorBefore: true }] : [];
+    const id = await ask(api.contextMenu.popup([...items, ...more]));
+    if (id === null || isRefusal(id)) return null;
+    if (id !== EARLIER) return runs[Number(id)] ?? null;
+  }
 }

@@ -112,25 +112,108 @@ const folders = (list: object[], steps: Step[] = []): Scene => ({
   steps,
 });
 
-const BEFORE = 'nav {\n  display: flex;\n  gap: 24px;\n}\n';
-const AFTER = 'nav {\n  display: flex;\n  flex-wrap: wrap;\n  gap: 12px;\n}\n';
-const CONFLICT = { path: 'styles/nav.css', currentRevision: null, runOutputRevision: null };
-const changes = (runId: string, title: string) => ({
+const linesOf = (...lines: string[]) => `${lines.join('\n')}\n`;
+const filler = (from: number, to: number) =>
+  Array.from({ length: to - from }, (_, at) => `  <!-- part ${from + at} -->`);
+const home = (...lines: string[]) => linesOf(...filler(0, 17), ...lines);
+/** What a run did to some files, before and after. */
+const TEXTS: Readonly<Record<string, readonly [before: string | null, after: string | null]>> = {
+  'content/opening-hours.json': [null, linesOf('{', '  "summer": "10–18",', '  "winter": "10–16"', '}')],
+  'pages/Home.html': [
+    home(
+      '<section class="welcome">',
+      '  <h1>The sailing club</h1>',
+      '  <p>Open Saturdays from 10 to 16.</p>',
+      '  <a href="/join">Join us</a>',
+      '</section>',
+      ...filler(22, 40),
+      '<aside>',
+      '  <h2>Winter hours</h2>',
+      '</aside>',
+    ),
+    home(
+      '<section class="welcome">',
+      '  <h1>The sailing club</h1>',
+      '  <p>Open {{ hours.summer }}.</p>',
+      '  <a href="/join">Join us</a>',
+      '</section>',
+      ...filler(22, 40),
+      '<aside>',
+      '  <h2>Opening hours</h2>',
+      '  {{ include "hours-table" }}',
+      '</aside>',
+    ),
+  ],
+  'parts/Footer.html': [
+    linesOf('<footer>', '  Sat 10–16', '</footer>'),
+    linesOf('<footer>', '  {{ hours.today }}', '</footer>'),
+  ],
+  'assets/packed.js': [
+    `${'a+'.repeat(4_000)}old${'-b'.repeat(4_000)}`,
+    `${'a+'.repeat(4_000)}new${'-b'.repeat(4_000)}\n`,
+  ],
+  'data/members.csv': [
+    linesOf(...Array.from({ length: 10_000 }, (_, at) => `${at};Lena`)),
+    linesOf(...Array.from({ length: 10_000 }, (_, at) => `${at};Lena Hofer`)),
+  ],
+  'notes/windows.txt': ['one\r\ntwo\r\n', 'one\ntwo\n'],
+  'old/list.txt': ['beans\npeas\n', null],
+  'notes/empty.txt': [null, ''],
+};
+const changeOf = (path: string) => {
+  const [before, after] = TEXTS[path] ?? [];
+  return before === null ? 'added' : after === null ? 'deleted' : 'modified';
+};
+const changedFile = (path: string, more: object = {}) => ({
+  path,
+  change: changeOf(path),
+  state: 'unchanged_since_run',
+  beforeRevision: null,
+  afterRevision: null,
+  ...more,
+});
+const changes = (runId: string, title: string, files: object[], more: object = {}) => ({
   runId,
   title,
   startedAt: null,
-  finishedAt: null,
-  unsandboxedCommands: [{ commandId: 'c', command: 'make deploy' }],
-  notes: [
-    { kind: 'write_denied', paths: ['dist'], count: 1 },
-    { kind: 'outside_area', paths: [], count: 1 },
-  ],
-  files: [
-    { path: 'styles/nav.css', change: 'modified', state: 'unchanged_since_run' },
-    { path: 'index.html', change: 'modified', state: 'reverted' },
-    { path: 'images/menu.svg', change: 'added', state: 'unchanged_since_run' },
-    { path: 'dist/site.css', change: 'modified', state: 'unchanged_since_run', recoverability: 'unprotected' },
-  ],
+  finishedAt: new Date(Date.now() - 300_000).toISOString(),
+  unsandboxedCommands: [],
+  notes: [],
+  files,
+  ...more,
+});
+const FEW = ['content/opening-hours.json', 'pages/Home.html', 'parts/Footer.html'];
+const changesView = (runs: object[], steps: Step[] = []): Scene => ({
+  kept: {
+    'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' },
+    'pane.lena': [
+      [
+        'c0',
+        {
+          tabs: [{ id: 'changes', kind: 'changes', ref: { projectId: 'p1', runId: 'r1' } }],
+          shown: 0,
+          isOpen: true,
+          wish: 640,
+        },
+      ],
+    ],
+  },
+  answers: () => ({
+    'localRunner:listBindings': () => [madeUpFolder(1, '~/Sites/sailing-club')] as never,
+    'localRunner:listChanges': () => ({ ok: true, value: runs }) as never,
+    'localRunner:fileDiff': (_, __, path) => {
+      const [before = null, after = null] = TEXTS[path] ?? [];
+      const binary = path.endsWith('.png');
+      return { ok: true, value: { path, current: null, binary, truncated: false, before, after } };
+    },
+    'localRunner:revert': () => {
+      const [path] = FEW as [string];
+      const [base, runOutput] = TEXTS['parts/Footer.html']!;
+      const conflict = { path: 'parts/Footer.html', currentRevision: null, runOutputRevision: null };
+      return { ok: true, value: { reverted: [path], conflicts: [{ ...conflict, base, runOutput, current: 'x' }] } };
+    },
+  }),
+  steps,
 });
 
 export const runnerScenes: Readonly<Record<string, Scene>> = {
@@ -186,30 +269,54 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
       credentialSource: null,
     },
   }),
-  changes: {
-    kept: {
-      'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' },
-      'pane.lena': [
-        [
-          'c0',
-          { tabs: [{ id: 'changes', kind: 'changes', ref: { projectId: 'p1' } }], shown: 0, isOpen: true, wish: 640 },
-        ],
-      ],
-    },
-    answers: () => ({
-      'localRunner:listBindings': () => [madeUpFolder(1, '~/Sites/sailing-club')] as never,
-      'localRunner:listChanges': () => ({ ok: true, value: [changes('r1', 'Make the menu fit on phones')] }) as never,
-      'localRunner:fileDiff': () => ({
-        ok: true,
-        value: { path: '', current: null, binary: false, truncated: false, before: BEFORE, after: AFTER },
-      }),
-      'localRunner:revert': () => ({
-        ok: true,
-        value: { reverted: ['index.html'], conflicts: [{ ...CONFLICT, base: BEFORE, runOutput: AFTER, current: 'x' }] },
-      }),
-    }),
-    steps: [{ click: '.ChangesView-file > button' }, { click: '.ChangesView header .Button' }],
-  },
+  changes: changesView([
+    changes(
+      'r1',
+      'Put the hours in one place',
+      FEW.map(path => changedFile(path)),
+    ),
+  ]),
+  'changes-undone': changesView(
+    [
+      changes(
+        'r1',
+        'Put the hours in one place',
+        FEW.map(path => changedFile(path, { state: 'unknown' })),
+        {
+          unsandboxedCommands: [{ commandId: 'c', command: 'make deploy' }],
+          notes: [
+            { kind: 'write_denied', paths: ['dist'], count: 1 },
+            { kind: 'outside_area', paths: [], count: 1 },
+          ],
+        },
+      ),
+    ],
+    [{ click: '.ChangesTools > .Button' }, { wait: 300 }, { click: '.ChangedRows li:last-child button' }],
+  ),
+  'changes-odd': changesView(
+    [
+      changes('r1', 'Tidy up', [
+        changedFile('pictures/harbour.png', { recoverability: 'unprotected' }),
+        changedFile('notes/windows.txt'),
+        changedFile('notes/empty.txt'),
+        changedFile('old/list.txt', { state: 'edited_after_run' }),
+        changedFile('assets/packed.js'),
+        changedFile('docs/new-name.txt', { previousPath: 'docs/name.txt' }),
+        changedFile('data/members.csv'),
+      ]),
+    ],
+    [{ wait: 500 }],
+  ),
+  'changes-many': changesView(
+    [
+      changes(
+        'r1',
+        'Sort the pictures',
+        Array.from({ length: 240 }, (_, at) => changedFile(`pictures/2025/${at}.png`)),
+      ),
+    ],
+    [{ click: '.ChangedRows li:nth-child(2) button' }],
+  ),
   folders: folders(
     [
       madeUpFolder(1, '~/Sites/sailing-club'),
