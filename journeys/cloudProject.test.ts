@@ -114,7 +114,7 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   // Back to the first state, which has neither.
   await page.click(button('Changes'));
   await electron.answerMenu([2]);
-  await page.click('.ChangesTools-run');
+  await page.click('.PaneMenu');
   await page.click(button('Go back to this'));
   await page.waitForText('The project is as it was then.');
   await page.click({ role: 'tab', name: 'Files' });

@@ -135,7 +135,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   }
   await seeAdded(page, 'save-exact=true');
   await electron.answerMenu([1]);
-  await page.click('.ChangesTools-run');
+  await page.click('.PaneMenu');
   await seeAdded(page, 'more');
 
   // Stop ends at once what goes on here, whenever Core gets to it.

@@ -20,8 +20,10 @@ const CONTROL = [
 const controlOf = (target: EventTarget | null) => (target instanceof Element ? target.closest(CONTROL) : null);
 
 /** What stops, sends, takes away or answers a question. Anywhere else a press that went astray is soon made good. */
-const WEIGHTY =
-  '[data-kind="danger"], [data-danger], .Composer-stop, .Composer-send, .NowLine button, .AskChoices button';
+const WEIGHTY = [
+  '[data-kind="danger"], [data-danger], .Composer-stop, .Composer-send, .NowLine button, .AskChoices button',
+  '.UndoButton',
+].join();
 
 /** Nobody sees something new and presses it sooner. */
 const SEEN_AFTER_MS = 250;

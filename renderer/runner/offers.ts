@@ -1,5 +1,6 @@
 import { lazy } from 'react';
 import { FolderIcon, ListIcon } from '../design/icons.tsx';
+import { ToolsPlace } from '../page/InTools.tsx';
 import type { Offers } from '../page/slots.ts';
 import { isRefusal } from '../state/bridge.ts';
 import { accessWords } from './access/accessWords.ts';
@@ -20,7 +21,7 @@ export const offers: Offers = {
       wish: 640,
       title: () => changeWords.changes,
       Body: lazy(async () => ({ default: (await import('./changes/ChangesView.tsx')).ChangesView })),
-      Tools: lazy(async () => ({ default: (await import('./changes/ChangesTools.tsx')).ChangesTools })),
+      Tools: ToolsPlace,
       add: { words: changeWords.add, ref: folderRefOf },
     },
   ],

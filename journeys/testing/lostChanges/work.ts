@@ -112,10 +112,10 @@ export const work: readonly Change[] = [
     open: project('garden', 'Changes'),
     async act({ page, electron }) {
       await electron.answerMenu([1]);
-      await page.click('.ChangesTools-run');
+      await page.click('.PaneMenu');
       await page.click(button('Go back to this'));
     },
-    shown: textsOf('.ChangesTools-run'),
+    shown: textsOf('.PaneMenu'),
     by: /\/checkpoint\/restore$/,
   },
 ];

@@ -119,7 +119,7 @@ function Operations({ hydrate: { plan } }: { hydrate: CommandBusHydrate }) {
   );
 }
 
-const SIGNS: readonly string[] = ['+', '-'] satisfies DiffLine['is'][];
+const SIGNS: readonly string[] = ['+', '-', ' '] satisfies DiffLine['is'][];
 
 function linesOf(value: unknown, sign = ''): DiffLine[] {
   if (typeof value !== 'string' || value === '') return [];

@@ -22,7 +22,8 @@ export interface ChangedRowsProps {
   at: string | null;
   isUndone(file: ChangedFile): boolean;
   conflicts: ReadonlyMap<string, LocalRevertConflict>;
-  onChoose(path: string): void;
+  /** `goesIn`: whoever pressed it by keyboard goes on there. */
+  onChoose(path: string, goesIn?: boolean): void;
 }
 
 /** The files that a run changed. Each leads to how it differs. */
@@ -30,6 +31,7 @@ export function ChangedRows({ files, differences, at, isUndone, conflicts, onCho
   const t = useWords(changeWords);
   const [shown, setShown] = useState(SHOWN_ROWS);
   const list = useRef<HTMLUListElement>(null);
+  const tabStop = (files.find(({ path }) => path === at) ?? files[0])?.path;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another one is looked at.
   useLayoutEffect(() => {
     list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
@@ -45,8 +47,11 @@ export function ChangedRows({ files, differences, at, isUndone, conflicts, onCho
             <button
               type="button"
               aria-current={path === at || undefined}
+              // A hundred would stand between the keyboard and what lies below: the arrows go on from this one.
+              tabIndex={path === tabStop ? 0 : -1}
               title={nameOf(file)}
-              onClick={() => onChoose(path)}
+              onFocus={() => at !== null && path !== at && onChoose(path)}
+              onClick={({ detail }) => onChoose(path, detail === 0)}
             >
               <FileIcon />
               <span>

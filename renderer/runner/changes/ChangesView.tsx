@@ -5,17 +5,15 @@ import { onOneLine } from '../../../shared/shownText.ts';
 import type { RunChangesWithFacts } from '../../../window-contract/requests/runner/runner.ts';
 import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
-import { ChevronDownIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
+import { chooseInMenu, InTools, PaneMenu } from '../../page/InTools.tsx';
 import type { ViewProps } from '../../page/slots.ts';
 import type { ProjectSource } from '../../projects/source/source.ts';
 import { useFollowedAnswer } from '../../projects/source/useFollowed.ts';
 import { WithSource } from '../../projects/source/WithSource.tsx';
-import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
-import { InTools } from './ChangesTools.tsx';
 import { changeWords } from './changeWords.ts';
 import { RunChanges } from './RunChanges.tsx';
 import './ChangesView.css';
@@ -34,6 +32,12 @@ const isByPerson = ({ runId }: RunChangesWithFacts) => runId.startsWith('local_u
 const hasChanged = ({ files, notes, unsandboxedCommands }: RunChangesWithFacts) =>
   files.length + notes.length + unsandboxedCommands.length > 0;
 
+interface Chosen {
+  runId: string | null;
+  /** What was the newest then; undefined until that is known. */
+  newest: string | null | undefined;
+}
+
 function Changes({ source, answer }: { source: ProjectSource; answer: string | null }) {
   const t = useWords(changeWords);
   const language = useLanguage();
@@ -41,10 +45,14 @@ function Changes({ source, answer }: { source: ProjectSource; answer: string | n
   const runs = asked.answer?.filter(hasChanged) ?? [];
   const [newest] = runs;
   /** It stays what it is while others come: nobody undoes what they have not looked at. */
-  const [chosen, setChosen] = useState({ runId: answer, newest: newest?.runId });
-  const choose = (runId: string | null) => setChosen({ runId, newest: newest?.runId });
-  if (chosen.runId === null && newest) choose(newest.runId);
+  const [chosen, setChosen] = useState<Chosen>({ runId: answer, newest: undefined });
+  const choose = (runId: string | null) => setChosen({ runId, newest: newest?.runId ?? null });
+  if (asked.answer && (chosen.newest === undefined || (chosen.runId === null && newest))) {
+    choose(chosen.runId ?? newest?.runId ?? null);
+  }
   const restoring = useAction((runId: string) => source.restore!(runId));
+  /** Where it says what became of that. */
+  const [told, setTold] = useState<{ at: string; isDone: boolean } | null>(null);
 
   const run = runs.find(({ runId }) => runId === chosen.runId);
   const nameOf = (one: RunChangesWithFacts) =>
@@ -58,10 +66,13 @@ function Changes({ source, answer }: { source: ProjectSource; answer: string | n
     if (one) choose(one.runId);
   }
   async function restore(runId: string) {
+    setTold({ at: runId, isDone: false });
     if (!(await restoring.run(runId))) return;
     // That is a change, too, and the newest one.
-    const now = await asked.again();
-    if (now?.[0]) choose(now[0].runId);
+    const now = (await asked.again())?.find(hasChanged)?.runId;
+    setTold({ at: now ?? runId, isDone: true });
+    // Who looks at others by now stays there.
+    if (now) setChosen(held => (held.runId === runId ? { runId: now, newest: now } : held));
   }
   const isNews = newest && newest.runId !== chosen.runId && newest.runId !== chosen.newest && !isByPerson(newest);
   return (
@@ -72,13 +83,13 @@ function Changes({ source, answer }: { source: ProjectSource; answer: string | n
         ) : (
           <>
             <InTools>
-              <button type="button" className="ChangesTools-run" aria-haspopup="menu" onClick={() => void pick()}>
-                <span>{run ? nameOf(run) : t.thisAnswer}</span>
-                <ChevronDownIcon size={14} />
-              </button>
+              <PaneMenu onOpen={() => void pick()}>{run ? nameOf(run) : t.thisAnswer}</PaneMenu>
+              {source.restore && run?.finishedAt && (
+                <small className="ChangesView-fact">{whenOf(run.finishedAt, language)}</small>
+              )}
             </InTools>
-            <Refused refusal={restoring.refusal}>{t.notRestored}</Refused>
-            {restoring.answer !== null && <Notice kind="good">{t.restored}</Notice>}
+            {told?.at === run?.runId && <Refused refusal={restoring.refusal}>{t.notRestored}</Refused>}
+            {told?.isDone && told.at === run?.runId && !isNews && <Notice kind="good">{t.restored}</Notice>}
             {run ? (
               <RunChanges key={run.runId} source={source} run={run} readAgain={asked.again}>
                 {isNews && (
@@ -115,8 +126,7 @@ async function pickRun(
   for (let from = 0; ; from += LISTED) {
     const items = runs.slice(from, from + LISTED).map((run, at) => ({ id: String(from + at), label: labelOf(run) }));
     const more = runs.length > from + LISTED ? [{ id: EARLIER, label: earlier, separatorBefore: true }] : [];
-    const id = await ask(api.contextMenu.popup([...items, ...more]));
-    if (id === null || isRefusal(id)) return null;
-    if (id !== EARLIER) return runs[Number(id)] ?? null;
+    const id = await chooseInMenu([...items, ...more]);
+    if (id !== EARLIER) return id === null ? null : (runs[Number(id)] ?? null);
   }
 }

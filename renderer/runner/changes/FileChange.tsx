@@ -28,6 +28,8 @@ export interface FileChangeProps {
   file: ChangedFile;
   differences: Differences;
   isUndone: boolean;
+  /** All are being undone. */
+  isBusy: boolean;
   /** Why it was left as it is. */
   conflict: LocalRevertConflict | undefined;
   onUndone(result: LocalRevertResult): Promise<unknown>;
@@ -35,7 +37,7 @@ export interface FileChangeProps {
 
 /** What was changed in a file, and the way back. */
 export const FileChange = memo((props: FileChangeProps) => {
-  const { source, run, file, differences, isUndone, conflict, onUndone } = props;
+  const { source, run, file, differences, isUndone, isBusy, conflict, onUndone } = props;
   const t = useWords(changeWords);
   const { path, state, recoverability, change } = file;
   const place = useRef<HTMLElement>(null);
@@ -47,7 +49,8 @@ export const FileChange = memo((props: FileChangeProps) => {
     !isKept(file) && t[recoverability as 'unprotected' | 'not_recoverable'],
   ].filter(Boolean);
   return (
-    <section ref={place} className="FileChange" aria-label={nameOf(file)} data-path={path}>
+    // biome-ignore lint/a11y/useSemanticElements: no form, and a hundred regions would be none.
+    <section ref={place} className="FileChange" role="group" aria-label={nameOf(file)} tabIndex={-1} data-path={path}>
       <header>
         <h3 title={nameOf(file)}>{nameOf(file)}</h3>
         {notes.length > 0 && <small>{notes.join(' · ')}</small>}
@@ -55,7 +58,7 @@ export const FileChange = memo((props: FileChangeProps) => {
           <UndoButton
             kind="quiet"
             label={t.undoOf(path)}
-            isBusy={undoing.isBusy}
+            isBusy={undoing.isBusy || isBusy}
             isUndone={isUndone}
             onPress={() => void undoing.run([path])}
           >
@@ -67,7 +70,7 @@ export const FileChange = memo((props: FileChangeProps) => {
         )}
       </header>
       <Refused refusal={undoing.refusal}>{t.notUndone}</Refused>
-      {undoing.isInVain && !isUndone && <Notice kind="warning">{t.notUndone}</Notice>}
+      {undoing.isInVain && !isUndone && <Notice>{t.nothingToUndo}</Notice>}
       <Refused refusal={opening.refusal}>{t.notOpened}</Refused>
       {conflict && !isUndone && <Conflict conflict={conflict} />}
       <Lines differences={differences} path={path} />

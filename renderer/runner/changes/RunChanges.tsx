@@ -1,14 +1,15 @@
 import { type ReactNode, type UIEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { LocalRevertResult } from '../../../core-contracts/runner/files/runChanges.ts';
 import type { RunNote } from '../../../core-contracts/runner/files/runNotes.ts';
 import type { RunChangesWithFacts } from '../../../window-contract/requests/runner/runner.ts';
 import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
+import { InTools } from '../../page/InTools.tsx';
 import type { ProjectSource } from '../../projects/source/source.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { ChangedRows, Counts } from './ChangedRows.tsx';
-import { InTools } from './ChangesTools.tsx';
 import { changeWords, noteWords } from './changeWords.ts';
 import { FileChange } from './FileChange.tsx';
 import { createDifferences, type Differences } from './readDifferences.ts';
@@ -48,18 +49,20 @@ export function RunChanges({ source, run, readAgain, children }: RunChangesProps
   }, [differences, compared]);
 
   const scroller = useRef<HTMLDivElement>(null);
-  const ledTo = useRef(-1);
-  function leadTo(path: string) {
-    setAt(path);
-    const { current: place } = scroller;
-    sectionsIn(place)
-      .find(one => one.dataset['path'] === path)
-      ?.scrollIntoView({ block: 'start' });
-    ledTo.current = place?.scrollTop ?? -1;
+  /** The last ones may not get to the top, and what is read meanwhile moves the others: only a person goes on from there. */
+  const isLed = useRef(false);
+  const letGo = () => void (isLed.current = false);
+  const byHand = { onWheel: letGo, onPointerDown: letGo, onKeyDown: letGo };
+  function leadTo(path: string, goesIn = false) {
+    isLed.current = true;
+    // Of many only this one is there.
+    flushSync(() => setAt(path));
+    const section = sectionsIn(scroller.current).find(one => one.dataset['path'] === path);
+    section?.scrollIntoView({ block: 'start' });
+    if (goesIn) section?.focus({ preventScroll: true });
   }
   function follow({ currentTarget: place }: UIEvent<HTMLElement>) {
-    // The last ones may not get to the top.
-    if (isMany || place.scrollTop === ledTo.current) return;
+    if (isMany || isLed.current) return;
     const { top } = place.getBoundingClientRect();
     const shown = sectionsIn(place).findLast(one => one.getBoundingClientRect().top <= top + 8);
     if (shown) setAt(shown.dataset['path']!);
@@ -70,11 +73,11 @@ export function RunChanges({ source, run, readAgain, children }: RunChangesProps
   return (
     <>
       <InTools>
-        {files.length > 0 && <small>{t.count(files.length)}</small>}
+        {files.length > 0 && <small className="ChangesView-fact">{t.count(files.length)}</small>}
         {!isMany && <Total differences={differences} files={files} />}
-        <small role="status">
+        <span className="ChangesView-undone" role="status">
           {[undone > 0 && t.countUndone(undone), left > 0 && t.countLeft(left)].filter(Boolean).join(' · ')}
-        </small>
+        </span>
         {children}
         {files.length > 1 && files.some(file => canUndo(source, file) || isUndone(file)) && (
           <UndoButton
@@ -87,7 +90,7 @@ export function RunChanges({ source, run, readAgain, children }: RunChangesProps
         )}
       </InTools>
       <Refused refusal={undoing.refusal}>{t.notUndone}</Refused>
-      {undoing.isInVain && undone < files.length && <Notice kind="warning">{t.notUndone}</Notice>}
+      {undoing.isInVain && undone < files.length && <Notice>{t.nothingToUndo}</Notice>}
       {files.length > 0 && (
         <ChangedRows
           files={files}
@@ -98,7 +101,7 @@ export function RunChanges({ source, run, readAgain, children }: RunChangesProps
           onChoose={leadTo}
         />
       )}
-      <div className="ChangesView-differences" ref={scroller} data-scrolls onScroll={follow}>
+      <div className="ChangesView-differences" ref={scroller} data-scrolls onScroll={follow} {...byHand}>
         {(unsandboxedCommands.length > 0 || notes.length > 0) && (
           <div className="ChangesView-notes">
             {unsandboxedCommands.map(({ commandId, command }) => (
@@ -120,6 +123,7 @@ export function RunChanges({ source, run, readAgain, children }: RunChangesProps
             file={file}
             differences={differences}
             isUndone={isUndone(file)}
+            isBusy={undoing.isBusy}
             conflict={conflicts.get(file.path)}
             onUndone={onUndone}
           />

@@ -36,6 +36,7 @@ export const changeWords = {
   undoAll: { zh: '全部撤销', en: 'Undo all' },
   undoOf: { zh: (path: string) => `撤销 ${path}`, en: (path: string) => `Undo ${path}` },
   notUndone: { zh: '没有撤销，请再试一次。', en: 'Nothing was undone. Please try again.' },
+  nothingToUndo: { zh: '这些文件已经是改动之前的样子。', en: 'These files are already as they were before.' },
   openOf: { zh: (path: string) => `用默认程序打开 ${path}`, en: (path: string) => `Open ${path} in its app` },
   notOpened: { zh: '没有打开。', en: 'It wasn’t opened.' },
   restore: { zh: '回到这时', en: 'Go back to this' },

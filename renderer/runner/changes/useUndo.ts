@@ -25,10 +25,11 @@ export function useUndo(
       if (isRefusal(list)) return null;
       const now = list.find(one => one.runId === runId)?.files ?? [];
       const asked = files.filter(({ path, state }) => state !== 'reverted' && (paths?.includes(path) ?? true));
-      const reverted = asked.flatMap(({ path }) =>
-        now.some(one => one.path === path && one.state === 'reverted') ? [path] : [],
-      );
-      return reverted.length > 0 && { reverted, conflicts: [] };
+      const stateOf = ({ path }: ChangedFile) => now.find(one => one.path === path)?.state ?? 'unknown';
+      const reverted = asked.filter(file => stateOf(file) === 'reverted').map(({ path }) => path);
+      if (reverted.length > 0) return { reverted, conflicts: [] };
+      // An older Runner doesn't tell.
+      return asked.some(file => stateOf(file) === 'unknown') ? null : false;
     },
   );
   return {

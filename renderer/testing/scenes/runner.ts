@@ -291,7 +291,7 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
         },
       ),
     ],
-    [{ click: '.ChangesTools > .Button' }, { wait: 300 }, { click: '.ChangedRows li:last-child button' }],
+    [{ click: '.ToolsPlace > .Button' }, { wait: 300 }, { click: '.ChangedRows li:last-child button' }],
   ),
   'changes-odd': changesView(
     [
