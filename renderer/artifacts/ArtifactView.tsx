@@ -37,9 +37,11 @@ function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | nul
   const ofHost = host?.filesOf?.(artifact) ?? [];
   const chosen = instead && instead !== 'files' ? files.find(({ filePath }) => filePath === instead.file) : undefined;
   const isOfHost = chosen !== undefined && ofHost.includes(chosen.filePath);
+  // Those of its host are told apart by their own tools.
+  const written = isOfHost ? undefined : chosen;
   const onFile = (file: string) => setInstead({ file });
   const shown = { artifact, chat, file: isOfHost ? chosen.filePath : null, onFile };
-  const isPage = host !== null && instead !== 'files' && (!chosen || isOfHost);
+  const isPage = host !== null && instead !== 'files' && !written;
 
   async function chooseFile() {
     // The end of a long path tells one from the other.
@@ -70,8 +72,8 @@ function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | nul
       <InTools>
         {version > 1 && <small className="ArtifactView-version">{speech.t.version(version)}</small>}
         {files.length > Math.max(1, ofHost.length) && (
-          <PaneMenu title={chosen?.filePath ?? t.files} onOpen={() => void chooseFile()}>
-            {chosen?.filePath.split('/').at(-1) || speech.t.files(files.length)}
+          <PaneMenu title={written?.filePath ?? t.files} onOpen={() => void chooseFile()}>
+            {written?.filePath.split('/').at(-1) || speech.t.files(files.length)}
           </PaneMenu>
         )}
         <Suspense>{host?.Tools && isPage && <host.Tools {...shown} />}</Suspense>
@@ -83,10 +85,8 @@ function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | nul
       </InTools>
       <div className="ArtifactView-body">
         {isPage && <host.Body {...shown} />}
-        {!isPage && chosen && (
-          <FileSource key={`${artifactVersionId} ${chosen.filePath}`} artifact={artifact} file={chosen} />
-        )}
-        {!isPage && !chosen && <FileList files={files} onFile={onFile} />}
+        {written && <FileSource key={`${artifactVersionId} ${written.filePath}`} artifact={artifact} file={written} />}
+        {!isPage && !written && <FileList files={files} onFile={onFile} />}
       </div>
       <div className="ArtifactView-told">
         <p role="status" data-trouble={state?.isTrouble || undefined}>

@@ -83,6 +83,7 @@ export const artifactWords = {
     en: 'The file in the project’s folder was changed, so it stays as it is. For a copy elsewhere, use “Save as”.',
   },
   notSaved: { zh: '没有保存。', en: 'It wasn’t saved.' },
+  notSavedSince: { zh: (why: string) => `没有保存。${why}`, en: (why: string) => `It wasn’t saved. ${why}` },
   results: { zh: '保存的成果', en: 'Saved results' },
   noResults: { zh: '在回答里保存的内容会列在这里。', en: 'What you save from answers is listed here.' },
   showAll: { zh: (count: number) => `显示全部 ${count} 项`, en: (count: number) => `Show all ${count}` },

@@ -1,4 +1,5 @@
 import type { NativeArtifactCommand } from '../../window-contract/requests/artifactNative.ts';
+import { WORDLESS } from '../page/saidByCore.ts';
 import type { Refusal } from '../state/bridge.ts';
 import type { Spoken } from '../words/useWords.ts';
 import type { artifactWords } from './artifactWords.ts';
@@ -54,6 +55,6 @@ function told({ code = '', error }: Refusal, t: Spoken<typeof artifactWords>, co
   if (command?.trouble === 'folder_gone') return known(t.folderGone);
   const words = Object.hasOwn(WORDS, code) ? WORDS[code] : undefined;
   if (words) return known(t[words]);
-  // Core's own sentence, where there is one.
-  return { text: error ?? t.notSaved, code: code || null };
+  // Core's own sentence, where there is one, says why.
+  return { text: error && !WORDLESS.test(error) ? t.notSavedSince(error) : t.notSaved, code: code || null };
 }

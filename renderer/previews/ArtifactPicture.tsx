@@ -28,9 +28,10 @@ export function ArtifactPictureTools({ artifact, file, onFile }: PreviewHostProp
   const picture = oneOf(pictures, file);
   return (
     picture && (
-      <PictureTools viewId={picture.viewId}>
+      <>
         <Steps all={pictures} file={file} onFile={onFile} words={t} />
-      </PictureTools>
+        <PictureTools viewId={picture.viewId} />
+      </>
     )
   );
 }

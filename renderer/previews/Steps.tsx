@@ -24,7 +24,7 @@ export function Steps({ all, file, onFile, words }: StepsProps) {
   return (
     <span className="Steps">
       <IconButton isByView size="small" icon={ArrowLeftIcon} label={words.previous} onClick={go(-1)} />
-      <output>{`${at + 1} / ${length}`}</output>
+      <output style={{ minWidth: `${2 * `${length}`.length + 3}ch` }}>{`${at + 1} / ${length}`}</output>
       <IconButton isByView size="small" icon={ArrowRightIcon} label={words.next} onClick={go(1)} />
     </span>
   );

@@ -33,14 +33,8 @@ export function Picture({ viewId, title, source }: PictureProps) {
   );
 }
 
-interface PictureToolsProps {
-  viewId: string;
-  /** What else can be done with it. */
-  children?: ReactNode;
-}
-
 /** How large it is drawn. */
-export function PictureTools({ viewId, children }: PictureToolsProps) {
+export function PictureTools({ viewId }: { viewId: string }) {
   const t = useWords(pictureWords);
   const shown = useStore(pictures.shown, ({ now }) => (now?.viewId === viewId && now.status === 'open' ? now : null));
   const isOpen = shown !== null;
@@ -56,9 +50,6 @@ export function PictureTools({ viewId, children }: PictureToolsProps) {
   }
   return (
     <>
-      <PaneMenu title={t.scale} onOpen={() => void choose()}>
-        {scale === 'fit' ? t.fit : `${Math.round(scale * 100)} %`}
-      </PaneMenu>
       <IconButton
         isByView
         size="small"
@@ -75,7 +66,10 @@ export function PictureTools({ viewId, children }: PictureToolsProps) {
         disabled={!isOpen}
         onClick={() => zoom('in')}
       />
-      {children}
+      {/* After what is pressed again and again: its words change with that. */}
+      <PaneMenu title={t.scale} onOpen={() => void choose()}>
+        {scale === 'fit' ? t.fit : `${Math.round(scale * 100)} %`}
+      </PaneMenu>
       {image && (
         <small className="PictureFrame-facts">
           {`${image.width} × ${image.height}`}
@@ -86,11 +80,17 @@ export function PictureTools({ viewId, children }: PictureToolsProps) {
   );
 }
 
+interface PictureFrameProps extends PictureProps {
+  /** What else can be done with it. */
+  children?: ReactNode;
+}
+
 /** With its tools above it, where it is all that a view shows. */
-export const PictureFrame = ({ children, ...picture }: PictureProps & Pick<PictureToolsProps, 'children'>) => (
+export const PictureFrame = ({ children, ...picture }: PictureFrameProps) => (
   <div className="PictureFrame">
     <div className="PictureFrame-tools" role="toolbar" aria-label={picture.title}>
-      <PictureTools viewId={picture.viewId}>{children}</PictureTools>
+      <PictureTools viewId={picture.viewId} />
+      <div className="PictureFrame-rest">{children}</div>
     </div>
     <Picture {...picture} />
   </div>
