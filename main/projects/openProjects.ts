@@ -112,11 +112,10 @@ export function openProjects(system: ProjectsSystem, hub: ProjectsHub) {
         return 'cancelled' in answer ? { success: false as const } : answer;
       },
       'project:forgetLocalFolder': async (_event, projectId) => ({ success: folders.revokeProject(String(projectId)) }),
-      'projectRules:request': (_event, operation) => forWhoeverAsked(() => rules(operation)),
-      'assistantArtifact:projectPlacement': (_event, asked) =>
-        forWhoeverAsked(() => requests.handleAssistantArtifactProjectPlacementRead(asked)),
+      'projectRules:request': (_event, asked) => forWhoeverAsked(() => rules(asked)),
+      'assistantArtifact:projectPlacement': (_event, asked) => forWhoeverAsked(() => requests.readArtifactFact(asked)),
       'assistantArtifact:conversion': (_event, asked) =>
-        forWhoeverAsked(() => requests.handleAssistantArtifactConversionRead(asked)),
+        typeof asked === 'string' ? forWhoeverAsked(() => requests.readArtifactFact(asked)) : asked,
     } satisfies RequestHandlers<unknown>,
   };
 }

@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import * as core from '../../core-adapter/projects/testing/coreProjects.ts';
 import { TestClock } from '../../shared/testClock.ts';
 import type { JsonAnswer } from '../shared/core-requests/fetchJson.ts';
+import { askAsPage } from '../shared/window/testing/askAsPage.ts';
 import type { LocalFolderInfo } from './folder-import/folderBindings.ts';
 import { canonicalProjectFileEntries, canonicalProjectSummary } from './projectProjection.ts';
 import { createProjectRequests } from './projectRequests.ts';
@@ -124,7 +125,7 @@ test('requests go to the routes of projects alone, in the name of whoever is sig
     [`${path}/hydrate`, 'POST'],
     [`${path}/../x`, 'GET'],
     [`${path}/local-folder-imports`, 'POST'],
-  ]) {
+  ] as const) {
     assert.deepEqual(
       await ask(other, { method }),
       { success: false, error: 'project_workspace_path_not_allowed' },
@@ -132,7 +133,7 @@ test('requests go to the routes of projects alone, in the name of whoever is sig
     );
   }
   answer = { ok: true, status: 200, data: 1, headers: new Headers({ 'x-vesk-hydrate-truncation': '{}' }) };
-  assert.equal(((await ask(`${path}/hydrate`, null)) as { hydrateTruncation?: string }).hydrateTruncation, '{}');
+  assert.equal(((await ask(`${path}/hydrate`, {})) as { hydrateTruncation?: string }).hydrateTruncation, '{}');
   await ask(`${path}/adopt-artifact`, { method: 'POST', body: { a: 1 } });
   assert.deepEqual(sent.at(-1), [`http://core${path}/adopt-artifact`, 'POST', '{"a":1}']);
 
@@ -156,28 +157,22 @@ test('requests go to the routes of projects alone, in the name of whoever is sig
   assert.deepEqual(await download(), { success: false, error: 'project_workspace_auth_required' });
   token = 'token';
 
-  const { handleAssistantArtifactConversionRead: conversion } = requests;
-  const version = { artifactId: 7, artifactVersionId: 'v' };
-  await conversion(version);
-  assert.equal(sent.at(-1)![0], 'http://core/v1/artifacts/7/versions/v/preview/conversion');
-  assert.deepEqual(await conversion({ ...version, conversionId: null }), {
-    success: false,
-    error: 'conversionId_invalid',
-  });
-  const placed = await requests.handleAssistantArtifactProjectPlacementRead(version);
-  assert.deepEqual(placed, { success: false, status: 400, error: 'artifact_reference_invalid' });
+  await requests.readArtifactFact('/v1/a');
+  assert.equal(sent.at(-1)![0], 'http://core/v1/a');
   token = '';
   assert.deepEqual(await ask(`${path}/hydrate`, {}), { success: false, error: 'project_workspace_auth_required' });
-  assert.equal((await conversion(version)).status, 401);
+  assert.equal((await requests.readArtifactFact('/v1/a')).status, 401);
 });
 
 test('rules are asked for by what is meant, never by a path', async () => {
   const sent: unknown[] = [];
   let answer = { ok: true, status: 200, data: { ok: true } as unknown };
-  const bridge = createProjectRulesBridge(async (...request) => {
+  const rules = createProjectRulesBridge(async (...request) => {
     sent.push(request);
     return answer;
   });
+  const ask = askAsPage({ 'projectRules:request': (_event, asked) => rules(asked) });
+  const bridge = (operation: unknown) => ask('projectRules:request', operation);
   const entrySha256 = 'e'.repeat(64);
   const base = `/v1/project-workspaces/${projectId}/rules`;
   await bridge({ op: 'rules', projectId });

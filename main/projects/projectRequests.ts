@@ -2,15 +2,14 @@
 
 import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import { hexId } from '../../core-contracts/ids.ts';
-import { workspaceProjectId } from '../../core-contracts/projects/projectWorkspace.ts';
-import { artifactFactRoutes, projectPackageRoute, projectRoutes } from '../../core-contracts/projects/routes.ts';
+import { projectPackageRoute, projectRoutes } from '../../core-contracts/projects/routes.ts';
 import { PROJECT_WORKSPACE_HYDRATE_TRUNCATION_HEADER } from '../../core-contracts/projects/values.ts';
 import type { AnyRoute } from '../../core-contracts/routes.ts';
 import { BodyError, boundedBody } from '../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import type { RouteAsked } from '../../window-contract/requests/arguments.ts';
 import type { ProjectFileListing, ProjectSummary } from '../../window-contract/requests/projects.ts';
 import type { IpcAnswer, Refusal } from '../../window-contract/requests/request.ts';
 import { durableRunError } from '../shared/core-requests/chatRequests.ts';
@@ -43,15 +42,12 @@ const PACKAGE_NAME = /^[A-Za-z0-9._-]{1,512}$/;
 const PACKAGE_ENDING = '.veskproject.json.gz';
 /** As Core writes them: nothing that an address parser drops or reads otherwise. */
 const QUERY = /^[!-~]{0,4096}$/;
-/** Dots alone would lead out of the path. */
-const ARTIFACT_REFERENCE = /^(?!\.+$)[A-Za-z0-9_.:-]{1,512}$/;
-const CONVERSION_ID = hexId('preview_conversion');
 
 const admitted: readonly AnyRoute[] = Object.values(projectRoutes);
 
 /** The path as it goes to Core; throws for any other one. */
-function normalizeProjectWorkspacePath(path: unknown, method: string): string {
-  const isKnown = typeof path === 'string' && admitted.some(route => route.accepts(path, method));
+function normalizeProjectWorkspacePath(path: string | null, method: string): string {
+  const isKnown = path !== null && admitted.some(route => route.accepts(path, method));
   if (!isKnown) throw new Error('project_workspace_path_not_allowed');
   return path;
 }
@@ -151,15 +147,12 @@ export function createProjectRequests(options: ProjectRequestsOptions) {
     },
 
     async handleListCanonicalProjectWorkspaceFiles(
-      projectId: unknown,
-      relativePath: unknown = '',
+      id: string | null,
+      relativePath: string | null,
     ): Promise<({ success: true } & ProjectFileListing) | Refusal> {
       try {
-        const id = workspaceProjectId(projectId);
-        if (!id) throw new Error('Project Workspace id is invalid.');
-        const isPath =
-          typeof relativePath === 'string' && !relativePath.startsWith('/') && !relativePath.split('/').includes('..');
-        if (!isPath) throw new Error('Project Workspace path is invalid.');
+        if (id === null) throw new Error('Project Workspace id is invalid.');
+        if (relativePath === null) throw new Error('Project Workspace path is invalid.');
         const answer = await fetchCanonicalProjectWorkspace(projectRoutes.hydrate.path({ projectId: id }));
         const hydrate = isRecord(answer) && own(answer, 'ok') === true ? own(answer, 'hydrate') : null;
         return { success: true, ...canonicalProjectFileEntries(hydrate, id, relativePath) };
@@ -168,14 +161,12 @@ export function createProjectRequests(options: ProjectRequestsOptions) {
       }
     },
 
-    handleProjectWorkspaceRequest: (path: unknown, init: unknown) =>
+    handleProjectWorkspaceRequest: (path: string | null, { method = 'GET', body: sent }: RouteAsked) =>
       answered(async () => {
-        const asked = isRecord(init) ? init : {};
-        const method = String(asked['method'] ?? 'GET');
         const target = normalizeProjectWorkspacePath(path, method);
         const headers = signedIn();
         const isPost = method === 'POST';
-        const body = isPost ? JSON.stringify(isRecord(asked['body']) ? asked['body'] : {}) : undefined;
+        const body = isPost ? JSON.stringify(isRecord(sent) ? sent : {}) : undefined;
         if ((body?.length ?? 0) > BODY_CHARS) throw new Error('project_workspace_body_too_large');
         const answer = await fetchJson(gatewayBaseUrl + target, {
           method,
@@ -206,28 +197,6 @@ export function createProjectRequests(options: ProjectRequestsOptions) {
       }
     },
 
-    async handleAssistantArtifactProjectPlacementRead(asked: unknown): Promise<IpcAnswer> {
-      const path = artifactFactRoutes.projectPlacement.pathOrNull(isRecord(asked) ? asked : {});
-      const isText =
-        isRecord(asked) && [asked['artifactId'], asked['artifactVersionId']].every(one => typeof one === 'string');
-      return path && isText
-        ? readArtifactFact(path)
-        : { success: false, status: 400, error: 'artifact_reference_invalid' };
-    },
-
-    async handleAssistantArtifactConversionRead(asked: unknown): Promise<IpcAnswer> {
-      const given = isRecord(asked) ? asked : {};
-      const ids = {
-        artifactId: String(given['artifactId'] ?? ''),
-        artifactVersionId: String(given['artifactVersionId'] ?? ''),
-      };
-      for (const [name, value] of Object.entries(ids)) {
-        if (!ARTIFACT_REFERENCE.test(value)) return { success: false, error: `${name}_invalid` };
-      }
-      const { conversionId } = given;
-      if (conversionId === undefined) return readArtifactFact(artifactFactRoutes.conversion.path(ids));
-      if (!CONVERSION_ID.test(String(conversionId))) return { success: false, error: 'conversionId_invalid' };
-      return readArtifactFact(artifactFactRoutes.conversionOf.path({ ...ids, conversionId: String(conversionId) }));
-    },
+    readArtifactFact,
   };
 }

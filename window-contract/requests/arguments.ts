@@ -37,6 +37,14 @@ export const routed = <Answer = IpcAnswer>() =>
 
 /** An id that can stand in a path of Core's. */
 export const pathId = (name: IdName): Reader<string> => where(like(ID_FORMS[name]), id => !hasDotSegment(id));
+/** What the work gives, or what the page is told of the argument that it fails at. */
+export function tried<T, Failure>(work: () => T, failure: (error: unknown) => Failure): T | Failure {
+  try {
+    return work();
+  } catch (error) {
+    return failure(error);
+  }
+}
 /** What such a function gives null for is refused. */
 export const parsed =
   <T>(parse: (value: unknown) => T | null): Reader<T> =>

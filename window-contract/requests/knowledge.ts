@@ -19,7 +19,7 @@ import type { PersonalAgentProfile, ToldPersonalTask } from '../../core-adapter/
 import { NAMED_AGENT_ID } from '../../core-contracts/conversation-facts/messages.ts';
 import { ifReads, orNull, record } from '../../shared/reading/read.ts';
 import { bool, like } from '../../shared/reading/values.ts';
-import { idOrNull } from './arguments.ts';
+import { idOrNull, tried } from './arguments.ts';
 import { type Refusal, type RequestRow, request } from './request.ts';
 
 /** In whose name it is asked; the default agent without one. `fresh`: the person has just opened what needs it. */
@@ -38,15 +38,6 @@ export type KnowledgeAnswer<Fields = Record<string, unknown>> = ({ success: true
 type Fields = Record<string, unknown>;
 
 const readScope = orNull(record({ veskId: ifReads(like(NAMED_AGENT_ID)), fresh: ifReads(bool) }));
-
-/** What the work gives, or what is said of the input that it fails at. */
-function tried<T, Failure>(work: () => T, failure: (error: unknown) => Failure): T | Failure {
-  try {
-    return work();
-  } catch (error) {
-    return failure(error);
-  }
-}
 
 /** Each input makes one request to Core; in place of one that is wrong stands what the page is told. */
 type Built = inputs.BridgeRequest | KnowledgeRefusal;

@@ -1,8 +1,18 @@
 /** Projects at Core, and folders of this computer that were imported into them. */
+import {
+  type ProjectRulesOperation,
+  type ProjectRulesRequest,
+  projectRulesRequest,
+} from '../../core-adapter/projects/projectRulesContract.ts';
+import { hexId } from '../../core-contracts/ids.ts';
+import { workspaceProjectId } from '../../core-contracts/projects/projectWorkspace.ts';
+import { artifactFactRoutes } from '../../core-contracts/projects/routes.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import { defaulted, isRecord, orNull, record, to, where } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
-import { idOrNull, pathOrNull, recordOrNone, recordOrNull } from './arguments.ts';
+import { idOrNull, pathOrNull, routed, tried } from './arguments.ts';
 import { event } from './group.ts';
-import { guardedRequest, type IpcAnswer, type Refusal, request, unread } from './request.ts';
+import { guardedRequest, type IpcAnswer, type Refusal, refusedWith, request } from './request.ts';
 
 export interface ProjectSummary {
   id: string;
@@ -105,22 +115,40 @@ interface Cancelled {
   cancelled: true;
 }
 
-export interface ProjectRequestOptions {
-  method?: string;
-  body?: unknown;
+/** Of a folder below the project's own. */
+const below = where(text(undefined, 0), path => !path.startsWith('/') && !path.split('/').includes('..'));
+const version = record({ artifactId: text(), artifactVersionId: text() });
+type ArtifactVersion = { artifactId: string; artifactVersionId: string };
+const placementPath = to(version, of => artifactFactRoutes.projectPlacement.pathOrNull(of) ?? undefined);
+
+/** Dots alone would lead out of the path. */
+const ARTIFACT_REFERENCE = /^(?!\.+$)[A-Za-z0-9_.:-]{1,512}$/;
+const CONVERSION_ID = hexId('preview_conversion');
+/** The path, or what is said of the first id that is wrong. */
+function conversionPath(asked: unknown): string | Refusal {
+  const { artifactId, artifactVersionId, conversionId } = isRecord(asked) ? asked : {};
+  const ids = { artifactId: String(artifactId ?? ''), artifactVersionId: String(artifactVersionId ?? '') };
+  for (const [name, value] of Object.entries(ids)) {
+    if (!ARTIFACT_REFERENCE.test(value)) return { success: false, error: `${name}_invalid` };
+  }
+  if (conversionId === undefined) return artifactFactRoutes.conversion.path(ids);
+  if (!CONVERSION_ID.test(String(conversionId))) return { success: false, error: 'conversionId_invalid' };
+  return artifactFactRoutes.conversionOf.path({ ...ids, conversionId: String(conversionId) });
 }
+const readRules = (operation: unknown): ProjectRulesRequest | Refusal =>
+  tried(
+    () => projectRulesRequest(operation),
+    error => ({ success: false, error: messageOf(error) }),
+  );
 
 export const projectRequests = {
   'project:list': request<[], ProjectSummary[] | Refusal>()(),
   'project:files': request<
     [projectId: string, relativePath?: string],
     ({ success: true } & ProjectFileListing) | Refusal
-  >()(idOrNull, unread),
+  >()(orNull(workspaceProjectId), orNull(defaulted(below, () => ''))),
   /** `hydrateTruncation`: which lists of a whole project are cut. */
-  'project:request': request<
-    [path: string, options?: ProjectRequestOptions],
-    IpcAnswer & { hydrateTruncation?: string }
-  >()(text(4_096), recordOrNull),
+  'project:request': routed<IpcAnswer & { hydrateTruncation?: string }>(),
   'project:downloadPackage': request<
     [downloadUrl: string, fileName: string],
     { success: true; path: string } | Cancelled | Refusal
@@ -129,9 +157,14 @@ export const projectRequests = {
   'project:createFromFolder': guardedRequest(request<[], Imported | Cancelled | Refusal>()()),
   'project:resyncLocalFolder': guardedRequest(request<[projectId?: string], Imported | Refusal>()(idOrNull)),
   'project:forgetLocalFolder': guardedRequest(request<[projectId: string], { success: boolean }>()(idOrNull)),
-  'projectRules:request': request<[operation: unknown], IpcAnswer>()(recordOrNull),
-  'assistantArtifact:projectPlacement': request<[asked: unknown], IpcAnswer>()(recordOrNone),
-  'assistantArtifact:conversion': request<[asked: unknown], IpcAnswer>()(recordOrNone),
+  'projectRules:request': request<[operation: ProjectRulesOperation], IpcAnswer>()(readRules),
+  'assistantArtifact:projectPlacement': refusedWith(
+    { success: false, status: 400, error: 'artifact_reference_invalid' },
+    request<[asked: ArtifactVersion], IpcAnswer>()(placementPath),
+  ),
+  'assistantArtifact:conversion': request<[asked: ArtifactVersion & { conversionId?: string }], IpcAnswer>()(
+    conversionPath,
+  ),
 };
 
 export const projectEvents = {

@@ -109,7 +109,23 @@ test('a request reaches its handler with arguments of its own kind, or not at al
       [{ ...version, action: 'run' }],
       invalid('native_artifact_request_invalid', 'The action is invalid.'),
     ],
+    [
+      'assistantArtifact:conversion',
+      [{ artifactId: 7, artifactVersionId: 'v' }],
+      ['/v1/artifacts/7/versions/v/preview/conversion'],
+    ],
+    [
+      'assistantArtifact:projectPlacement',
+      [{ artifactId: 7, artifactVersionId: 'v' }],
+      { success: false, status: 400, error: 'artifact_reference_invalid' },
+    ],
+    ['project:files', ['x', '../y'], [null, null]],
     // What is wrong takes the place of the argument.
+    [
+      'assistantArtifact:conversion',
+      [{ ...version, conversionId: null }],
+      [{ success: false, error: 'conversionId_invalid' }],
+    ],
     ['computer:click', [{ x: 1, y: 100_001 }], ['x / y must be finite numbers']],
     ['computer:click', [{ x: 1, y: 1, button: null }], ['unknown button']],
     ['computer:click', [{ x: 1, y: 1, clickCount: 4 }], ['clickCount must be 1–3']],
