@@ -128,7 +128,7 @@ createServer((_, answer) => answer.setHeader('content-type', 'text/html').end(pa
   }, binding.workspaceBindingId ?? '');
   assert.match(JSON.stringify(consents), /node server\.mjs/);
 
-  await page.click({ role: 'button', name: 'Stop serving it' });
+  await page.click({ role: 'button', name: 'Stop the server' });
   await page.waitForText('The preview has stopped.');
   await page.click({ role: 'button', name: 'Open it again' });
   await page.waitForText('There is no page to preview in this folder yet.');
