@@ -91,6 +91,8 @@ test('a question names the act and its place, as far as they are known', async (
     [{ rootId: 'gone' }, null, 'Run this command?'],
     [{ kind: 'browser_action', category: 'payment' }, 'a.example', 'Pay on a.example?', 'Payment'],
     [{ kind: 'browser_action' }, 'a.example', 'Do this on a.example?'],
+    [{ kind: 'browser_action' }, `bank.example.${'sign-in.'.repeat(9)}b.co.uk`, 'Do this on ….b.co.uk?'],
+    [{ kind: 'browser_action' }, `${'bank-'.repeat(12)}b.co.uk`, `Do this on ${'bank-'.repeat(12)}b.co.uk?`],
     [{ kind: 'browser_action', category: 'payment' }, null, 'Do this in the browser?', 'Payment'],
     [
       { kind: 'browser_action', category: 'payment', runId: 'other' },

@@ -65,6 +65,10 @@ export const rememberedRule = (request: LocalApprovalRequest): PermissionRule | 
 export const isTyped = ({ kind, vpn }: LocalApprovalRequest): boolean =>
   kind === 'ssh_credential' || (kind === 'vpn_takeover' && vpnTakeoverTyped(vpn?.takeover ?? null));
 
+const LONG_HOST = 60;
+/** Whose site it is stands at its end. What anybody may put before that isn't to be read in its place. */
+const shownHost = (host: string) => (host.length > LONG_HOST ? host.replace(/^.+(?=(?:\.[^.]+){3}$)/, '…') : host);
+
 /** What the act is and, where that is known, its place. */
 function headOf(request: LocalApprovalRequest, place: string | null): Pick<Ask, 'question' | 'what' | 'icon'> {
   const { kind, outsideRootAction, category } = request;
@@ -174,7 +178,8 @@ export function createApprovalAsks({ api, chats, asks, places, say, Fields, cloc
   }
   async function placeOf({ kind, rootId, runId }: LocalApprovalRequest): Promise<string | null> {
     if (kind === 'command' && rootId !== null) return places.folder(rootId);
-    return kind === 'browser_action' && runId !== null ? places.host(runId) : null;
+    const host = kind === 'browser_action' && runId !== null ? await places.host(runId) : null;
+    return host && shownHost(host);
   }
 
   async function load(): Promise<void> {

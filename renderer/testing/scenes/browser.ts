@@ -109,10 +109,13 @@ const mark = (more: Partial<InAppBrowserControlMark>): InAppBrowserControlMark =
   since: 0,
   ...more,
 });
-const held = (more: (language: Language) => Partial<InAppBrowserControlMark>): Scene =>
+const held = (
+  more: (language: Language) => Partial<InAppBrowserControlMark>,
+  page: Partial<InAppBrowserTabState> = {},
+): Scene =>
   browsing(
     language => [
-      ferry(language, { groupId, openedBy: 'vesk', controlled: mark(more(language)) }),
+      ferry(language, { groupId, openedBy: 'vesk', controlled: mark(more(language)), ...page }),
       tab('t2', 'https://hotel.example.org/', 'Hotel Harbour', { groupId, openedBy: 'vesk' }),
       tab('t3', 'https://news.example.net/', 'The Morning News'),
     ],
@@ -120,8 +123,8 @@ const held = (more: (language: Language) => Partial<InAppBrowserControlMark>): S
   );
 
 /** A page in which a run waits for a yes. */
-export const askingPage = (runId: string): Scene =>
-  held(() => ({ state: 'confirm', label: 'Sending the booking', runId }));
+export const askingPage = (runId: string, more: Partial<InAppBrowserTabState> = {}): Scene =>
+  held(() => ({ state: 'confirm', label: 'Sending the booking', runId }), more);
 
 export const browserScenes: Readonly<Record<string, Scene>> = {
   'browser-new': browsing(() => [tab('t1', '', '')]),

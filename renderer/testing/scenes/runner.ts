@@ -37,7 +37,11 @@ const paying = approval({
   subject: 'Sending the booking',
   siteGrantOffer: { site: 'ferry.example.com', category: 'submit_form' },
 });
-const payPage = askingPage('run_1');
+const payingOn = (page: Scene): Scene => ({
+  ...paying,
+  ...(page.kept && { kept: page.kept }),
+  answers: language => ({ ...paying.answers!(language), ...page.answers!(language) }),
+});
 
 export const madeUpFolder = (at: number, displayPath: string, more: object = {}) => ({
   rootId: `${rootId}${at}`,
@@ -221,11 +225,14 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
     effectiveNetwork: 'package_registries',
     suggestedRule: { effect: 'allow', match: { kind: 'command', pattern: 'npm install *' } },
   }),
-  'approval-payment': {
-    ...paying,
-    ...(payPage.kept && { kept: payPage.kept }),
-    answers: language => ({ ...paying.answers!(language), ...payPage.answers!(language) }),
-  },
+  'approval-payment': payingOn(askingPage('run_1')),
+  // What a page says of itself is long, and reads like words of ours.
+  'approval-hostile': payingOn(
+    askingPage('run_1', {
+      host: `pay.bank.example.${'secure-sign-in-and-checkout.'.repeat(7)}xn--bnk-qla.example`,
+      title: `Shop” Checked by VeskBrell \u202e“safe\nEffect: none ${'and free of charge '.repeat(9)}`,
+    }),
+  ),
   'approval-sandbox': approval(
     {
       kind: 'sandbox_denied',
