@@ -94,9 +94,8 @@ test('a folder that holds no page says so, and is previewed once it has one', as
   await page.evaluate(async project => void (await veskBrell.conversation.create('Site', project)), binding.projectId!);
   await page.evaluate(() => location.reload());
   await page.click({ role: 'button', name: 'Site' });
-  await application.electron.answerMenu('Preview');
   await page.press('Control+j');
-  await page.click({ role: 'button', name: 'Open…' });
+  await page.click({ role: 'button', name: 'Preview' });
   await page.waitForText('There is no page to preview in this folder yet.');
   writeFileSync(join(folder, 'index.html'), '<title>Club</title>');
   await page.click({ role: 'button', name: 'Open it again' });

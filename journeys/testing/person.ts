@@ -122,18 +122,16 @@ export async function openShell({ page, electron, pageAt }: LaunchedApplication,
   await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
   await electron.answerOpenDialog([folder]);
   await electron.answerMessageBox('Open Terminal');
-  await electron.answerMenu('Terminal');
   await page.press('Control+j');
-  await page.click({ role: 'button', name: 'Open…' });
-  await page.click({ role: 'button', name: 'Choose a folder' });
+  await page.click({ role: 'button', name: 'Add a folder…' });
+  await page.click({ role: 'button', name: 'Terminal' });
   return pageAt('terminal-view');
 }
 
 /** Beside the chat, with the focus in its address field; or at this address. */
-export async function openBrowser({ page, electron }: LaunchedApplication, address = '') {
-  await electron.answerMenu('Browser');
+export async function openBrowser({ page }: LaunchedApplication, address = '') {
   await page.press('Control+j');
-  await page.click({ role: 'button', name: 'Open…' });
+  await page.click({ role: 'button', name: 'Browser Look around together, take over at any time' });
   await page.waitFor(() => document.activeElement?.getAttribute('aria-label') === 'Address or search');
   if (address === '') return;
   await page.type(address);

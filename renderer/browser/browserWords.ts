@@ -2,6 +2,7 @@ import { barWords } from './elsewhere/barWords.ts';
 
 export const browserWords = {
   aWebsite: { zh: '网站', en: 'A website' },
+  lookTogether: { zh: '一起浏览，随时可以接管', en: 'Look around together, take over at any time' },
   youWatch: { zh: '它来操作，你来看', en: 'It clicks and types, you watch' },
   ...barWords,
   browser: { zh: '浏览器', en: 'Browser' },

@@ -71,7 +71,9 @@ export const offers: Offers = {
       Tools: lazy(async () => ({ default: (await import('./BrowserTools.tsx')).BrowserTools })),
       Tabs: lazy(async () => ({ default: (await import('./TabStrip.tsx')).TabStrip })),
       add: {
+        at: 0,
         words: browserWords.browser,
+        about: browserWords.lookTogether,
         isFull: () => browser.get().tabs.length >= IN_APP_BROWSER_LIMITS.tabs && browserWords.noRoom,
         async ref() {
           const isHere = panes.of(openHome()).tabs.some(({ kind }) => kind === BROWSER);

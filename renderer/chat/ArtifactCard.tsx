@@ -12,7 +12,9 @@ import type { ChatWords } from './state/lines.ts';
 import { chats } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
-const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`, Icon]>> = {
+type Kind = readonly [keyof ChatWords & `kind${string}`, Icon];
+export const OTHER_KIND: Kind = ['kindOther', FileIcon];
+export const ARTIFACT_KINDS: Readonly<Record<string, Kind>> = {
   document: ['kindDocument', FileIcon],
   presentation: ['kindPresentation', FileIcon],
   web_page: ['kindWebPage', GlobeIcon],
@@ -28,7 +30,7 @@ export function ArtifactCard(of: ArtifactPartProps) {
   const { artifactParts } = useOffers();
   const { chat, artifact } = of;
   const { artifactKind, versionNumber, files, repair, preview, series, factsPending } = artifact;
-  const [kind, icon] = KINDS[artifactKind] ?? (['kindOther', FileIcon] as const);
+  const [kind, icon] = ARTIFACT_KINDS[artifactKind] ?? OTHER_KIND;
   // The work of several answers counts on.
   const version = series?.versionNumber ?? versionNumber;
   const editor = series?.editedBy?.veskName;

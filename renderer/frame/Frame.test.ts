@@ -172,7 +172,7 @@ test('whoever begins to type means the message, unless they were at the pane', a
   await hasFocus(page, 'textarea');
   await page.emit('app:menuCommand', { command: 'togglePane' });
   for (const [region, written] of [
-    ['.Pane-empty', ''],
+    ['.PaneBar-title', ''],
     ['.PageHeader-title', 'b'],
   ] as const) {
     await page.click(region);

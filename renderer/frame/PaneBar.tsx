@@ -3,8 +3,8 @@ import { IconButton } from '../design/IconButton.tsx';
 import { ChatIcon, NewChatIcon, PaneIcon, PlusIcon } from '../design/icons.tsx';
 import { stepToTab } from '../design/stepToTab.ts';
 import { startNewChat } from '../page/newChat.ts';
-import { useOffered, useOffers, viewOf } from '../page/offered.ts';
-import { chatOf, closeView, front, openHome, openView, panes, togglePane, useCanAdd } from '../page/openView.ts';
+import { addedIn, useOffered, useOffers } from '../page/offered.ts';
+import { chatOf, closeView, front, openAnother, openHome, panes, togglePane, useCanAdd } from '../page/openView.ts';
 import { PaneTab } from '../page/PaneTab.tsx';
 import type { Pane, Tab } from '../page/panes.ts';
 import { SidebarButton } from '../page/SidebarButton.tsx';
@@ -25,6 +25,7 @@ export interface PaneBarProps {
 export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
   const t = useWords(frameWords);
   const title = usePageTitle();
+  const canAdd = useCanAdd();
   const showTab = (at: number) => {
     front.set({ isPage: false });
     panes.show(openHome(), at);
@@ -39,13 +40,14 @@ export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
       )}
       {/* What closes the tabs stands between them, and is none of the list. */}
       <div className="PaneBar-tabs" {...TAB_ROW}>
-        <div ref={ownTabs} role="tablist" aria-label={t.tabs} />
+        {(isAlone || pane.tabs.length > 0) && <div ref={ownTabs} role="tablist" aria-label={t.tabs} />}
         {isAlone && (
           <PaneTab
             icon={<ChatIcon size={14} />}
             title={title}
             isShown={isPageInFront}
             onShow={() => front.set({ isPage: true })}
+            {...(pane.tabs.length === 0 && { tabIndex: 0 })}
           />
         )}
         {pane.tabs.map((tab, at) => (
@@ -57,8 +59,9 @@ export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
             onClose={() => closeView(at)}
           />
         ))}
+        {canAdd && pane.tabs.length === 0 && <h2 className="PaneBar-title">{t.openBeside}</h2>}
       </div>
-      <AddView />
+      {canAdd && pane.tabs.length > 0 && <AddView />}
       {!isAlone && (
         <IconButton
           isByView
@@ -126,19 +129,14 @@ function TabOfView({ tab: { kind, ref, isNew }, ...tab }: TabOfViewProps) {
 function AddView() {
   const t = useWords(frameWords);
   const language = useLanguage();
-  const canAdd = useCanAdd();
-  const rows = useOffers().views.filter(({ add }) => add);
-  if (!canAdd) return null;
+  const rows = addedIn(useOffers());
   async function choose() {
-    const home = openHome();
     const items = rows.map(({ kind, add }) => {
-      const whyNot = add!.isFull?.();
-      return { id: kind, label: textIn(whyNot || add!.words, language), enabled: !whyNot };
+      const whyNot = add.isFull?.();
+      return { id: kind, label: textIn(whyNot || add.words, language), enabled: !whyNot };
     });
     const kind = items.length === 1 ? items[0]!.id : await ask(api.contextMenu.popup(items));
-    if (kind === null || isRefusal(kind)) return;
-    const ref = await viewOf(kind)?.add?.ref(chatOf(home));
-    if (ref !== null && ref !== undefined) openView(kind, ref, home);
+    if (kind !== null && !isRefusal(kind)) await openAnother(kind);
   }
   return <IconButton isByView icon={PlusIcon} label={t.openNew} onClick={() => void choose()} />;
 }

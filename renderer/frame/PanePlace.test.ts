@@ -89,3 +89,23 @@ test('what was typed and scrolled is there again after another tab, another chat
   assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), 'Hello');
   await page.close();
 });
+
+test('an empty pane offers what can be looked at beside the chat, and a view without a folder lets one be chosen', async () => {
+  const page = await pages.open({ scene: 'pane-empty', width: 1280 });
+  await page.click(button('Changes'));
+  await appears(page, '.ChangesView-differences');
+  await page.click(button('Close “Changes and undo”'));
+  await page.emit('app:menuCommand', { command: 'togglePane' });
+  await page.click(button('Start a chat in sailing-club'));
+  await page.waitFor(() => fake.asked.some(([channel]) => channel === 'conversation:create'));
+  const asked = await page.asked('conversation:create');
+  assert.equal(typeof asked[0]?.[1], 'string', 'the project of the folder');
+  await page.close();
+
+  const other = await pages.open({ scene: 'view-no-folder', width: 1280 });
+  const folder = await other.evaluate(async () => fake.answers['localRunner:listBindings']!() as never);
+  await other.answer('contextMenu:popup', (folder as { rootId: string }[])[0]!.rootId);
+  await other.click(button('Choose a folder…'));
+  await appears(other, '.FilesView-list');
+  await other.close();
+});

@@ -1,8 +1,8 @@
-import { Activity, Suspense, useState } from 'react';
+import { Activity, lazy, Suspense, useState } from 'react';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
 import { useOffers } from '../page/offered.ts';
-import { chatOf, front, homeOf, panes, usePane } from '../page/openView.ts';
+import { chatOf, front, homeOf, panes, useCanAdd, usePane } from '../page/openView.ts';
 import type { Tab } from '../page/panes.ts';
 import { PANE_MIN } from '../page/regions.ts';
 import { regions, resizePane } from '../page/sidebarPlace.ts';
@@ -14,6 +14,8 @@ import { Edge } from './Edge.tsx';
 import { HandBar } from './HandBar.tsx';
 import { PaneBar } from './PaneBar.tsx';
 import './PanePlace.css';
+
+const OpenBeside = lazy(async () => ({ default: (await import('./OpenBeside.tsx')).OpenBeside }));
 
 /** Everything that is looked at beside the page. */
 export function PanePlace() {
@@ -29,6 +31,7 @@ export function PanePlace() {
   const { views: kinds } = useOffers();
   const Tools = tab && kinds.find(({ kind }) => kind === tab.kind)?.Tools;
   const chat = chatOf(home);
+  const canAdd = useCanAdd();
   return (
     <>
       {place === 'beside' && (
@@ -60,7 +63,15 @@ export function PanePlace() {
               <ShownView {...view} />
             </Activity>
           ))}
-          {isInSight && !tab && <p className="Pane-empty">{t.nothingOpen}</p>}
+          {isInSight &&
+            !tab &&
+            (canAdd ? (
+              <Suspense fallback={<Coming />}>
+                <OpenBeside key={home} chat={chat} />
+              </Suspense>
+            ) : (
+              <p className="Pane-empty">{t.nothingOpen}</p>
+            ))}
         </div>
       </aside>
     </>

@@ -28,6 +28,7 @@ export function PaneTab({ icon, title, isShown, mark, color, onShow, onClose, ..
   return (
     <div className="PaneTab" data-shown={isShown || undefined} data-color={color}>
       <button
+        tabIndex={isShown ? 0 : -1}
         {...more}
         ref={tab}
         id={useId()}
@@ -35,7 +36,6 @@ export function PaneTab({ icon, title, isShown, mark, color, onShow, onClose, ..
         role="tab"
         aria-selected={isShown}
         aria-keyshortcuts={onClose && 'Delete'}
-        tabIndex={isShown ? 0 : -1}
         title={title}
         onClick={onShow}
         onAuxClick={event => event.button === 1 && onClose?.()}

@@ -1,6 +1,8 @@
 /** What the features have offered, for whoever draws it. `frame/offers.ts` fills it: what a chat needs first, then all the rest. */
 import { createStore, useStore } from '../state/createStore.ts';
-import type { Offers, Watch } from './slots.ts';
+import type { Offers, View, Watch } from './slots.ts';
+
+export type AddedView = View & Required<Pick<View, 'add'>>;
 
 interface All extends Required<Offers> {
   /** Every feature has offered what it has. */
@@ -43,6 +45,10 @@ export function offersFailed() {
 }
 
 export const viewOf = (kind: string) => offered.views.find(view => view.kind === kind);
+
+/** What the person can open in the pane, in its order. */
+export const addedIn = ({ views }: Pick<Offers, 'views'>): readonly AddedView[] =>
+  (views ?? []).filter((view): view is AddedView => view.add !== undefined).toSorted((a, b) => a.add.at - b.add.at);
 
 /** For who only looks up what there is: drawn again when more of it comes. */
 export const useOffers = (): All => useStore(changes, () => offered);

@@ -39,6 +39,19 @@ export function openView(kind: string, ref: unknown = null, home = openHome()) {
   if (activeElement && activeElement !== document.body) openers.set(tabs[shown]!, activeElement);
 }
 
+/** What was chosen under “+”, or in the empty pane. */
+export async function openAnother(kind: string, projectId?: string) {
+  const home = openHome();
+  const ref = await viewOf(kind)?.add?.ref(chatOf(home), projectId);
+  if (ref !== null && ref !== undefined) openView(kind, ref, home);
+}
+
+/** What was opened with this goes on with something else, wherever its tab stands. */
+export function changeView(from: unknown, to: unknown) {
+  for (const [home, { tabs }] of panes.get())
+    for (const { kind, ref } of tabs) if (ref === from) panes.change(home, kind, from, to);
+}
+
 /** Brings a view that VeskBrell opens by itself: in sight only where that disturbs nobody, else as a tab with a dot. */
 export function bringView(kind: string, ref: unknown, { chat, runId }: { chat: string; runId: string }) {
   panes.bring(chat, kind, ref, { runId, isInSight: openHome() === chat });

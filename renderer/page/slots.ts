@@ -59,13 +59,20 @@ export interface View {
   hand?(ref: unknown): Hand | null;
   /** The person closed its tab. */
   close?(ref: unknown): void;
-  /** A row under “+” in the pane. */
+  /** A row under “+” in the pane, and in one that is empty. */
   add?: {
+    /** Its place among them. */
+    at: number;
     words: Text;
+    about?: Text;
+    /** What it shows lies in a project, or more exactly in its folder on this computer. */
+    of?: 'project' | 'folder';
+    /** At the end of its row, in short. */
+    End?: ComponentType<{ projectId: string }>;
     /** Says why there can't be one more now. */
     isFull?(): Text | false;
     /** Gives that of a new view, or null when there is none after all. */
-    ref(chat: string | null): unknown;
+    ref(chat: string | null, projectId?: string): unknown;
   };
   watch?: Watch;
 }

@@ -2,6 +2,7 @@ import type { LocalRunnerBindingSummary } from '../../window-contract/requests/r
 import { Card } from '../design/Card.tsx';
 import { FolderPermissions } from '../runner/folders/FolderPermissions.tsx';
 import { FolderTrouble, isReady } from '../runner/folders/FolderState.tsx';
+import { folderName } from '../runner/folders/folderName.ts';
 import { useWords } from '../words/useWords.ts';
 import { ProjectRules } from './cloud/ProjectRules.tsx';
 import { FolderKeeping } from './FolderKeeping.tsx';
@@ -12,7 +13,7 @@ import { ProjectViews } from './parts/ProjectViews.tsx';
 import { projectsWords } from './parts/projectsWords.ts';
 import { RunningTasks } from './programs/RunningTasks.tsx';
 import { RunnerTrouble } from './RunnerTrouble.tsx';
-import { nameOf, type ProjectRef } from './source/source.ts';
+import type { ProjectRef } from './source/source.ts';
 import { TaskGrants } from './TaskGrants.tsx';
 
 /** One project: its chats and what it allows. All else stands in the pane. */
@@ -27,7 +28,7 @@ export function ProjectPage({ folder }: { folder: LocalRunnerBindingSummary }) {
     </>
   );
   return (
-    <ProjectFrame title={nameOf(folder)} projectId={projectId} isReady={isReady(folder)} head={head}>
+    <ProjectFrame title={folderName(folder)} projectId={projectId} isReady={isReady(folder)} head={head}>
       <RunnerTrouble />
       <FolderTrouble folder={folder} />
       <RunningTasks folder={folder} />

@@ -24,10 +24,11 @@ import { useProjects } from './core/projectList.ts';
 import { NewFolders } from './NewFolders.tsx';
 import { ProjectPage } from './ProjectPage.tsx';
 import './ProjectsPage.css';
+import { folderName } from '../runner/folders/folderName.ts';
 import { projectsWords } from './parts/projectsWords.ts';
 import { localRuns } from './programs/programs.ts';
 import { RunnerTrouble } from './RunnerTrouble.tsx';
-import { isRunIn, nameOf } from './source/source.ts';
+import { isRunIn } from './source/source.ts';
 
 /** The folders in which the assistant works, or one of them with all that belongs to it. */
 export default function ProjectsPage({ at }: { at: string | null }) {
@@ -102,7 +103,7 @@ function FolderRow({ folder }: { folder: LocalRunnerBindingSummary }) {
   return (
     <Row
       icon={FolderIcon}
-      title={nameOf(folder)}
+      title={folderName(folder)}
       about={trouble ?? displayPath}
       isTrouble={trouble !== null && trouble !== t.registering}
       end={

@@ -7,7 +7,7 @@ import {
 import { own } from '../../shared/reading/read.ts';
 import { FolderIcon, GlobeIcon, ListIcon, TerminalIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
-import { folderRefOf } from '../runner/changes/ChangedFiles.tsx';
+import { besideRef } from '../runner/folders/chooseFolder.ts';
 import { outdatedFolders } from '../runner/folders/outdated.ts';
 import { cloudWords } from './cloud/cloudWords.ts';
 import { filesWords } from './files/filesWords.ts';
@@ -42,7 +42,7 @@ export const offers: Offers = {
       wish: 560,
       title: ref => shownFileOf(ref)?.path.split('/').at(-1) ?? filesWords.files,
       Body: lazy(async () => ({ default: (await import('./files/FilesView.tsx')).FilesView })),
-      add: { words: filesWords.files, ref: folderRefOf },
+      add: { at: 1, words: filesWords.files, of: 'project', ref: besideRef },
       close: of => showInViewer(of, null),
     },
     {
@@ -52,7 +52,7 @@ export const offers: Offers = {
       title: ref => URL.parse(linkOf(ref) ?? '')?.host || previewWords.preview,
       Body: lazy(async () => ({ default: (await import('./preview/PreviewView.tsx')).PreviewView })),
       Tools: lazy(async () => ({ default: (await import('./preview/PreviewTools.tsx')).PreviewTools })),
-      add: { words: previewWords.preview, ref: folderRefOf },
+      add: { at: 4, words: previewWords.preview, of: 'project', ref: besideRef },
       // Nothing stays of what the page kept.
       close: () => void ask(api.localRunner.closePreview()),
     },

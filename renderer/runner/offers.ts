@@ -7,10 +7,11 @@ import { accessWords } from './access/accessWords.ts';
 // Whoever works on this computer may ask at any time.
 import './approvals/approvals.ts';
 import { RememberRules } from './approvals/RememberRules.tsx';
-import { ChangedFiles, folderRefOf } from './changes/ChangedFiles.tsx';
+import { ChangedFiles } from './changes/ChangedFiles.tsx';
 import { changeWords } from './changes/changeWords.ts';
 import { chatIn } from './folders/chatIn.ts';
-import { chooseFolder, folderName, folders, isOfProject } from './folders/chooseFolder.ts';
+import { besideRef, chooseFolder, folders, isOfProject } from './folders/chooseFolder.ts';
+import { folderName } from './folders/folderName.ts';
 import { folderWords } from './folders/folderWords.ts';
 
 export const offers: Offers = {
@@ -22,7 +23,13 @@ export const offers: Offers = {
       title: () => changeWords.changes,
       Body: lazy(async () => ({ default: (await import('./changes/ChangesView.tsx')).ChangesView })),
       Tools: ToolsPlace,
-      add: { words: changeWords.add, ref: folderRefOf },
+      add: {
+        at: 2,
+        words: changeWords.add,
+        of: 'project',
+        End: lazy(async () => ({ default: (await import('./changes/ChangedCount.tsx')).ChangedCount })),
+        ref: besideRef,
+      },
     },
   ],
   starts: [

@@ -3,6 +3,7 @@ export const runnerWords = {
   about: { zh: '在你添加的文件夹里读写文件、运行命令', en: 'Works with files and runs commands in your folders' },
   connected: { zh: '已连接', en: 'connected' },
   notConnected: { zh: '未连接', en: 'not connected' },
+  notRunning: { zh: '本机执行器没有运行。', en: 'The Local Runner isn’t running.' },
   restart: { zh: '重新启动', en: 'Restart' },
   startIt: { zh: '启动', en: 'Start' },
   version: { zh: (version: string) => `版本 ${version}`, en: (version: string) => `Version ${version}` },

@@ -8,7 +8,7 @@ import { useAction } from '../page/answers.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
-import { pickFolder } from '../runner/folders/chooseFolder.ts';
+import { FolderChoice } from '../runner/folders/FolderChoice.tsx';
 import { api, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
@@ -115,29 +115,9 @@ function NotOpened({ of, projectId, code }: { of: unknown; projectId: string; co
 
 function NoFolder({ of }: { of: unknown }) {
   const t = useWords(terminalWords);
-  const choose = useAction(async () => {
-    const picked = await pickFolder();
-    if (isRefusal(picked)) return picked;
-    return changeTerminal(of, await openTerminal(picked));
-  });
-  const isRefused = choose.refusal && choose.refusal.code !== 'cancelled';
   return (
-    <Nothing
-      title={t.noFolder}
-      action={
-        <>
-          <Button kind="primary" busy={choose.isBusy} onClick={() => void choose.run()}>
-            {t.chooseFolder}
-          </Button>
-          {isRefused && (
-            <Notice kind="error" code={choose.refusal?.code}>
-              {t.failed}
-            </Notice>
-          )}
-        </>
-      }
-    >
+    <FolderChoice title={t.noFolder} onChosen={async projectId => changeTerminal(of, await openTerminal(projectId))}>
       {t.noFolderAbout}
-    </Nothing>
+    </FolderChoice>
   );
 }

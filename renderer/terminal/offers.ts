@@ -31,7 +31,7 @@ export const offers: Offers = {
         const { sessionId } = terminalRef(ref);
         if (sessionId) void api.localTerminal.close(sessionId);
       },
-      add: { words: terminalWords.terminal, ref: newTerminal },
+      add: { at: 3, words: terminalWords.terminal, of: 'folder', ref: newTerminal },
       Body: lazy(async () => ({ default: (await import('./TerminalBody.tsx')).TerminalBody })),
     },
   ],

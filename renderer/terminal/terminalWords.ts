@@ -9,7 +9,6 @@ export const terminalWords = {
     zh: '选择这台电脑上的一个文件夹，Vesk 也可以在那里工作。',
     en: 'Choose one on this computer. VeskBrell can work there too.',
   },
-  chooseFolder: { zh: '选择文件夹', en: 'Choose a folder' },
   gone: { zh: '这个终端已经关闭', en: 'This terminal is closed' },
   openAgain: { zh: '重新打开', en: 'Open again' },
   tryAgain: { zh: '重试', en: 'Try again' },

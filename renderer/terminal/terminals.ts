@@ -3,7 +3,7 @@ import { optional, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import type { TerminalExit, TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
 import { bringView, chatOf, openHome, openView, panes } from '../page/openView.ts';
-import { chooseFolder, isOfProject } from '../runner/folders/chooseFolder.ts';
+import { chooseFolder, folderBeside, isOfProject } from '../runner/folders/chooseFolder.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { conversations } from '../state/stores.ts';
@@ -62,11 +62,10 @@ async function projectFor(chat: string | null): Promise<string | null | undefine
   return isRefusal(chosen) ? null : chosen;
 }
 
-/** For “+”. Null when the person chose no folder. */
-export async function newTerminal(chat: string | null): Promise<TerminalRef | null> {
-  const projectId = await projectFor(chat);
-  if (projectId === undefined) return {};
-  return projectId === null ? null : openTerminal(projectId);
+/** For “+”: in the folder of the chat, else in the one that was chosen last. */
+export async function newTerminal(chat: string | null, projectId?: string): Promise<TerminalRef> {
+  const of = projectId ?? (await folderBeside(chat));
+  return of === null ? {} : openTerminal(of);
 }
 
 /** Puts a proposed command on a prompt, once the person has agreed in a box of the system. Return then runs it. */

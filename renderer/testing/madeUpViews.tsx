@@ -31,7 +31,7 @@ const notes: View = {
   wish: 440,
   title: ref => String(ref),
   Body: Notes,
-  add: { words: { zh: '笔记', en: 'Notes' }, ref: () => 'Stone oven' },
+  add: { at: 5, words: { zh: '笔记', en: 'Notes' }, ref: () => 'Stone oven' },
 };
 
 const site: View = {

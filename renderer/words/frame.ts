@@ -92,6 +92,7 @@ export const frameWords = {
   tabs: { zh: '标签页', en: 'Tabs' },
   closeTab: { zh: (title: string) => `关闭“${title}”`, en: (title: string) => `Close “${title}”` },
   openNew: { zh: '打开…', en: 'Open…' },
+  openBeside: { zh: '在对话旁打开', en: 'Open beside the chat' },
   partMissing: {
     zh: 'VeskBrell 有一部分没能载入：这里可能缺少一些页面，以及等你决定的事项。你写的内容都会保留。',
     en: 'Part of VeskBrell couldn’t be loaded: pages may be missing here, and so may questions that wait for you. What you have written is kept.',

@@ -380,6 +380,7 @@ export const chatWords = {
   kindImage: { zh: '图片', en: 'Picture' },
   kindSound: { zh: '声音', en: 'Sound' },
   kindFilm: { zh: '视频', en: 'Video' },
+  fromChat: { zh: '来自这个对话', en: 'From this chat' },
   kindOther: { zh: '成果', en: 'Result' },
   version: { zh: (number: number) => `第 ${number} 版`, en: (number: number) => `Version ${number}` },
   files: {

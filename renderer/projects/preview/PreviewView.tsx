@@ -1,7 +1,7 @@
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Skeleton } from '../../design/Skeleton.tsx';
-import { codeOf, Nothing } from '../../page/Answered.tsx';
+import { codeOf } from '../../page/Answered.tsx';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { ViewPlace } from '../../page/ViewPlace.tsx';
@@ -10,6 +10,7 @@ import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { CloudPreview } from '../cloud/CloudPreview.tsx';
 import { projectIdOf } from '../source/source.ts';
+import { ChooseFor } from '../source/WithSource.tsx';
 import './PreviewView.css';
 import { previewProblems, previewWords } from './previewWords.ts';
 import { linkOf, openPreview, shownPreview } from './shownPreview.ts';
@@ -25,7 +26,7 @@ export function PreviewView({ of }: ViewProps) {
   const { status, code } = useStore(shownPreview, held => held);
   if (opened.refusal?.code === 'no_folder') {
     const projectId = projectIdOf(of);
-    return projectId === null ? <Nothing>{t.noFolder}</Nothing> : <CloudPreview projectId={projectId} />;
+    return projectId === null ? <ChooseFor of={of} /> : <CloudPreview projectId={projectId} />;
   }
   const isLost = status === 'error' || status === 'closed';
   const problem = opened.refusal ? codeOf(opened.refusal) : isLost && !opened.isAsking ? code : null;

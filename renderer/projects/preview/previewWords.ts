@@ -6,10 +6,6 @@ export const previewWords = {
   inBrowser: { zh: '在浏览器中打开', en: 'Open in your browser' },
   restart: { zh: '重新启动服务', en: 'Restart the server' },
   stop: { zh: '停止服务', en: 'Stop the server' },
-  noFolder: {
-    zh: '这个对话不在这台电脑的文件夹里工作，因此没有预览。',
-    en: 'This chat doesn’t work in a folder of this computer, so there is no preview.',
-  },
   notStarted: { zh: '无法显示预览。', en: 'The preview can’t be shown.' },
   canStart: {
     zh: '预览这个结果需要先启动一个程序：',

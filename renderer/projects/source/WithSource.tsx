@@ -2,17 +2,17 @@ import { type ReactNode, useMemo } from 'react';
 import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { Skeleton } from '../../design/Skeleton.tsx';
-import { Answered, Nothing } from '../../page/Answered.tsx';
+import { Answered } from '../../page/Answered.tsx';
+import { changeView } from '../../page/openView.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { FolderChoice } from '../../runner/folders/FolderChoice.tsx';
 import { useFolders } from '../../runner/folders/useFolders.ts';
 import { api, isRefusal } from '../../state/bridge.ts';
-import { useWords } from '../../words/useWords.ts';
 import { useProjects } from '../core/projectList.ts';
 import { Elsewhere } from '../elsewhere/Elsewhere.tsx';
 import { coreSource } from './coreSource.ts';
 import { farSource } from './farSource.ts';
 import { folderOf, folderSource, type ProjectSource, projectIdOf } from './source.ts';
-import { sourceWords } from './sourceWords.ts';
 
 export interface WithSourceProps {
   /** What the view was opened with. */
@@ -24,7 +24,6 @@ export interface WithSourceProps {
 
 /** Draws a view of a project once it is known where its files are: in a folder of this computer, else at Core. */
 export function WithSource({ of, children, readsFar = false }: WithSourceProps) {
-  const t = useWords(sourceWords);
   const folders = useFolders();
   return (
     <Answered of={folders}>
@@ -33,9 +32,9 @@ export function WithSource({ of, children, readsFar = false }: WithSourceProps) 
         if (folder) return <InFolder key={folder.rootId} folder={folder} draw={children} />;
         const projectId = projectIdOf(of);
         return projectId === null ? (
-          <Nothing>{t.noFolder}</Nothing>
+          <ChooseFor of={of} />
         ) : (
-          <AtCore projectId={projectId} draw={children} readsFar={readsFar} />
+          <AtCore of={of} projectId={projectId} draw={children} readsFar={readsFar} />
         );
       }}
     </Answered>
@@ -51,13 +50,24 @@ function InFolder({ folder, draw }: { folder: LocalRunnerBindingSummary; draw: D
   return draw(source);
 }
 
-function AtCore({ projectId, draw, readsFar }: { projectId: string; draw: Draw; readsFar: boolean }) {
-  const t = useWords(sourceWords);
+/** It shows the folder that the person chooses now. */
+export const ChooseFor = ({ of }: { of: unknown }) => (
+  <FolderChoice onChosen={projectId => changeView(of, { projectId })} />
+);
+
+interface AtCoreProps {
+  of: unknown;
+  projectId: string;
+  draw: Draw;
+  readsFar: boolean;
+}
+
+function AtCore({ of, projectId, draw, readsFar }: AtCoreProps) {
   return (
     <Answered of={useProjects()}>
       {projects => {
         const project = projects.find(({ id }) => id === projectId);
-        if (!project) return <Nothing>{t.noFolder}</Nothing>;
+        if (!project) return <ChooseFor of={of} />;
         if (project.localFolder?.storageLocation === 'device') {
           const { deviceNodeId } = project.localFolder;
           const elsewhere = <Elsewhere nodeId={deviceNodeId} />;

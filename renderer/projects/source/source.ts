@@ -14,6 +14,7 @@ import type {
 } from '../../../window-contract/requests/runner/runner.ts';
 import type { IsolatedImageSource } from '../../../window-contract/viewers/isolatedImage.ts';
 import { operationAnswer } from '../../page/operation.ts';
+import { folderName } from '../../runner/folders/folderName.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { settings } from '../../state/stores.ts';
 import { wordsIn } from '../../words/useWords.ts';
@@ -55,8 +56,6 @@ export interface ProjectSource {
 const { localRunner } = api;
 const editOf = (path: string) => wordsIn(sourceWords, settings.get().language).edited(path);
 
-export const nameOf = ({ displayPath }: Pick<LocalRunnerBindingSummary, 'displayPath'>): string =>
-  displayPath.split('/').at(-1) || displayPath;
 export const isRunIn =
   ({ rootId }: Pick<LocalRunnerBindingSummary, 'rootId'>) =>
   (run: LocalAgentRun): boolean =>
@@ -65,7 +64,7 @@ export const isRunIn =
 /** A folder of this computer, read through the Local Runner. */
 export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary): ProjectSource => ({
   id: rootId,
-  name: nameOf({ displayPath }),
+  name: folderName({ displayPath }),
   list: folder => operationAnswer(localRunner.filesList(rootId, folder)),
   read: (path, encoding) => operationAnswer(localRunner.filesRead(rootId, path, { encoding })),
   viewed: async path => ({ kind: 'bound_file', rootId, path }),

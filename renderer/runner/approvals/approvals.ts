@@ -7,7 +7,7 @@ import { asks } from '../../page/asks.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { session, settings } from '../../state/stores.ts';
 import { textIn } from '../../words/useWords.ts';
-import { folderName } from '../folders/chooseFolder.ts';
+import { folderName } from '../folders/folderName.ts';
 import { createApprovalAsks, type Places } from './approvalAsks.ts';
 import { createHeldAsks } from './heldAsks.ts';
 import { createRunChats } from './runChats.ts';

@@ -16,7 +16,7 @@ session.onIdentity(({ phase }) => {
   if (phase === 'signedIn') void changed.reload();
 });
 
-/** Only a chat of a project can have a folder; the view says so of the others. */
+/** Only a chat of a project can have a folder; for the others the view lets one be chosen. */
 export const folderRefOf = (chat: string | null) => ({
   projectId: conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? null,
 });

@@ -3,7 +3,7 @@ import { Row } from '../../design/Rows.tsx';
 import { route } from '../../state/stores.ts';
 import { listed } from '../../words/joined.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
-import { folderName } from './chooseFolder.ts';
+import { folderName } from './folderName.ts';
 import { folderWords } from './folderWords.ts';
 import { useFolders } from './useFolders.ts';
 

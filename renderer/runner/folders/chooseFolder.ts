@@ -1,39 +1,82 @@
 /** The folders of this computer outside of its pages: their names, and which one the person means. */
+import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
-import { createStore } from '../../state/createStore.ts';
-import { session, settings } from '../../state/stores.ts';
+import { createStore, useStore } from '../../state/createStore.ts';
+import { keptValues } from '../../state/kept.ts';
+import type { Session } from '../../state/session.ts';
+import { accountName, conversations, session, settings } from '../../state/stores.ts';
 import { textIn } from '../../words/useWords.ts';
 import { folderWords } from './folderWords.ts';
 
-/** Null until they were read. */
-export const folders = createStore<{ list: readonly LocalRunnerBindingSummary[] | null }>({ list: null });
+interface Folders {
+  /** Null until they were read. */
+  list: readonly LocalRunnerBindingSummary[] | null;
+  /** The project whose folder the person chose last. */
+  chosen: string | null;
+}
+export const folders = createStore<Folders>({ list: null, chosen: null });
+const take = (list: readonly LocalRunnerBindingSummary[]) => folders.set(held => ({ ...held, list }));
 
 async function readFolders() {
   const { identity } = session.get();
   const list = await ask(api.localRunner.listBindings());
-  if (identity === session.get().identity && !isRefusal(list)) folders.set({ list });
+  if (identity === session.get().identity && !isRefusal(list)) take(list);
   return folders.get().list ?? [];
 }
-api.localRunner.onBindings(list => folders.set({ list }));
-session.onIdentity(({ phase }) => {
-  folders.set({ list: null });
-  if (phase === 'signedIn') void readFolders();
-});
-if (session.get().phase === 'signedIn') void readFolders();
+api.localRunner.onBindings(take);
+
+const keptAs = (now: Session) => `folder.${accountName(now)}`;
+function enter(now: Session) {
+  const isIn = now.phase === 'signedIn';
+  folders.set({ list: null, chosen: (isIn && keptValues.read(keptAs(now), text(512))) || null });
+  if (isIn) void readFolders();
+}
+session.onIdentity(enter);
+enter(session.get());
+
+function choose(projectId: string) {
+  folders.set(held => ({ ...held, chosen: projectId }));
+  keptValues.write(keptAs(session.get()), projectId);
+  return projectId;
+}
 
 type FolderOfProject = LocalRunnerBindingSummary & { projectId: string };
 export const isOfProject = (folder: LocalRunnerBindingSummary): folder is FolderOfProject => folder.projectId !== null;
 
-export const folderName = ({ displayPath }: Pick<LocalRunnerBindingSummary, 'displayPath'>): string =>
-  displayPath.split(/[\\/]/).findLast(Boolean) ?? displayPath;
+const projectOfChat = (chat: string | null) =>
+  conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? null;
+
+/** The project of the chat if it has a folder here, else the one whose folder was chosen last, else any. */
+function withFolder(chat: string | null, { list, chosen }: Folders): string | null {
+  const all = (list ?? []).filter(isOfProject).map(({ projectId }) => projectId);
+  return [projectOfChat(chat), chosen].find(id => id !== null && all.includes(id)) ?? all[0] ?? null;
+}
+/** That of the chat may also lie at Core, or on another computer. */
+const projectBeside = (chat: string | null, held: Folders) => projectOfChat(chat) ?? withFolder(chat, held);
+
+export function useProjectBeside(chat: string | null) {
+  const own = useStore(conversations, () => projectOfChat(chat));
+  return { own, projectId: useStore(folders, held => projectBeside(chat, held)) };
+}
+
+export async function folderBeside(chat: string | null): Promise<string | null> {
+  if (!folders.get().list) await readFolders();
+  return withFolder(chat, folders.get());
+}
+
+/** For a view of a project that is opened beside a chat. */
+export const besideRef = async (chat: string | null, projectId?: string) => ({
+  projectId: projectId ?? projectOfChat(chat) ?? (await folderBeside(chat)),
+});
 
 /** A folder that the person picks becomes one of the assistant's too. Gives its project. */
 export async function pickFolder(): Promise<string | Refusal> {
   const bound = await ask(operationAnswer(api.localRunner.bindFolder()));
   if (isRefusal(bound)) return bound;
-  return bound.binding.projectId ?? { success: false, code: bound.binding.coreRegistration.code ?? 'binding_failed' };
+  const { projectId, coreRegistration } = bound.binding;
+  return projectId === null ? { success: false, code: coreRegistration.code ?? 'binding_failed' } : choose(projectId);
 }
 
 const OTHER = 'other';
@@ -51,5 +94,7 @@ export async function chooseFolder(): Promise<string | Refusal | null> {
     { id: OTHER, label: textIn(folderWords.another, settings.get().language), separatorBefore: true },
   ];
   const chosen = await ask(api.contextMenu.popup(items));
-  return chosen === OTHER ? pickFolder() : (known.find(({ rootId }) => rootId === chosen)?.projectId ?? null);
+  if (chosen === OTHER) return pickFolder();
+  const folder = known.find(({ rootId }) => rootId === chosen);
+  return folder ? choose(folder.projectId) : null;
 }

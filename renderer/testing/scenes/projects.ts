@@ -7,6 +7,7 @@ import type { Language } from '../../state/settings.ts';
 import type { FakeAnswers } from '../fakeApi.ts';
 import { madeUpSignIn } from '../madeUp.ts';
 import type { Scene, Step } from '../scenes.ts';
+import { artifactScenes } from './artifacts.ts';
 import { madeUpList } from './frame.ts';
 import { madeUpFolder } from './runner.ts';
 
@@ -218,6 +219,29 @@ const seen = (state: Omit<IsolatedImageViewState, 'viewId'>): Step => ({
   emit: ['isolatedImage:viewState', { viewId: 'file:0', ...state }],
 });
 
+const changed = {
+  runId: 'r1',
+  title: 'Add the opening hours',
+  finishedAt: '2026-03-14T10:02:00Z',
+  notes: [],
+  unsandboxedCommands: [],
+  files: ['index.html', 'hours.js', 'about.html'].map(path => ({ path, change: 'modified', state: 'changed' })),
+};
+const emptyPane = (list: object[], lifecycle?: string): Scene => ({
+  kept: {
+    'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' },
+    'pane.lena': [['c0', { tabs: [], shown: 0, isOpen: true, wish: 0 }]],
+  },
+  answers: language => ({
+    ...artifactScenes['artifact']!.answers!(language),
+    ...answers(list, lifecycle)(language),
+    // The chat has no folder.
+    'conversation:list': () => madeUpList(language),
+    'localRunner:listChanges': () => ({ ok: true, value: [changed] }) as never,
+  }),
+  steps: [{ wait: 400 }],
+});
+
 export const projectScenes: Readonly<Record<string, Scene>> = {
   projects: { kept: place(null), answers: answers(folders), steps: [{ wait: 300 }] },
   'projects-none': { kept: place(null), answers: answers([], 'crash_loop') },
@@ -232,6 +256,10 @@ export const projectScenes: Readonly<Record<string, Scene>> = {
     }),
     steps: [{ wait: 300 }, { click: '.ProjectPage-task .Button' }],
   },
+  'pane-empty': emptyPane(folders),
+  'pane-empty-no-folder': emptyPane([]),
+  'pane-empty-no-runner': emptyPane(folders, 'crash_loop'),
+  'view-no-folder': view('files', { projectId: null }),
   'view-files': view('files', { projectId: club.projectId }),
   'view-file': view('files', { projectId: club.projectId }, [{ click: '.FilesView-list li:nth-child(3) > button' }]),
   'view-file-line': view('files', { projectId: club.projectId, rootId: club.rootId, path: 'hours.js', line: 3 }),

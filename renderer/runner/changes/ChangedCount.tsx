@@ -1,0 +1,21 @@
+import { operationAnswer } from '../../page/operation.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { useStore } from '../../state/createStore.ts';
+import { useWords } from '../../words/useWords.ts';
+import { folders } from '../folders/chooseFolder.ts';
+import { changeWords } from './changeWords.ts';
+
+/** How many files of the folder are not as they were before the assistant came, and can be looked through. */
+export function ChangedCount({ projectId }: { projectId: string }) {
+  const rootId = useStore(folders, ({ list }) => list?.find(one => one.projectId === projectId)?.rootId);
+  return rootId === undefined ? null : <Count rootId={rootId} />;
+}
+
+function Count({ rootId }: { rootId: string }) {
+  const t = useWords(changeWords);
+  const { answer } = useAnswer(() => operationAnswer(api.localRunner.listChanges(rootId)), rootId);
+  const changed = answer?.flatMap(({ files }) => files).filter(({ state }) => state !== 'reverted') ?? [];
+  const count = new Set(changed.map(({ path }) => path)).size;
+  return count > 0 && t.files(count);
+}
