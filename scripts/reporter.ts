@@ -1,19 +1,24 @@
 // Prints what failed, and one closing line: a passing run stays short.
-import { appendFileSync } from 'node:fs';
 import { relative } from 'node:path';
 import type { TestEvent } from 'node:test/reporters';
 import { inspect } from 'node:util';
 
-/** Stands in the list of failed files when all that did not pass was left out. */
-export const NOTHING_FAILED = 'nothing';
+export interface Told {
+  /** The files in which something failed. */
+  failed: Set<string>;
+  /** How long each file took. */
+  tookMs: Map<string, number>;
+}
 
-export default async function* report(events: AsyncIterable<TestEvent>) {
+export async function report(events: AsyncIterable<TestEvent>): Promise<Told> {
+  const told: Told = { failed: new Set(), tookMs: new Map() };
+  const here = (file: string) => relative(process.cwd(), file);
   let passed = 0;
   let failed = 0;
   let leftOut = 0;
-  const list = process.env['TEST_FAILED_FILES'];
   for await (const { type, data } of events) {
-    if (type === 'test:stdout' || type === 'test:stderr') yield data.message;
+    if (type === 'test:stdout' || type === 'test:stderr') process.stdout.write(data.message);
+    if (type === 'test:summary' && data.file) told.tookMs.set(here(data.file), data.duration_ms);
     if (type === 'test:pass' && data.details.type !== 'suite' && !data.skip && !data.todo) passed++;
     if (type !== 'test:fail') continue;
     const error = data.details.error as Error & { failureType?: string };
@@ -23,14 +28,14 @@ export default async function* report(events: AsyncIterable<TestEvent>) {
     const [, why] = /^Left out: (.*)/.exec(cause.message) ?? [];
     if (why) {
       leftOut++;
-      yield `Left out: ${data.name}\n  ${why}\n`;
+      console.log(`Left out: ${data.name}\n  ${why}`);
       continue;
     }
     failed++;
-    if (data.file && list) appendFileSync(list, `${data.file}\n`);
-    const place = data.file ? `${relative(process.cwd(), data.file)}:${data.line ?? 0}` : '';
-    yield `\n✖ ${data.name}  ${place}\n${inspect(error.cause ?? error, { colors: false, depth: 8 })}\n`;
+    if (data.file) told.failed.add(here(data.file));
+    const place = data.file ? `${here(data.file)}:${data.line ?? 0}` : '';
+    console.log(`\n✖ ${data.name}  ${place}\n${inspect(error.cause ?? error, { colors: false, depth: 8 })}`);
   }
-  if (leftOut > 0 && failed === 0 && list) appendFileSync(list, NOTHING_FAILED);
-  yield `${passed} passed, ${failed} failed${leftOut > 0 ? `, ${leftOut} left out` : ''}\n`;
+  console.log(`${passed} passed, ${failed} failed${leftOut > 0 ? `, ${leftOut} left out` : ''}`);
+  return told;
 }

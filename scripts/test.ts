@@ -2,11 +2,12 @@
 // npm test -- FOLDER…   only the tests under these folders or files
 //   --electron           journeys on Electron itself, where its program can be had
 import { spawnSync } from 'node:child_process';
-import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { availableParallelism, tmpdir } from 'node:os';
-import { join, relative, resolve, sep } from 'node:path';
+import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
+import { dirname, join, resolve, sep } from 'node:path';
+import { run } from 'node:test';
 import { usableElectron } from './findElectron.ts';
-import { NOTHING_FAILED } from './reporter.ts';
+import { report } from './reporter.ts';
 
 const given = process.argv.slice(2);
 const wanted = given.filter(one => one !== '--electron');
@@ -22,11 +23,10 @@ if (given.includes('--electron')) {
       : 'Electron can’t run here. The journeys run on its stand-in, by nothing but what Electron offers as well.',
   );
 }
-const run = (args: string[]) => spawnSync(process.execPath, args, { stdio: 'inherit', env }).status ?? 1;
 
 if (wanted.length === 0) {
-  const status = run(['scripts/check.ts']);
-  if (status !== 0) process.exit(status);
+  const { status } = spawnSync(process.execPath, ['scripts/check.ts'], { stdio: 'inherit', env });
+  if (status !== 0) process.exit(status ?? 1);
 }
 
 const every = globSync('**/*.test.{ts,tsx}', { exclude: name => name === 'node_modules' || name === 'dist' }).sort();
@@ -40,46 +40,45 @@ if (files.length === 0) {
   process.exit(1);
 }
 
-const runner = [
-  ...['--import', './scripts/loadTsx.mjs', '--import', './scripts/testLimit.mjs'],
-  ...['--test', '--test-reporter=./scripts/reporter.ts', `--test-timeout=${LIMIT_MS}`],
-];
-/** Tests here start browsers, which need the processor to themselves: people do not click before they see. */
+/** How long each file took the last time. Where that isn't known, a longer file is taken for a longer test. */
+const TIMES = join('node_modules', '.cache', 'test-times.json');
+const tookMs = new Map<string, number>(existsSync(TIMES) ? JSON.parse(readFileSync(TIMES, 'utf8')) : []);
+const guessMs = (file: string) => tookMs.get(file) ?? statSync(file).size * 4;
+
+/** Tests here start browsers. These need room beside them: people do not click before they see. */
 const inBrowsers = ['journeys', 'renderer', join('stand-ins', 'electron')];
 const opensBrowsers = (file: string) => inBrowsers.some(folder => isUnder(file, folder));
 const rounds: [string[], number][] = [
   [files.filter(file => !opensBrowsers(file)), availableParallelism()],
-  [files.filter(opensBrowsers), Math.max(1, Math.floor(availableParallelism() / 3))],
+  [files.filter(opensBrowsers), Math.max(1, Math.floor(availableParallelism() / 2))],
 ];
-let status = 0;
+let allPassed = true;
 for (const [some, atOnce] of rounds) {
   if (some.length === 0) continue;
-  const failed = runTests(some, atOnce);
+  let left = await runTests(some, atOnce);
   // A busy machine can hold a browser up for longer than a test waits. What fails alone as well has a fault.
-  let left = failed;
   for (let tries = 0; tries < 2 && wanted.length === 0 && left.length <= 8 && left.some(opensBrowsers); tries++) {
     const again = left.filter(opensBrowsers);
     console.log(`Once more, by itself: ${again.join(', ')}`);
-    left = [...left.filter(file => !opensBrowsers(file)), ...runTests(again, 1)];
+    left = [...left.filter(file => !opensBrowsers(file)), ...(await runTests(again, 1))];
   }
-  if (left.length > 0) status = 1;
+  if (left.length > 0) allPassed = false;
 }
-process.exit(status);
+mkdirSync(dirname(TIMES), { recursive: true });
+writeFileSync(TIMES, JSON.stringify([...tookMs]));
+process.exit(allPassed ? 0 : 1);
 
-/** Answers the files in which something failed. */
-function runTests(some: string[], atOnce: number): string[] {
-  const list = join(tmpdir(), `failed-tests-${process.pid}`);
-  writeFileSync(list, '');
-  env.TEST_FAILED_FILES = list;
-  const code = run([...runner, `--test-concurrency=${atOnce}`, ...some]);
-  const told = readFileSync(list, 'utf8');
-  rmSync(list);
-  const named = new Set(
-    told
-      .split('\n')
-      .filter(Boolean)
-      .map(file => relative('.', file)),
+/** Answers the files in which something failed. The longest begin first, so that none is left over at the end. */
+async function runTests(some: string[], concurrency: number): Promise<string[]> {
+  const told = await report(
+    run({
+      files: some.toSorted((a, b) => guessMs(b) - guessMs(a)),
+      concurrency,
+      timeout: LIMIT_MS,
+      execArgv: ['--import', './scripts/loadTsx.mjs', '--import', './scripts/testLimit.mjs'],
+      env,
+    }),
   );
-  // The runner itself may fail without naming a test.
-  return code === 0 || told === NOTHING_FAILED ? [] : named.size > 0 ? [...named] : some;
+  for (const [file, ms] of told.tookMs) tookMs.set(file, ms);
+  return [...told.failed];
 }
