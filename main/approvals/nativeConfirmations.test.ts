@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { recordingLog } from '../../shared/log.ts';
+import { readConfirmChoice } from '../../window-contract/requests/window.ts';
 import type { AutomationContext } from '../shared/native/automationContext.ts';
 import { confirmChoiceOptions } from './confirmChoice.ts';
 import { createDestructiveActionConfirmer } from './destructiveActionConfirm.ts';
@@ -64,8 +65,8 @@ for (const [name, deletion, count, lines] of held) {
 
 test('a question of the window names its verb, and Return never destroys anything', () => {
   const choice = { message: 'Delete\u0007it?\n', confirmLabel: 'D'.repeat(30), detail: ' ' };
-  const asked = confirmChoiceOptions({ ...choice, destructive: true }, true);
-  assert.deepEqual(asked?.box, {
+  const boxOf = (asked: object) => confirmChoiceOptions(readConfirmChoice(asked)!, true).box;
+  assert.deepEqual(boxOf({ ...choice, destructive: true }), {
     type: 'none',
     message: 'Delete it?',
     buttons: ['D'.repeat(24), '取消'],
@@ -73,9 +74,9 @@ test('a question of the window names its verb, and Return never destroys anythin
     cancelId: 1,
     noLink: true,
   });
-  const plain = confirmChoiceOptions({ ...choice, destructive: 'true', cancelLabel: 'Keep' }, true)?.box;
-  assert.deepEqual([plain?.defaultId, plain?.cancelId, plain?.buttons?.[1]], [0, 1, 'Keep']);
+  const plain = boxOf({ ...choice, destructive: 'true', cancelLabel: 'Keep' });
+  assert.deepEqual([plain.defaultId, plain.cancelId, plain.buttons?.[1]], [0, 1, 'Keep']);
   for (const nothing of [null, [], { message: '\u0001\u0002', confirmLabel: 'Go' }, { message: 'Sure?' }]) {
-    assert.equal(confirmChoiceOptions(nothing, false), null, JSON.stringify(nothing));
+    assert.equal(readConfirmChoice(nothing), undefined, JSON.stringify(nothing));
   }
 });

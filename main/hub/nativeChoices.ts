@@ -1,6 +1,8 @@
 /** Two choices that a page may put before the person in the system's own way: an alert, and a menu of its own items. */
+
+import type { RendererContextMenuItem } from '../../window-contract/requests/contextMenuItems.ts';
+import type { ReadConfirmChoice } from '../../window-contract/requests/window.ts';
 import { confirmChoiceOptions } from '../approvals/confirmChoice.ts';
-import { rendererContextMenuItems } from '../shared/native/rendererContextMenu.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 
 type MenuItem = Electron.MenuItemConstructorOptions;
@@ -25,10 +27,10 @@ export function nativeChoiceHandlers<Event, Window extends { isDestroyed(): bool
 
   let isAsking = false;
 
-  async function handleConfirmChoice(event: Event, choice: unknown): Promise<boolean> {
-    const asked = confirmChoiceOptions(choice, prefersChinese());
+  async function handleConfirmChoice(event: Event, choice: ReadConfirmChoice): Promise<boolean> {
     // Nobody can answer hundreds of boxes, or look past them.
-    if (!asked || isAsking) return false;
+    if (isAsking) return false;
+    const asked = confirmChoiceOptions(choice, prefersChinese());
     isAsking = true;
     try {
       return (await showMessageBox(liveWindowOf(event), asked.box)).response === asked.confirmIndex;
@@ -40,8 +42,10 @@ export function nativeChoiceHandlers<Event, Window extends { isDestroyed(): bool
     }
   }
 
-  function handleContextMenuPopup(event: Event, sent: unknown): Promise<string | null> | null {
-    const items = rendererContextMenuItems(sent);
+  function handleContextMenuPopup(
+    event: Event,
+    items: RendererContextMenuItem[] | null,
+  ): Promise<string | null> | null {
     const window = liveWindowOf(event);
     if (!items || !window) return null;
     return new Promise(resolve => {

@@ -5,6 +5,7 @@ import { recordingLog } from '../../shared/log.ts';
 import { probeClipboard } from '../attachments/local/clipboardPaths.ts';
 import { VaultSyncError } from '../knowledge/vaultPaths.ts';
 import type { SectionBuilder } from '../shared/native/applicationMenu.ts';
+import { askAsPage } from '../shared/window/testing/askAsPage.ts';
 import { installDevVaultAcceptanceMenu } from './developerMenu.ts';
 import { developerHandlers } from './developerRequests.ts';
 import { nativeChoiceHandlers } from './nativeChoices.ts';
@@ -31,7 +32,11 @@ function choices(answer: number | string | Error) {
     },
     prefersChinese: () => false,
   });
-  return { shown, ask: handlers['dialog:confirmChoice'], pick: handlers['contextMenu:popup'] };
+  return {
+    shown,
+    ask: (event: string, choice: object) => askAsPage(handlers, event)('dialog:confirmChoice', choice),
+    pick: (event: string, items: unknown) => askAsPage(handlers, event)('contextMenu:popup', items),
+  };
 }
 
 test('only the verb of an alert is a yes', async () => {

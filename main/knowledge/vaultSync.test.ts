@@ -10,6 +10,7 @@ import { settle, TestClock } from '../../shared/testClock.ts';
 import type { VaultSyncUpdate } from '../../window-contract/requests/vault.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { noteLoss } from '../shared/platform/lostAnswers.ts';
+import { askAsPage } from '../shared/window/testing/askAsPage.ts';
 import { createVaultGrants, type VaultAuthorization } from './vaultGrants.ts';
 import { textHash } from './vaultPaths.ts';
 import { registerVaultSyncIpc, VaultSync } from './vaultSync.ts';
@@ -100,9 +101,9 @@ const write = (path: string, content: string) => ({
 
 test('a folder becomes a vault by the pick of the person, and for their account alone', async () => {
   const { vault, state, answers, root, stored, sent } = setUp();
-  const ask = registerVaultSyncIpc(vault)['knowledgeVault:connect'];
+  const ask = askAsPage(registerVaultSyncIpc(vault));
   const refused = async (code: string, options?: unknown) => {
-    const answer = await ask(null, options);
+    const answer = await ask('knowledgeVault:connect', options);
     assert.equal(!answer.success && answer.code, code);
     assert.deepEqual(vault.list(), []);
   };

@@ -225,16 +225,9 @@ export class VaultSync {
     return this.#userCall('GET', vaultUserRoutes.writeBack.path({ vaultSourceId: sourceId }), grant);
   }
 
-  async setWriteBack(sourceId: string, input: unknown): Promise<unknown> {
-    const { enabled, memoryMirror, ...others } = recordIn(input);
-    const isMirror = memoryMirror === undefined || typeof memoryMirror === 'boolean';
-    if (typeof enabled !== 'boolean' || !isMirror || Object.keys(others).length > 0) {
-      const message = 'enabled (boolean) and memoryMirror (boolean, optional) are required.';
-      throw new VaultSyncError('vault_write_back_invalid', message);
-    }
+  async setWriteBack(sourceId: string, body: { enabled: boolean; memoryMirror?: boolean }): Promise<unknown> {
     const grant = this.#grants.grantFor(sourceId);
     this.#claims.noteActivity();
-    const body = { enabled, ...(memoryMirror !== undefined && { memoryMirror }) };
     return this.#userCall('PUT', vaultUserRoutes.writeBack.path({ vaultSourceId: sourceId }), grant, body);
   }
 
@@ -267,15 +260,6 @@ export class VaultSync {
 
 const unknownVesk = () => new VaultSyncError('vault_vesk_invalid', 'Unknown Vesk.');
 
-/** The folder is always the person's own pick: a page names at most the agent. */
-export function vaultConnectOptions(input: unknown): { veskId: string | null } {
-  if (typeof input !== 'object' || input === null) return { veskId: null };
-  const { veskId = null, ...others } = recordIn(input);
-  const isKnown = veskId === null || (typeof veskId === 'string' && NAMED_AGENT_ID.test(veskId));
-  if (Array.isArray(input) || Object.keys(others).length > 0 || !isKnown) throw unknownVesk();
-  return { veskId };
-}
-
 /** A vault's answer has its result apart, or a code. */
 async function answered<Result>(fallback: string, work: () => Result | Promise<Result>): Promise<VaultAnswer<Result>> {
   try {
@@ -290,16 +274,19 @@ const id = (value: unknown) => String(value ?? '');
 
 export const registerVaultSyncIpc = (vault: VaultSync) => ({
   'knowledgeVault:list': () => answered('vault_list_failed', () => vault.list()),
-  'knowledgeVault:connect': (_event: unknown, options: unknown) =>
-    answered('vault_connect_failed', () => vault.connect(vaultConnectOptions(options))),
+  'knowledgeVault:connect': (_event: unknown, options: { veskId: string | null }) =>
+    answered('vault_connect_failed', () => vault.connect(options)),
   'knowledgeVault:sync': (_event: unknown, source: unknown) =>
     answered('vault_sync_failed', () => vault.syncNow(id(source))),
   'knowledgeVault:revoke': (_event: unknown, source: unknown) =>
     answered('vault_revoke_failed', () => vault.revoke(id(source))),
   'knowledgeVault:writeBack': (_event: unknown, source: unknown) =>
     answered('vault_write_back_failed', () => vault.writeBack(id(source))),
-  'knowledgeVault:setWriteBack': (_event: unknown, source: unknown, input: unknown) =>
-    answered('vault_write_back_failed', () => vault.setWriteBack(id(source), input)),
+  'knowledgeVault:setWriteBack': (
+    _event: unknown,
+    source: unknown,
+    input: { enabled: boolean; memoryMirror?: boolean },
+  ) => answered('vault_write_back_failed', () => vault.setWriteBack(id(source), input)),
   'knowledgeVault:revertWrite': (_event: unknown, source: unknown, write: unknown) =>
     answered('vault_revert_failed', () => vault.revertWrite(id(source), id(write))),
 });

@@ -1,4 +1,5 @@
 /** The Local Runner as one piece of the hub: its host, and what the window asks of it. */
+
 import { join } from 'node:path';
 import { coreActivity } from '../../core-adapter/core-access/coreActivity.ts';
 import { RUNNER_BROWSER_FRAMES_PATH } from '../../core-contracts/browser/browserFramePushContracts.ts';
@@ -8,6 +9,7 @@ import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
 import { own } from '../../shared/reading/read.ts';
 import { bool, object } from '../../shared/reading/values.ts';
+import type { RunnerSettingsPatch } from '../../window-contract/requests/runner/runnerHost.ts';
 import { isRunnerGone } from '../../window-contract/requests/runner/runnerHost.ts';
 import type { SessionEndReason } from '../account/session/sessionEndSignal.ts';
 import type { AutomationContext } from '../shared/native/automationContext.ts';
@@ -235,7 +237,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
       return status.status();
     },
     'localRunner:getSettings': () => settings.settings(),
-    'localRunner:updateSettings'(_event: unknown, patch: Record<string, unknown>) {
+    'localRunner:updateSettings'(_event: unknown, patch: RunnerSettingsPatch) {
       const updated = settings.update(patch);
       status.emitStatus();
       return updated;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { rendererContextMenuItems } from '../../window-contract/requests/contextMenuItems.ts';
 import { type PageClick, pageContextMenu } from '../shared/native/pageContextMenu.ts';
-import { rendererContextMenuItems } from '../shared/native/rendererContextMenu.ts';
 import { createKeyListeners } from '../shared/window/keyListeners.ts';
 
 test('keys pass the listeners in their fixed order until one swallows them', () => {

@@ -1,4 +1,5 @@
 /** Reads a picture by the way that its own source allows. Nothing of it is written or logged here. */
+import type { ArtifactFileAsked } from '../../window-contract/requests/coreReads.ts';
 import {
   type AttachedImage,
   ISOLATED_IMAGE_LIMITS,
@@ -15,7 +16,7 @@ type Given<T> = Promise<({ success: true } & T) | ({ success: false } & Failed)>
 
 /** A kind that this build has no reader for is refused. */
 export interface IsolatedImageReaders {
-  readArtifactMedia?(file: Record<string, unknown>): Given<{ bytes: Uint8Array }>;
+  readArtifactMedia?(file: ArtifactFileAsked): Given<{ bytes: Uint8Array }>;
   readBoundImageBytes?(rootId: string, path: string, maxBytes: number): Answered<{ bytes: Uint8Array; name: string }>;
   getEvidence?(localRef: string, variant: 'full'): Answered<{ dataUrl: string }>;
   readBrowserAttachment?(taskId: string, attachmentId: string): Given<{ dataUrl: string }>;

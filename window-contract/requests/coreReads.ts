@@ -1,15 +1,23 @@
 /** Files of Core for the page, which names them by their ids and never by an address. */
-import { count } from '../../shared/reading/values.ts';
-import { idOrNull, recordOrNone } from './arguments.ts';
-import { type Refusal, request } from './request.ts';
+import { or, type Read, record } from '../../shared/reading/read.ts';
+import { count, text } from '../../shared/reading/values.ts';
+import { idOrNull } from './arguments.ts';
+import { plainRequest, type Refusal, refusal, refusedWith, request } from './request.ts';
 
-export interface ArtifactFileAsked {
-  artifactId: string;
-  artifactVersionId: string;
-  filePath: string;
+const asked = {
+  artifactId: text(512),
+  artifactVersionId: text(512),
+  filePath: text(),
   /** As the list of its files says. */
-  byteLength: number;
-}
+  byteLength: count,
+};
+const artifactFile = record(asked);
+export type ArtifactFileAsked = Read<typeof artifactFile>;
+// Without a length it is as good as too large.
+const textFile = record({ ...asked, byteLength: or(count, Number.NaN), mimeType: or(text(), '') });
+export type ArtifactTextAsked = Read<typeof textFile>;
+const noFile = (kind: 'source' | 'media') =>
+  refusal(`artifact_${kind}_request_invalid`, 'Artifact reference is invalid.');
 /** Larger ones are only saved. */
 export const ARTIFACT_SOURCE_MAX_BYTES = 1_000_000;
 const TEXT_TYPES = /^(?:text\/.*|application\/(?:json|javascript|xml)|image\/svg\+xml)$/;
@@ -36,14 +44,14 @@ export interface CorePicture {
 }
 
 export const coreReadRequests = {
-  'assistantArtifact:readSource': request<
-    [file: ArtifactFileAsked & { mimeType: string }],
-    { success: true; text: string } | Refusal
-  >()(recordOrNone),
-  'assistantArtifact:readMedia': request<
-    [file: ArtifactFileAsked],
-    { success: true; mimeType: string; bytes: Uint8Array } | Refusal
-  >()(recordOrNone),
+  'assistantArtifact:readSource': refusedWith(
+    noFile('source'),
+    plainRequest<{ success: true; text: string } | Refusal>()(textFile),
+  ),
+  'assistantArtifact:readMedia': refusedWith(
+    noFile('media'),
+    plainRequest<{ success: true; mimeType: string; bytes: Uint8Array } | Refusal>()(artifactFile),
+  ),
   'assistantAttachment:read': request<
     [attachmentId: string],
     { success: true; status: number; payload: unknown } | Refusal

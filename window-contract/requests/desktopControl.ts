@@ -1,8 +1,10 @@
 /** Whether the assistant may use this computer, and who has it in hand. */
 import type { DesktopControlGrantV1 } from '../../core-contracts/desktop-control/desktopControlGrantContracts.ts';
-import { flag, recordOrNone } from './arguments.ts';
+import { ifReads, or, type Read, record } from '../../shared/reading/read.ts';
+import { bool, oneOf } from '../../shared/reading/values.ts';
+import { flag } from './arguments.ts';
 import { event } from './group.ts';
-import { guardedRequest, type Refusal, request } from './request.ts';
+import { guardedRequest, plainRequest, type Refusal, request } from './request.ts';
 
 export interface ControlGrantStatus {
   /** `off` where Core does not offer it to this account; `unknown` until Core has answered. */
@@ -12,10 +14,8 @@ export interface ControlGrantStatus {
   promptDue: boolean;
 }
 
-export interface ControlGrantChange {
-  state?: 'granted' | 'revoked';
-  sensitiveStepsAsk?: boolean;
-}
+const change = record({ state: ifReads(oneOf(['granted', 'revoked'])), sensitiveStepsAsk: ifReads(bool) });
+export type ControlGrantChange = Read<typeof change>;
 
 export interface ControlGrantUpdate extends ControlGrantStatus {
   ok: boolean;
@@ -54,7 +54,7 @@ export const DESKTOP_CONTROL_OVERLAY_STATE_CHANNEL = 'desktopControlOverlay:stat
 export const desktopControlRequests = {
   'desktopControlGrant:status': request<[refresh?: boolean], ControlGrantStatus | Refusal>()(flag),
   'desktopControlGrant:update': guardedRequest(
-    request<[change: ControlGrantChange], ControlGrantUpdate | Refusal>()(recordOrNone),
+    plainRequest<ControlGrantUpdate | Refusal>()(or(change, {} as ControlGrantChange)),
   ),
   /** Asked, and answered “not now”. */
   'desktopControlGrant:dismiss': request<[], ControlGrantStatus | Refusal>()(),

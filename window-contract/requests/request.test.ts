@@ -120,6 +120,13 @@ test('a request reaches its handler with arguments of its own kind, or not at al
       { success: false, status: 400, error: 'artifact_reference_invalid' },
     ],
     ['project:files', ['x', '../y'], [null, null]],
+    ['desktopControlGrant:update', [{ state: 'never', sensitiveStepsAsk: true }], [{ sensitiveStepsAsk: true }]],
+    ['localRunner:updateSettings', [{ defaultPreset: 'full_access', appScript: false }], [{ appScript: false }]],
+    [
+      'knowledgeVault:setWriteBack',
+      ['s', { enabled: true, path: '/' }],
+      invalid('vault_write_back_invalid', 'enabled (boolean) and memoryMirror (boolean, optional) are required.'),
+    ],
     // What is wrong takes the place of the argument.
     [
       'assistantArtifact:conversion',

@@ -1,7 +1,10 @@
 /** The folders of notes that the person connected on this computer. */
-import { idOrNull, recordOrNone } from './arguments.ts';
+import { NAMED_AGENT_ID } from '../../core-contracts/conversation-facts/messages.ts';
+import { defaulted, exact, nullable, optional } from '../../shared/reading/read.ts';
+import { bool, like } from '../../shared/reading/values.ts';
+import { idOrNull } from './arguments.ts';
 import { event } from './group.ts';
-import { request, unread } from './request.ts';
+import { refusal, refusedWith, request } from './request.ts';
 
 export interface VaultTaskRecord {
   kind: string;
@@ -38,16 +41,27 @@ export type VaultSyncUpdate = { sourceId: string } /** `folder_changed`: the fol
   | { phase: 'task_failed'; kind: string; failureCode: string }
 );
 
+const agent = exact({ veskId: defaulted(nullable(like(NAMED_AGENT_ID)), () => null) });
+/** The folder is always the person's own pick: a page names at most the agent. */
+const connectOptions = (input: unknown) =>
+  typeof input === 'object' && input !== null ? agent(input) : { veskId: null };
+
 export const vaultRequests = {
   'knowledgeVault:list': request<[], VaultAnswer<VaultListEntry[]>>()(),
-  'knowledgeVault:connect': request<[options?: { veskId?: string | null }], VaultAnswer<VaultConnected>>()(unread),
+  'knowledgeVault:connect': refusedWith(
+    refusal('vault_vesk_invalid', 'Unknown Vesk.'),
+    request<[options?: { veskId?: string | null }], VaultAnswer<VaultConnected>>()(connectOptions),
+  ),
   'knowledgeVault:sync': request<[sourceId: string], VaultAnswer<unknown>>()(idOrNull),
   'knowledgeVault:revoke': request<[id: string], VaultAnswer<{ revoked: boolean; coreConfirmed: boolean }>>()(idOrNull),
   'knowledgeVault:writeBack': request<[sourceId: string], VaultAnswer<unknown>>()(idOrNull),
-  'knowledgeVault:setWriteBack': request<
-    [sourceId: string, input: { enabled: boolean; memoryMirror?: boolean }],
-    VaultAnswer<unknown>
-  >()(idOrNull, recordOrNone),
+  'knowledgeVault:setWriteBack': refusedWith(
+    refusal('vault_write_back_invalid', 'enabled (boolean) and memoryMirror (boolean, optional) are required.'),
+    request<[sourceId: string, input: { enabled: boolean; memoryMirror?: boolean }], VaultAnswer<unknown>>()(
+      idOrNull,
+      exact({ enabled: bool, memoryMirror: optional(bool) }),
+    ),
+  ),
   'knowledgeVault:revertWrite': request<[sourceId: string, writeId: string], VaultAnswer<unknown>>()(
     idOrNull,
     idOrNull,

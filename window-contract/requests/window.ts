@@ -1,8 +1,10 @@
 /** The window itself, this computer and the application's own state. */
-import { list, or, orNull } from '../../shared/reading/read.ts';
-import { any, bool, object } from '../../shared/reading/values.ts';
+import { or, orNull, type Read, record, where } from '../../shared/reading/read.ts';
+import { bool, cut } from '../../shared/reading/values.ts';
+import { flag } from './arguments.ts';
+import { rendererContextMenuItems } from './contextMenuItems.ts';
 import { event } from './group.ts';
-import { request } from './request.ts';
+import { refusedWith, request } from './request.ts';
 import { type RendererSettings, rendererSettings, settingReaders } from './settings.ts';
 
 interface Summary<Mode extends string = string> {
@@ -60,6 +62,25 @@ export interface ConfirmChoice {
   destructive?: boolean;
 }
 
+export const CONFIRM_CHOICE_LIMITS = { message: 300, detail: 1000, label: 24 } as const;
+/** Tabs and line breaks stay. */
+const shown =
+  (max: number) =>
+  (value: unknown): string =>
+    typeof value === 'string' ? cut(value.replace(/[\u0000-\u0008\u000b-\u001f]/g, ' ').trim(), max) : '';
+/** Nothing can be asked without a message, or without a verb for its button. */
+export const readConfirmChoice = where(
+  record({
+    message: shown(CONFIRM_CHOICE_LIMITS.message),
+    detail: shown(CONFIRM_CHOICE_LIMITS.detail),
+    confirmLabel: shown(CONFIRM_CHOICE_LIMITS.label),
+    cancelLabel: shown(CONFIRM_CHOICE_LIMITS.label),
+    destructive: flag,
+  }),
+  ({ message, confirmLabel }) => message !== '' && confirmLabel !== '',
+);
+export type ReadConfirmChoice = Read<typeof readConfirmChoice>;
+
 export interface PageMenuItem {
   id: string;
   label: string;
@@ -107,8 +128,8 @@ export const windowRequests = {
   'appearance:setThemePreference': request<[theme: 'light' | 'dark' | 'system'], unknown>()(
     orNull(settingReaders.theme),
   ),
-  'dialog:confirmChoice': request<[choice: ConfirmChoice], boolean>()(orNull(object)),
-  'contextMenu:popup': request<[items: PageMenuItem[]], string | null>()(orNull(list(any))),
+  'dialog:confirmChoice': refusedWith(false, request<[choice: ConfirmChoice], boolean>()(readConfirmChoice)),
+  'contextMenu:popup': request<[items: PageMenuItem[]], string | null>()(rendererContextMenuItems),
   'developer:coreRequestRate': request<[], CoreRequestRate>()(),
   'developer:setTimelineDiagnosticsForwarding': request<[on: boolean], boolean>()(or(bool, false)),
 };

@@ -1,9 +1,12 @@
 /** Files of artifacts, each as its own list describes it: a length or a digest that differs refuses it. */
 import { createHash, type Hash } from 'node:crypto';
 import { coreFileRoutes } from '../../../core-contracts/attachments/fileRoutes.ts';
-import { type JsonRecord, own } from '../../../shared/reading/read.ts';
-import { count } from '../../../shared/reading/values.ts';
-import { ARTIFACT_SOURCE_MAX_BYTES, artifactSourceReadable } from '../../../window-contract/requests/coreReads.ts';
+import {
+  ARTIFACT_SOURCE_MAX_BYTES,
+  type ArtifactFileAsked,
+  type ArtifactTextAsked,
+  artifactSourceReadable,
+} from '../../../window-contract/requests/coreReads.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import { type BytesRead, type CoreReads, readBytes } from '../../shared/core-requests/readBytes.ts';
 import { artifactMediaTypeOf } from './artifactMediaType.ts';
@@ -12,12 +15,9 @@ export const ARTIFACT_MEDIA_MAX_BYTES = 100 * 1024 * 1024;
 
 const refused = (code: string, error: string): Refusal => ({ success: false, code, error });
 
-function pathOf(file: JsonRecord): string | null {
-  const filePath = own(file, 'filePath');
-  const isPlain =
-    typeof filePath === 'string' && filePath.split('/').every(part => part !== '' && part !== '.' && part !== '..');
-  const ids = { artifactId: own(file, 'artifactId'), artifactVersionId: own(file, 'artifactVersionId') };
-  return isPlain ? coreFileRoutes.artifactFile.pathOrNull({ ...ids, filePath }) : null;
+function pathOf({ artifactId, artifactVersionId, filePath }: ArtifactFileAsked): string | null {
+  const isPlain = filePath.split('/').every(part => part !== '' && part !== '.' && part !== '..');
+  return isPlain ? coreFileRoutes.artifactFile.pathOrNull({ artifactId, artifactVersionId, filePath }) : null;
 }
 
 /** What the head of the answer has to say before its body is read. */
@@ -79,7 +79,7 @@ async function readFile(
 
 /** As inert text: it never becomes markup. */
 export async function readArtifactSource(
-  file: JsonRecord,
+  file: ArtifactTextAsked,
   core: CoreReads,
 ): Promise<{ success: true; text: string } | Refusal> {
   const path = pathOf(file);
@@ -87,7 +87,7 @@ export async function readArtifactSource(
   if (!artifactSourceReadable(file)) {
     return refused('artifact_source_unavailable', 'Source view is unavailable for this file.');
   }
-  const bytes = await readFile(path, Number(file['byteLength']), SOURCE, core);
+  const bytes = await readFile(path, file.byteLength, SOURCE, core);
   if (!(bytes instanceof Uint8Array)) return bytes;
   try {
     return { success: true, text: new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes) };
@@ -98,12 +98,10 @@ export async function readArtifactSource(
 
 export type ArtifactMedia = { success: true; mimeType: string; bytes: Uint8Array } | Refusal;
 
-export async function readArtifactMedia(file: JsonRecord, core: CoreReads): Promise<ArtifactMedia> {
+export async function readArtifactMedia(file: ArtifactFileAsked, core: CoreReads): Promise<ArtifactMedia> {
   const path = pathOf(file);
-  const byteLength = count(own(file, 'byteLength'));
-  if (!path || byteLength === undefined) {
-    return refused('artifact_media_request_invalid', 'Artifact reference is invalid.');
-  }
+  const { byteLength } = file;
+  if (!path) return refused('artifact_media_request_invalid', 'Artifact reference is invalid.');
   if (byteLength > ARTIFACT_MEDIA_MAX_BYTES) {
     return refused('artifact_media_too_large', 'The file is too large to show inline.');
   }

@@ -39,7 +39,7 @@ test('a file of an artifact is shown only when it is the one that was listed', a
   const text = Buffer.from('\ufeffhello');
   const whole = await readArtifactSource(asked(text.length), file(text));
   assert.deepEqual(whole, { success: true, text: '\ufeffhello' });
-  const cases: [object, CoreReads, string][] = [
+  const cases: [ReturnType<typeof asked>, CoreReads, string][] = [
     [asked(text.length, { filePath: 'a/../b' }), file(text), 'artifact_source_request_invalid'],
     [asked(text.length, { filePath: 'c:x' }), file(text), 'artifact_source_request_invalid'],
     [asked(text.length, { artifactId: '..' }), file(text), 'artifact_source_request_invalid'],
@@ -57,7 +57,7 @@ test('a file of an artifact is shown only when it is the one that was listed', a
     [asked(1), answers('{}', {}, 401), 'not_signed_in'],
     [asked(1), answers('{}', {}, 503), 'core_http_503'],
   ];
-  for (const [of, core, code] of cases) assert.equal(codeOf(await readArtifactSource({ ...of }, core)), code);
+  for (const [of, core, code] of cases) assert.equal(codeOf(await readArtifactSource(of, core)), code);
 });
 
 test('the page gets no sound or film, and a picture only where that is allowed', async () => {

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { test } from 'node:test';
 import { recordingLog } from '../../../shared/log.ts';
 import { inlineHash } from '../../shared/views/inlineDocument.ts';
+import { askAsPage } from '../../shared/window/testing/askAsPage.ts';
 import { needsCoreNetworkPreview } from '../previewRules.ts';
 import { readLocalDraftCanvasRuntimeAnswer } from './canvasRuntime.ts';
 import { applyLocalDraftFrame, localDraftFrameFailure, parseLocalDraftFrame } from './draftFrames.ts';
@@ -133,8 +134,9 @@ test('a component is served from what lies here or from Core, to the person who 
     mounts,
     log: recordingLog(),
   });
+  const ask = askAsPage({ 'localArtifact:mountSandbox': (_event, component) => bridge.mount(component) });
   const mount = (artifactVersionId: string, componentId = 'c') =>
-    bridge.mount({ artifactId: 'a', artifactVersionId, componentId });
+    ask('localArtifact:mountSandbox', { artifactId: 'a', artifactVersionId, componentId });
   const urlOf = async (...asked: Parameters<typeof mount>) => {
     const answer = await mount(...asked);
     assert.ok(answer.ok);

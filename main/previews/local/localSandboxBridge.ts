@@ -1,8 +1,6 @@
 /** Gives an interactive part of an answer an address in this window, from bytes that are known to be Core's. */
 import type { Log } from '../../../shared/log.ts';
-import { isRecord, own } from '../../../shared/reading/read.ts';
-import { code } from '../../../shared/reading/values.ts';
-import type { SandboxMountAnswer } from '../../../window-contract/requests/views/previews.ts';
+import type { SandboxMountAnswer, SandboxMountRequest } from '../../../window-contract/requests/views/previews.ts';
 import {
   LOCAL_ARTIFACT_MAX_BYTES,
   LocalArtifactError,
@@ -12,7 +10,6 @@ import {
 
 export const LOCAL_SANDBOX_BYTES_CACHE = 8;
 export const LOCAL_SANDBOX_MAX_BYTES = LOCAL_ARTIFACT_MAX_BYTES;
-const IDENTIFIER = code(512);
 
 type Bytes = Uint8Array | null;
 type Source = 'landed' | 'core_deliverable';
@@ -48,12 +45,11 @@ export function createLocalSandboxBridge({ signedIn, landed, delivered, mounts, 
   }
 
   return {
-    async mount(request: unknown): Promise<SandboxMountAnswer> {
-      const asked = isRecord(request) ? request : {};
-      const [artifactId, versionId, componentId] = ['artifactId', 'artifactVersionId', 'componentId'].map(key =>
-        IDENTIFIER(own(asked, key)),
-      );
-      if (!artifactId || !versionId || !componentId) return { ok: false, code: 'local_sandbox_request_invalid' };
+    async mount({
+      artifactId,
+      artifactVersionId: versionId,
+      componentId,
+    }: SandboxMountRequest): Promise<SandboxMountAnswer> {
       if (!signedIn()) return { ok: false, code: 'not_signed_in' };
       const began = turn;
       const found = await read(artifactId, versionId);

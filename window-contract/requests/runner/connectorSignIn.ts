@@ -85,10 +85,10 @@ export const connectorSignInRequests = {
   ),
   'localRunner:deviceMcpOAuthStatus': request<[], OperationResult<DeviceMcpOAuthStatus>>()(),
 
-  /** A connector of this computer was turned on: the Runner gets the credentials that it names. */
+  /** A connector of this computer was turned on: the Runner gets the credentials that it names, as its own reader finds them. */
   'localRunner:enableDeviceMcpCredentials': guardedRequest(request<[config: unknown], ServerEnabled>()(recordOrNull)),
   'localRunner:forgetDeviceMcpCredentials': guardedRequest(request<[serverId: string], { ok: true }>()(id)),
-  /** At most 64 tasks; further ones get no result. */
+  /** At most 64 tasks; further ones get no result. A bad one has an outcome of its own. */
   'localRunner:storeMcpImportCredentials': guardedRequest(
     request<[tasks: unknown], OperationResult<{ results: ImportedCredential[] }>>()(orNull(list(any))),
   ),

@@ -5,9 +5,13 @@ import type { ConverterStatus } from '../../../core-contracts/runner/converterSt
 import type { DeviceAgentFacts } from '../../../core-contracts/runner/runs/agentFacts.ts';
 import type { LocalModelConfig } from '../../../core-contracts/runner/runs/localModel.ts';
 import type { SandboxReport } from '../../../core-contracts/runner/sandbox.ts';
-import type { LocalDataPolicy, LocalRunnerTransport } from '../../../core-contracts/runner/settings.ts';
-import { optional, or, record } from '../../../shared/reading/read.ts';
-import { bool, object } from '../../../shared/reading/values.ts';
+import {
+  AVAILABLE_LOCAL_DATA_POLICIES,
+  type LocalDataPolicy,
+  type LocalRunnerTransport,
+} from '../../../core-contracts/runner/settings.ts';
+import { ifReads, optional, or, type Read, record } from '../../../shared/reading/read.ts';
+import { bool, oneOf } from '../../../shared/reading/values.ts';
 import { flagOrNull, idOrNull } from '../arguments.ts';
 import { event } from '../group.ts';
 import { guardedRequest, request, unread } from '../request.ts';
@@ -72,6 +76,18 @@ export interface LocalRunnerHostSettings {
   engineManager: boolean;
 }
 
+/** What can be set here; of new folders neither full access nor a policy that there is not yet. */
+const settingsPatch = record({
+  keepAliveOnQuit: ifReads(bool),
+  defaultDataPolicy: ifReads(oneOf(AVAILABLE_LOCAL_DATA_POLICIES)),
+  defaultPreset: ifReads(oneOf(['analysis_only', 'project_work'])),
+  agentDispatch: ifReads(bool),
+  appScript: ifReads(bool),
+  fileConvert: ifReads(bool),
+  engineManager: ifReads(bool),
+});
+export type RunnerSettingsPatch = Read<typeof settingsPatch>;
+
 /** What the checks of the document converter found, when the Runner says so. */
 export type ConverterReport = { source: 'runner'; view: ConverterStatus } | { source: 'not_reported' };
 
@@ -90,7 +106,9 @@ export const runnerHostRequests = {
   /** Ends it first when it runs. Answers once that was tried. */
   'localRunner:restart': request<[], LocalRunnerStatus>()(),
   'localRunner:getSettings': request<[], LocalRunnerHostSettings>()(),
-  'localRunner:updateSettings': request<[patch: Partial<LocalRunnerHostSettings>], LocalRunnerHostSettings>()(object),
+  'localRunner:updateSettings': request<[patch: Partial<LocalRunnerHostSettings>], LocalRunnerHostSettings>()(
+    settingsPatch,
+  ),
   'localRunner:resumeAgent': request<[], OperationResult<{ resumed: boolean }>>()(),
 
   /** What was typed for a sign-in. It is handed on once, and kept nowhere. */
@@ -121,6 +139,7 @@ export const runnerHostRequests = {
     request<[enabled: boolean], OperationResult<{ localChannel: boolean } & Restartable>>()(flagOrNull),
   ),
   'localRunner:getLocalModel': request<[], OperationResult<LocalModelConfig | null>>()(),
+  /** Its own reader has a code for each fault. */
   'localRunner:setLocalModel': request<
     [model: LocalModelConfig | null],
     OperationResult<{ config: LocalModelConfig | null } & Restartable>

@@ -16,7 +16,7 @@ import { guardedRequest, request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
 
 export const isolatedImageRequests = {
-  /** Replaces what was shown. How it ends is told by the state. */
+  /** Replaces what was shown. How it ends is told by the state, and so is what was wrong with it. */
   'isolatedImage:open': guardedRequest(
     request<[open: IsolatedImageOpenRequest, bounds?: ViewBounds | null], IsolatedImageViewState>()(
       recordOrNone,

@@ -1,8 +1,8 @@
 /** Interactive parts of answers that this computer serves to the window. */
-import { orNull } from '../../../shared/reading/read.ts';
+import { previewIdentifier } from '../../../core-contracts/previews/previewIds.ts';
+import { orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
-import { recordOrNull } from '../arguments.ts';
-import { request } from '../request.ts';
+import { plainRequest, refusedWith, request } from '../request.ts';
 
 export type SandboxMountAnswer =
   | { ok: true; url: string; source: 'landed' | 'core_deliverable' }
@@ -11,13 +11,17 @@ export type SandboxMountAnswer =
       code: 'local_sandbox_request_invalid' | 'not_signed_in' | 'local_sandbox_unavailable' | 'local_sandbox_refused';
     };
 
-export interface SandboxMountRequest {
-  artifactId: string;
-  artifactVersionId: string;
-  componentId: string;
-}
+const component = record({
+  artifactId: previewIdentifier,
+  artifactVersionId: previewIdentifier,
+  componentId: previewIdentifier,
+});
+export type SandboxMountRequest = Read<typeof component>;
 
 export const previewRequests = {
-  'localArtifact:mountSandbox': request<[component: SandboxMountRequest], SandboxMountAnswer>()(recordOrNull),
+  'localArtifact:mountSandbox': refusedWith(
+    { ok: false, code: 'local_sandbox_request_invalid' },
+    plainRequest<SandboxMountAnswer>()(component),
+  ),
   'localArtifact:unmountSandbox': request<[url: string], { success: boolean }>()(orNull(text(512))),
 };

@@ -1,5 +1,5 @@
-import { orNull, type Read, type Reader, record, to } from '../../../shared/reading/read.ts';
-import { displayText, like, text } from '../../../shared/reading/values.ts';
+import { orNull, type Read, type Reader, record, to } from '../../shared/reading/read.ts';
+import { displayText, like, text } from '../../shared/reading/values.ts';
 
 export const RENDERER_CONTEXT_MENU_LIMITS = { items: 12, labelChars: 80, idChars: 64 } as const;
 
