@@ -24,8 +24,8 @@ export const terminalWords = {
     en: 'Three terminals of this folder are open. Close one of them first.',
   },
   missing: {
-    zh: '文件夹不在原来的位置。把它移回去，或在“这台电脑”里重新选择。',
-    en: 'The folder is not where it was. Put it back, or choose its new place in the settings of this computer.',
+    zh: '文件夹不在原来的位置。把它移回去，或在“设置 → 文件夹”中重新选择。',
+    en: 'The folder is not where it was. Put it back, or choose its new place in Settings, under Folders.',
   },
   unbound: {
     zh: '这个项目在这台电脑上没有文件夹。',

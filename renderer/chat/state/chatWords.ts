@@ -26,7 +26,7 @@ export const chatWords = {
   model: { zh: '模型', en: 'Model' },
   modelAuto: { zh: '自动', en: 'Auto' },
   effort: { zh: '思考深度', en: 'Effort' },
-  picturesBy: { zh: '图片模型', en: 'Pictures by' },
+  picturesBy: { zh: '图片模型', en: 'Picture models' },
   effortStandard: { zh: '标准', en: 'Standard' },
   effortThinking: { zh: '深入', en: 'Thinking' },
   effortDeep: { zh: '最深', en: 'Deep' },

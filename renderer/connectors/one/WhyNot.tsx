@@ -22,7 +22,7 @@ const whyWords = {
   connection_refused: { zh: '这个地址没有服务在运行。', en: 'Nothing runs at this address.' },
   address_unknown: { zh: '找不到这个地址。', en: 'This address can’t be found.' },
   http_status: { zh: '这个地址拒绝了请求。', en: 'The address refuses to answer.' },
-  no_connector: { zh: '这个地址上没有连接器。', en: 'What answers at this address is no connector.' },
+  no_connector: { zh: '这个地址上没有连接器。', en: 'What answers at this address isn’t a connector.' },
   computer_away: { zh: '它所在的电脑不在线。', en: 'The computer on which it runs can’t be reached.' },
 } as const; // assumed
 

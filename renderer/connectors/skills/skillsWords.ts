@@ -70,7 +70,7 @@ export const skillsWords = {
   notSaved: { zh: '没有保存，请再试一次。', en: 'It was not saved. Please try again.' },
   skill_changed: {
     zh: '这个技能在此期间已更改。请先复制你写的内容，再放弃更改并重新编辑。',
-    en: 'This skill has changed in the meantime. Copy what you wrote, discard the changes and begin anew.',
+    en: 'This skill has changed in the meantime. Copy what you wrote, discard the changes and start again.',
   },
   skill_exists: {
     zh: '已有同名技能。请换一个名称，或先删除原来的。',

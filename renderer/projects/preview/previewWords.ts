@@ -50,7 +50,7 @@ export const previewProblems = {
     zh: '当前版本的本机执行器不能重新启动它。',
     en: 'This version of the Local Runner can’t restart it.',
   },
-  preview_restart_failed: { zh: '没有重新启动，预览已停止。', en: 'It didn’t restart, and is no longer served.' },
+  preview_restart_failed: { zh: '没有重新启动，预览已停止。', en: 'It didn’t restart, so the preview has stopped.' },
   preview_server_exited: { zh: '服务启动后立即结束了。', en: 'The server ended right after it was started.' },
   preview_server_unreachable: { zh: '服务已启动，但没有响应。', en: 'The server was started, but doesn’t answer.' },
   preview_page_missing: {
