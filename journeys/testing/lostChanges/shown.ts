@@ -21,11 +21,11 @@ const isOn =
   (name: string) =>
   ({ page }: Place) =>
     page.waitFor(label => {
-      const found = [...document.querySelectorAll<HTMLButtonElement>('[role="switch"]')].find(
+      const found = [...document.querySelectorAll('[role="switch"]')].find(
         one => one.getAttribute('aria-label') === label,
       );
       // Until it is known whether it is on, it can't be pressed.
-      return found?.disabled ? null : found?.getAttribute('aria-checked');
+      return found?.hasAttribute('data-disabled') ? null : found?.getAttribute('aria-checked');
     }, name);
 export const aSwitch = (open: Change['open'], name: string, by: Change['by']): Change => ({
   name: `the switch “${name}”`,
