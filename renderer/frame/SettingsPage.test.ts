@@ -76,7 +76,7 @@ test('what one person was told is gone before the next one looks', async () => {
 
 test('a payment opens in the browser, and coming back looks for what it changed', async () => {
   const page = await pages.open({ scene: 'settings-plan' });
-  await page.click(button('Buy 500 credits (opens in your browser)'));
+  await page.click(button('Buy for $5: 500 credits (opens in your browser)'));
   await page.waitForText('The page is open in your browser');
   await page.waitForText('Your order is number 7.');
   assert.deepEqual(await page.asked('auth:purchaseCredits'), [['starter']]);

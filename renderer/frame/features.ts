@@ -15,6 +15,7 @@ import type { Offers } from '../page/slots.ts';
 import { offers as permissions } from '../permissions/offers.ts';
 import { offers as previews } from '../previews/offers.ts';
 import { offers as projects } from '../projects/offers.ts';
+import { offers as access } from '../runner/access/offers.ts';
 import { offers as runner } from '../runner/offers.ts';
 import { offers as settings } from '../settings/offers.ts';
 import { offers as tasks } from '../tasks/offers.ts';
@@ -31,6 +32,7 @@ export const features: readonly Offers[] = [
   settings,
   runner,
   browser,
+  access,
   account,
   plan,
   usage,

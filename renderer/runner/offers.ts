@@ -3,7 +3,6 @@ import { FolderIcon, ListIcon } from '../design/icons.tsx';
 import { ToolsPlace } from '../page/InTools.tsx';
 import type { Offers } from '../page/slots.ts';
 import { isRefusal } from '../state/bridge.ts';
-import { accessWords } from './access/accessWords.ts';
 // Whoever works on this computer may ask at any time.
 import './approvals/approvals.ts';
 import { RememberRules } from './approvals/RememberRules.tsx';
@@ -60,13 +59,6 @@ export const offers: Offers = {
       icon: FolderIcon,
       words: folderWords.folders,
       Page: lazy(async () => ({ default: (await import('./folders/FoldersPage.tsx')).FoldersPage })),
-    },
-    {
-      id: 'access',
-      group: 'computer',
-      icon: ListIcon,
-      words: accessWords.access,
-      Page: lazy(async () => ({ default: (await import('./access/AccessPage.tsx')).AccessPage })),
     },
   ],
 };

@@ -4,7 +4,6 @@ import { PASSWORD_MIN } from '../../core-contracts/account/refusals.ts';
 import { Button } from '../design/Button.tsx';
 import { PasswordField } from '../design/PasswordField.tsx';
 import { TextField } from '../design/TextField.tsx';
-import { Nothing } from '../page/Answered.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { session } from '../state/stores.ts';
@@ -82,7 +81,10 @@ export function Registration({ email, setEmail, show }: TypedSignIn) {
   if (!policy.signupOpen) {
     return (
       <>
-        <Nothing title={t.closed}>{t.closedAbout}</Nothing>
+        <header className="SignInForm-head">
+          <h1>{t.closed}</h1>
+          <p>{t.closedAbout}</p>
+        </header>
         {back}
       </>
     );

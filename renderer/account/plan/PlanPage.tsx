@@ -115,6 +115,7 @@ function Credits({ billing: { packs }, payment }: BillingProps) {
         const inUsd = priceUsd ?? sold?.priceUsd;
         // Some packages are priced in Australian dollars alone.
         const price = inUsd ? usd(inUsd, language) : sold?.priceAud ? priceOf(sold.priceAud, 'AUD', language) : null;
+        const buy = price === null ? t.buy : t.buyFor(price);
         return (
           <CardRow
             key={packageId}
@@ -126,8 +127,8 @@ function Credits({ billing: { packs }, payment }: BillingProps) {
             <PaymentButton
               payment={payment}
               name={packageId}
-              label={price === null ? t.buy : t.buyFor(price)}
-              about={t.buyPack(name)}
+              label={buy}
+              about={t.buyPack(buy, name)}
               request={() => api.auth.purchaseCredits(packageId)}
             />
           </CardRow>

@@ -31,7 +31,10 @@ export const planWords = {
   popular: { zh: '多数人选择', en: 'Most people choose this' },
   buy: { zh: '购买', en: 'Buy' },
   buyFor: { zh: (price: string) => `${price} 购买`, en: (price: string) => `Buy for ${price}` },
-  buyPack: { zh: (pack: string) => `购买 ${pack}`, en: (pack: string) => `Buy ${pack}` },
+  buyPack: {
+    zh: (buy: string, pack: string) => `${buy}：${pack}`,
+    en: (buy: string, pack: string) => `${buy}: ${pack}`,
+  },
   noPacks: { zh: '目前没有可以购买的额度。', en: 'There are no credits to buy at the moment.' },
 
   plans: { zh: '全部套餐', en: 'All plans' },

@@ -33,5 +33,10 @@ export function NewChatModes() {
 
 export function NewChatModeName({ id, mode }: { id: string; mode: PermissionMode }) {
   const t = useWords(permissionWords);
-  return <span id={id}>· {t[mode]}</span>;
+  // It describes the button, whose name is the model.
+  return (
+    <span id={id} aria-hidden>
+      · {t[mode]}
+    </span>
+  );
 }
