@@ -25,22 +25,27 @@ export function ConnectorsCard() {
   const t = useWords(connectorsWords);
   const connectors = useConnectors();
   const switches = useConnectorSwitches();
+  const more = (
+    <>
+      <Button kind="quiet" size="small" icon={SearchIcon} onClick={() => openView('find-connector')}>
+        {t.findMore}
+      </Button>
+      <Button kind="quiet" size="small" icon={PlusIcon} onClick={() => openView('add-connector')}>
+        {t.add}
+      </Button>
+    </>
+  );
   return (
     <section>
       <header className="CatalogList-head">
         <h2>{t.connectors}</h2>
-        <Button kind="quiet" size="small" icon={SearchIcon} onClick={() => openView('find-connector')}>
-          {t.findMore}
-        </Button>
-        <Button kind="quiet" size="small" icon={PlusIcon} onClick={() => openView('add-connector')}>
-          {t.add}
-        </Button>
+        {connectors.answer?.list.length !== 0 && more}
       </header>
       <Refused refusal={switches.refusal}>{t.notSwitched}</Refused>
       <Answered of={connectors} lines={4}>
         {({ list, hidden }) => (
           <>
-            <Many list={list} none={t.none}>
+            <Many list={list} none={t.none} action={more}>
               {connector => (
                 <ConnectorRow
                   key={connector.entry?.endpointId ?? connector.serverId}

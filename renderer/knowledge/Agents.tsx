@@ -30,15 +30,18 @@ export function NamedAgents() {
   useEffect(() => void agents.load(), []);
   const [isOpen, setOpen] = useState(false);
   if (!isThere) return null;
+  const add = (
+    <Button size="small" kind="quiet" icon={PlusIcon} onClick={() => setOpen(true)}>
+      {t.add}
+    </Button>
+  );
   return (
     <section>
       <div className="Knowledge-head">
         <h2>{t.agents}</h2>
-        <Button size="small" kind="quiet" icon={PlusIcon} onClick={() => setOpen(true)}>
-          {t.add}
-        </Button>
+        {list.length > 0 && add}
       </div>
-      {list.length === 0 && <Nothing>{t.about}</Nothing>}
+      {list.length === 0 && <Nothing action={add}>{t.about}</Nothing>}
       {(own || list.length > 0) && (
         <Rows isWhole>
           {[...(own ? [own] : []), ...list].map(({ id, name, title, accent, isDefault }) => (

@@ -82,13 +82,17 @@ export function Memories() {
     return () => void (memories.get().query && memories.search(''));
   }, []);
   const asked = { answer: kept, refusal, isAsking: false, again: () => void memories.load() };
+  const isNone = kept?.length === 0 && query.trim() === '';
+  const add = (
+    <Button size="small" kind="quiet" icon={PlusIcon} aria-label={t.addMemory} onClick={() => setOpen('new')}>
+      {t.add}
+    </Button>
+  );
   return (
     <section>
       <div className="Knowledge-head">
         <h2>{t.remembered}</h2>
-        <Button size="small" kind="quiet" icon={PlusIcon} aria-label={t.addMemory} onClick={() => setOpen('new')}>
-          {t.add}
-        </Button>
+        {!isNone && add}
       </div>
       <Answered of={asked}>
         {list => (
@@ -97,7 +101,7 @@ export function Memories() {
               <SearchField label={t.search} value={query} onValue={memories.search} />
             )}
             {list.length === 0 ? (
-              <Nothing>{query.trim() ? t.noneFound : t.noMemories}</Nothing>
+              <Nothing action={isNone && add}>{isNone ? t.noMemories : t.noneFound}</Nothing>
             ) : (
               <Rows isWhole>
                 {list.map(memory => (

@@ -81,37 +81,42 @@ export function Sources({ veskId }: { veskId?: string }) {
     fileKeys.delete(name);
     asked.again();
   }
+  // Folders of notes have a list of their own.
+  const shown = asked.answer?.sources.filter(({ kind }) => kind !== 'vault') ?? [];
+  const isNone = asked.answer !== null && shown.length === 0;
+  const add = (
+    <Menu
+      align="end"
+      trigger={
+        <Button size="small" kind="quiet" icon={PlusIcon} aria-label={t.addSource} busy={adding.isBusy}>
+          {t.add}
+        </Button>
+      }
+    >
+      <MenuItem onClick={() => setOpen('url')}>{t.page}</MenuItem>
+      <MenuItem onClick={() => setOpen('text')}>{t.text}</MenuItem>
+      <MenuItem onClick={() => void addFile()}>{t.file}</MenuItem>
+    </Menu>
+  );
   return (
     <section>
       <div className="Knowledge-head">
         <h2>{t.sources}</h2>
-        <Menu
-          align="end"
-          trigger={
-            <Button size="small" kind="quiet" icon={PlusIcon} aria-label={t.addSource} busy={adding.isBusy}>
-              {t.add}
-            </Button>
-          }
-        >
-          <MenuItem onClick={() => setOpen('url')}>{t.page}</MenuItem>
-          <MenuItem onClick={() => setOpen('text')}>{t.text}</MenuItem>
-          <MenuItem onClick={() => void addFile()}>{t.file}</MenuItem>
-        </Menu>
+        {!isNone && add}
       </div>
       <Refused refusal={adding.refusal}>{adding.refusal?.code === tooLarge.code ? t.tooLarge : t.notAdded}</Refused>
       <Answered of={asked}>
-        {({ sources }) => {
-          // Folders of notes have a list of their own.
-          const shown = sources.filter(({ kind }) => kind !== 'vault');
-          if (shown.length === 0) return <Nothing>{t.none}</Nothing>;
-          return (
+        {() =>
+          isNone ? (
+            <Nothing action={add}>{t.none}</Nothing>
+          ) : (
             <Rows isWhole>
               {shown.map(one => (
                 <SourceRow key={one.id} source={one} scope={scope} />
               ))}
             </Rows>
-          );
-        }}
+          )
+        }
       </Answered>
       {open && (
         <SourceDialog kind={open} scope={scope} find={find} onClose={() => setOpen(null)} onAdded={asked.again} />

@@ -33,19 +33,18 @@ export function Vaults({ veskId }: { veskId?: string }) {
   const left = disconnecting.answer?.coreConfirmed === false ? disconnecting.answer.id : null;
   const { code } = connecting.refusal ?? {};
   const asked = { answer: list, refusal, isAsking: false, again: () => void vaults.load() };
+  const own = list?.filter(one => one.veskId === veskId) ?? [];
+  const isNone = list !== null && own.length === 0;
+  const add = (
+    <Button size="small" kind="quiet" icon={PlusIcon} busy={connecting.isBusy} onClick={() => void connecting.run()}>
+      {t.connect}
+    </Button>
+  );
   return (
     <section>
       <div className="Knowledge-head">
         <h2>{t.notes}</h2>
-        <Button
-          size="small"
-          kind="quiet"
-          icon={PlusIcon}
-          busy={connecting.isBusy}
-          onClick={() => void connecting.run()}
-        >
-          {t.connect}
-        </Button>
+        {!isNone && add}
       </div>
       <Refused refusal={connecting.refusal}>
         {code === 'vault_root_too_broad'
@@ -68,10 +67,10 @@ export function Vaults({ veskId }: { veskId?: string }) {
         </Notice>
       )}
       <Answered of={asked} lines={1}>
-        {all => {
-          const own = all.filter(one => one.veskId === veskId);
-          if (own.length === 0) return <Nothing>{t.about}</Nothing>;
-          return (
+        {() =>
+          isNone ? (
+            <Nothing action={add}>{t.about}</Nothing>
+          ) : (
             <Rows isWhole>
               {own.map(vault => (
                 <VaultRow
@@ -81,8 +80,8 @@ export function Vaults({ veskId }: { veskId?: string }) {
                 />
               ))}
             </Rows>
-          );
-        }}
+          )
+        }
       </Answered>
     </section>
   );

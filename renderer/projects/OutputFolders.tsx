@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { Button } from '../design/Button.tsx';
-import { Card, CardRow } from '../design/Card.tsx';
+import { Section } from '../design/Card.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { operationAnswer } from '../page/operation.ts';
@@ -40,15 +41,17 @@ export function OutputFolders({ rootId }: { rootId: string }) {
   ];
   if (rows.length === 0) return null;
   return (
-    <Card title={t.outputs}>
-      {rows.map(({ path, isOutput, about }) => (
-        <CardRow key={path} label={path} about={about}>
-          <Button size="small" busy={changing.isBusy} onClick={() => void changing.run(path, !isOutput).then(again)}>
-            {isOutput ? t.guard : t.letWrite}
-          </Button>
-        </CardRow>
-      ))}
+    <Section title={t.outputs}>
+      <Rows isWhole>
+        {rows.map(({ path, isOutput, about }) => (
+          <Row key={path} title={path} about={about}>
+            <Button size="small" busy={changing.isBusy} onClick={() => void changing.run(path, !isOutput).then(again)}>
+              {isOutput ? t.guard : t.letWrite}
+            </Button>
+          </Row>
+        ))}
+      </Rows>
       <Refused refusal={changing.refusal}>{t.notChanged}</Refused>
-    </Card>
+    </Section>
   );
 }

@@ -54,7 +54,7 @@ export default function ProjectsPage({ at }: { at: string | null }) {
         {list => (
           <section className="ProjectsPage">
             {list.length + cloud.length === 0 ? (
-              <Nothing>{t.about}</Nothing>
+              <Nothing action={<AddFolder />}>{t.about}</Nothing>
             ) : (
               <Rows>
                 {list.map(folder => (
@@ -66,7 +66,7 @@ export default function ProjectsPage({ at }: { at: string | null }) {
               </Rows>
             )}
             <div className="ProjectsPage-actions">
-              <AddFolder />
+              {list.length + cloud.length > 0 && <AddFolder />}
               <ImportFolder />
             </div>
             <small>{cloudT.importAbout}</small>

@@ -1,7 +1,8 @@
 import { useEffect } from 'react';
 import type { TaskScopeGrant } from '../../core-contracts/runner/approvals/taskScope.ts';
 import { Button } from '../design/Button.tsx';
-import { Card, CardRow } from '../design/Card.tsx';
+import { Section } from '../design/Card.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { isGone, useAction } from '../page/answers.ts';
 import { operationAnswer } from '../page/operation.ts';
@@ -22,11 +23,13 @@ export function TaskGrants({ rootId }: { rootId: string }) {
   const active = answer?.filter(({ state }) => state === 'active') ?? [];
   if (active.length === 0) return null;
   return (
-    <Card title={t.forTask}>
-      {active.map(grant => (
-        <Grant key={grant.grantId} grant={grant} again={again} />
-      ))}
-    </Card>
+    <Section title={t.forTask}>
+      <Rows isWhole>
+        {active.map(grant => (
+          <Grant key={grant.grantId} grant={grant} again={again} />
+        ))}
+      </Rows>
+    </Section>
   );
 }
 
@@ -44,19 +47,17 @@ function Grant({ grant: { grantId, scopes, operations }, again }: GrantProps) {
     () => isGone(again, one => one.grantId === grantId && one.state === 'active'),
   );
   return (
-    <>
-      <CardRow
-        label={listed(placesOf({ scopes }, rules), language)}
-        about={listed(
-          operations.map(operation => rules[operation]),
-          language,
-        )}
-      >
-        <Button size="small" busy={ending.isBusy} onClick={() => void ending.run().then(again)}>
-          {t.end}
-        </Button>
-      </CardRow>
-      <Refused refusal={ending.refusal}>{t.notEnded}</Refused>
-    </>
+    <Row
+      title={listed(placesOf({ scopes }, rules), language)}
+      about={listed(
+        operations.map(operation => rules[operation]),
+        language,
+      )}
+      below={<Refused refusal={ending.refusal}>{t.notEnded}</Refused>}
+    >
+      <Button size="small" busy={ending.isBusy} onClick={() => void ending.run().then(again)}>
+        {t.end}
+      </Button>
+    </Row>
   );
 }

@@ -1,8 +1,9 @@
 import { readModelAvailability } from '../../../core-adapter/account/modelAvailability.ts';
 import type { ModelOption } from '../../../core-adapter/account/modelSelection.ts';
 import { modelChoice } from '../../chat/state/stores.ts';
-import { Card, CardRow } from '../../design/Card.tsx';
+import { Card, Section } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -51,23 +52,30 @@ function Availability() {
     part(api.modelSelection.getAvailability(), ({ payload }) => readModelAvailability(payload)?.models),
   );
   return (
-    <Card title={t.availability}>
+    <Section title={t.availability}>
       <Answered of={states} lines={5}>
         {models =>
           models.length === 0 ? (
             <Nothing>{t.noModels}</Nothing>
           ) : (
-            models.map(({ modelId, displayLabel, availability: { state, latencyMs } }) => (
-              <CardRow key={modelId} label={displayLabel}>
-                <span className="ModelsPage-state" data-state={state}>
-                  {t[state]}
-                  {latencyMs !== null && state !== 'unavailable' && <span>{t.answersIn(latencyMs / 1_000)}</span>}
-                </span>
-              </CardRow>
-            ))
+            <Rows>
+              {models.map(({ modelId, displayLabel, availability: { state, latencyMs } }) => (
+                <Row
+                  key={modelId}
+                  title={displayLabel}
+                  end={
+                    <span className="ModelsPage-state" data-state={state}>
+                      {[t[state], latencyMs !== null && state !== 'unavailable' && t.answersIn(latencyMs / 1_000)]
+                        .filter(Boolean)
+                        .join(' · ')}
+                    </span>
+                  }
+                />
+              ))}
+            </Rows>
           )
         }
       </Answered>
-    </Card>
+    </Section>
   );
 }

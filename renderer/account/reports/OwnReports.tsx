@@ -1,5 +1,6 @@
 import { type OwnReport, OwnReportsAnswer } from '../../../core-contracts/account/ownReports.ts';
-import { Card, CardRow } from '../../design/Card.tsx';
+import { Section } from '../../design/Card.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -7,7 +8,6 @@ import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { whenOf } from '../dates.ts';
 import { reportWords } from './reportWords.ts';
-import './OwnReports.css';
 
 export const readOwnReports = () =>
   part(api.contentReports.request('GET'), ({ payload }) => OwnReportsAnswer(payload)?.reports);
@@ -17,19 +17,23 @@ export function OwnReports() {
   const t = useWords(reportWords);
   const reports = useAnswer(readOwnReports);
   return (
-    <Card title={t.ownReports}>
+    <Section title={t.ownReports}>
       <Answered of={reports} lines={2}>
         {all =>
           all.length === 0 ? (
             <Nothing>{t.noReports}</Nothing>
           ) : (
-            all
-              .toSorted((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt))
-              .map(one => <ReportRow key={one.reportId} report={one} />)
+            <Rows isWhole>
+              {all
+                .toSorted((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt))
+                .map(one => (
+                  <ReportRow key={one.reportId} report={one} />
+                ))}
+            </Rows>
           )
         }
       </Answered>
-    </Card>
+    </Section>
   );
 }
 
@@ -40,16 +44,15 @@ function ReportRow({ report: { targetKind, reason, note, status, createdAt } }: 
   const language = useLanguage();
   const known = STATUSES[status as keyof typeof STATUSES];
   return (
-    <CardRow
-      label={`${t[reason]} · ${t[targetKind]}`}
+    <Row
+      title={`${t[reason]} · ${t[targetKind]}`}
       about={
         <>
-          {note && <div className="OwnReports-note">{note}</div>}
+          {note && <span className="Row-line">{note}</span>}
           {whenOf(createdAt, language)}
         </>
       }
-    >
-      <span className="OwnReports-status">{known ? t[known] : status}</span>
-    </CardRow>
+      end={known ? t[known] : status}
+    />
   );
 }

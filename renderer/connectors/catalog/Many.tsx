@@ -12,14 +12,16 @@ export interface ManyProps<T> {
   list: readonly T[];
   /** What stands there when there is nothing. */
   none?: string;
+  /** What fills it then. */
+  action?: ReactNode;
   children(one: T): ReactNode;
 }
 
 /** The rows of a list: the first of many, and others once they are asked for. */
-export function Many<T>({ list, none, children }: ManyProps<T>) {
+export function Many<T>({ list, none, action, children }: ManyProps<T>) {
   const t = useWords(connectorsWords);
   const [shown, setShown] = useState(FIRST);
-  if (list.length === 0) return <Nothing>{none}</Nothing>;
+  if (list.length === 0) return <Nothing action={action}>{none}</Nothing>;
   return (
     <Rows>
       {list.slice(0, shown).map(children)}

@@ -38,19 +38,22 @@ export function SkillsCard() {
   useEffect(() => void skillCatalog.look(), []);
   if (skills.refusal?.status === 404) return null;
   const nameOf = (rootId: string) => folders.answer?.find(one => one.rootId === rootId)?.displayPath;
+  const add = (
+    <Button kind="quiet" size="small" icon={PlusIcon} onClick={() => openView('write-skill')}>
+      {t.newSkill}
+    </Button>
+  );
   return (
     <section>
       <header className="CatalogList-head">
         <h2>{t.skills}</h2>
-        <Button kind="quiet" size="small" icon={PlusIcon} onClick={() => openView('write-skill')}>
-          {t.newSkill}
-        </Button>
+        {skills.answer?.skills.length !== 0 && add}
       </header>
       <Refused refusal={switches.refusal}>{t.notSwitched}</Refused>
       <Answered of={skills} lines={4}>
         {({ skills: list, devices, dropped }) => (
           <>
-            <Many list={list} none={t.none}>
+            <Many list={list} none={t.none} action={add}>
               {skill => (
                 <SkillRow
                   key={keyOf(skill)}

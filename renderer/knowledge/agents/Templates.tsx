@@ -90,8 +90,8 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
       <div className="Knowledge-head">
         <h2>{t.templates}</h2>
         {own.length < VESK_INTENT_TEMPLATES_MAX && (
-          <Button size="small" kind="quiet" icon={PlusIcon} aria-label={t.newTemplate} onClick={() => setOpen('new')}>
-            {t.add}
+          <Button size="small" kind="quiet" icon={PlusIcon} onClick={() => setOpen('new')}>
+            {t.newTemplate}
           </Button>
         )}
         {own.length > 0 && (

@@ -49,7 +49,6 @@ export const areaWords = {
   isRewritten: { zh: '改写好了', en: 'The draft is improved' },
   isWatched: { zh: '它会留意这个对话，有进展就告诉你。', en: 'It keeps an eye on the chat and tells you what is new.' },
   isRoutine: { zh: '例行任务已建好，可以在“任务”里修改。', en: 'The routine is made. You can change it under Tasks.' },
-  add: { zh: '添加', en: 'Add' },
   use: { zh: '使用', en: 'Use' },
   change: { zh: '修改', en: 'Change' },
   remove: { zh: '删除', en: 'Delete' },
@@ -75,7 +74,7 @@ export const areaWords = {
   act: { zh: '看并处理', en: 'Reads along and acts' },
   paused: { zh: '暂停接收新消息', en: 'Take in nothing new for now' },
   noneDecided: { zh: '还没有收到消息。', en: 'Nothing has come in yet.' },
-  again: { zh: '重新判断', en: 'Judge anew' },
+  again: { zh: '重新判断', en: 'Judge again' },
 
   rename: { zh: '重命名', en: 'Rename' },
   works: { zh: '替你跟进任务', en: 'Keep tasks in view for you' },

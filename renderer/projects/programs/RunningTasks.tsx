@@ -2,7 +2,8 @@ import { useEffect, useState } from 'react';
 import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { Button } from '../../design/Button.tsx';
-import { Card, CardRow } from '../../design/Card.tsx';
+import { Section } from '../../design/Card.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -22,11 +23,13 @@ export function RunningTasks({ folder }: { folder: LocalRunnerBindingSummary }) 
   const runs = useStore(localRuns, held => held.runs).filter(isRunIn(folder));
   if (runs.length === 0) return null;
   return (
-    <Card title={t.running}>
-      {runs.map(run => (
-        <Task key={run.runId} run={run} folder={folder} />
-      ))}
-    </Card>
+    <Section title={t.running}>
+      <Rows isWhole>
+        {runs.map(run => (
+          <Task key={run.runId} run={run} folder={folder} />
+        ))}
+      </Rows>
+    </Section>
   );
 }
 
@@ -43,18 +46,17 @@ function Task({ run: { runId, goal }, folder }: { run: LocalAgentRun; folder: Lo
   useEffect(() => localRunner.onAgent(event => void (event.runId === runId && again())), [runId, again]);
   const words = { granted: t.isOutside, requested: t.wantsOutside }[String(access.answer?.state)];
   return (
-    <>
-      <CardRow label={goal ?? t.working} about={words}>
-        <span className="ProjectPage-task">
-          <Button size="small" kind="quiet" onClick={() => setAllowing(true)}>
-            {t.allowAhead}
-          </Button>
-          <Button size="small" onClick={() => openView('output', { runId })}>
-            {t.lookAtIt}
-          </Button>
-        </span>
-      </CardRow>
-      {isAllowing && <AllowAhead runId={runId} rootId={rootId} onClose={() => setAllowing(false)} />}
-    </>
+    <Row
+      title={goal ?? t.working}
+      about={words}
+      below={isAllowing && <AllowAhead runId={runId} rootId={rootId} onClose={() => setAllowing(false)} />}
+    >
+      <Button size="small" kind="quiet" onClick={() => setAllowing(true)}>
+        {t.allowAhead}
+      </Button>
+      <Button size="small" onClick={() => openView('output', { runId })}>
+        {t.lookAtIt}
+      </Button>
+    </Row>
   );
 }

@@ -6,8 +6,9 @@ import {
 import type { AppAccessCall, AppAccessRun } from '../../../core-adapter/tasks/appAccess.ts';
 import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
-import { Card, CardRow } from '../../design/Card.tsx';
+import { Section } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -60,18 +61,20 @@ export function AccessPage() {
 function Run({ run: { folder, conversationId, calls } }: { run: AppAccessRun }) {
   const t = useWords(accessWords);
   return (
-    <Card title={folder ?? t.elsewhere}>
-      {calls.toReversed().map(call => (
-        <Call key={call.toolCallId} call={call} />
-      ))}
-      {conversationId && (
-        <CardRow label={t.forChat}>
-          <Button size="small" onClick={() => route.openChat(conversationId)}>
-            {t.chat}
-          </Button>
-        </CardRow>
-      )}
-    </Card>
+    <Section title={folder ?? t.elsewhere}>
+      <Rows isWhole>
+        {calls.toReversed().map(call => (
+          <Call key={call.toolCallId} call={call} />
+        ))}
+        {conversationId && (
+          <Row title={t.forChat}>
+            <Button size="small" onClick={() => route.openChat(conversationId)}>
+              {t.chat}
+            </Button>
+          </Row>
+        )}
+      </Rows>
+    </Section>
   );
 }
 
@@ -97,13 +100,12 @@ function Call({ call: { tool, target, at, outcome, resultCode, viaRelay } }: { c
   const isOdd = outcome === 'failed' || outcome === 'interrupted';
   const when = at === null ? null : whenOf(new Date(at).toISOString(), language);
   return (
-    <CardRow
-      label={ASSISTANT_RUN_APP_TOOL_STEP_TITLES[tool][language]}
+    <Row
+      title={ASSISTANT_RUN_APP_TOOL_STEP_TITLES[tool][language]}
       about={[when, viaRelay && t.relayed, ...targetIn(target, targets), isOdd && (problem?.[language] ?? resultCode)]
         .filter(Boolean)
         .join(' · ')}
-    >
-      {outcomes[outcome]}
-    </CardRow>
+      end={outcomes[outcome]}
+    />
   );
 }

@@ -1,7 +1,8 @@
 import { whenOf } from '../../account/dates.ts';
 import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
-import { Card, CardRow } from '../../design/Card.tsx';
+import { Section } from '../../design/Card.tsx';
+import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { operationAnswer } from '../../page/operation.ts';
@@ -34,22 +35,22 @@ export function KeptPictures() {
   }
   if (SILENT.includes(kept.refusal?.code)) return null;
   return (
-    <Card title={t.pictures} about={t.picturesAbout}>
+    <Section title={t.pictures} about={t.picturesAbout}>
       <Answered of={kept} lines={2}>
         {({ runs, usage }) =>
           runs.length === 0 ? (
             <Nothing>{t.noPictures}</Nothing>
           ) : (
-            <>
-              <CardRow label={t.allPictures} about={fileSize(usage.bytes, { language })}>
+            <Rows isWhole>
+              <Row title={t.allPictures} about={fileSize(usage.bytes, { language })}>
                 <Button size="small" busy={deleting.isBusy} onClick={() => void clear({ all: true }, t.deleteAllAsk)}>
                   {t.deleteAll}
                 </Button>
-              </CardRow>
+              </Row>
               {runs.slice(0, SHOWN_RUNS).map(({ runId, count, bytes, latestAt }) => (
-                <CardRow
+                <Row
                   key={runId}
-                  label={t.picturesOf(count)}
+                  title={t.picturesOf(count)}
                   about={[latestAt && whenOf(latestAt, language), fileSize(bytes, { language })]
                     .filter(Boolean)
                     .join(' · ')}
@@ -61,13 +62,13 @@ export function KeptPictures() {
                   >
                     {t.delete}
                   </Button>
-                </CardRow>
+                </Row>
               ))}
-            </>
+            </Rows>
           )
         }
       </Answered>
       <Refused refusal={deleting.refusal}>{t.picturesNotDeleted}</Refused>
-    </Card>
+    </Section>
   );
 }

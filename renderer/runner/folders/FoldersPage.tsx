@@ -29,13 +29,14 @@ export function FoldersPage() {
   const elsewhere = atCore.filter(
     ({ local, revoked, storageLocation }) => !local && !revoked && storageLocation === 'device',
   );
+  const isNone = folders.answer?.length === 0 && elsewhere.length === 0;
   return (
     <>
       <Section about={t.about}>
         <Answered of={folders} lines={2}>
           {list =>
-            list.length + elsewhere.length === 0 ? (
-              <Nothing>{t.none}</Nothing>
+            isNone ? (
+              <Nothing action={<AddFolder />}>{t.none}</Nothing>
             ) : (
               <Rows isWhole>
                 {list.map(folder => (
@@ -52,9 +53,11 @@ export function FoldersPage() {
             )
           }
         </Answered>
-        <div className="FoldersPage-add">
-          <AddFolder />
-        </div>
+        {!isNone && (
+          <div className="FoldersPage-add">
+            <AddFolder />
+          </div>
+        )}
       </Section>
       <Card>
         <NewFolders />

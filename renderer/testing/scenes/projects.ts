@@ -254,7 +254,7 @@ export const projectScenes: Readonly<Record<string, Scene>> = {
       ...answers([{ ...club, policy: policyFromLocalPreset('full_access_per_task') }])(language),
       'localRunner:fullAccessStatus': () => ({ ok: true, value: { state: 'granted' } as never }),
     }),
-    steps: [{ wait: 300 }, { click: '.ProjectPage-task .Button' }],
+    steps: [{ wait: 300 }, { click: '.Row-actions .Button[data-kind="quiet"]' }],
   },
   'pane-empty': emptyPane(folders),
   'pane-empty-no-folder': emptyPane([]),
