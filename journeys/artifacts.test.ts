@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { artifactDeliveryRoutes } from '../core-contracts/artifacts/routes.ts';
+import { artifactDeliveryRoutes, artifactRoutes } from '../core-contracts/artifacts/routes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { chooseForResult, openResult, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -14,8 +14,10 @@ test('a document from the chat is saved, opened, shown and found again after a n
   const before = await desk.start();
   const { page, electron, folder } = before;
   await signIn(page, desk.core.people.user);
+  desk.core.steer(artifactRoutes.version, { delayMs: 700, times: 1 });
   await say(page, '/document');
-  await wholeAnswer(page);
+  await page.waitFor(() => document.querySelector('.Reply-actions') !== null);
+  assert.ok(await page.evaluate(() => document.querySelector('.ResultCard') !== null), 'no card pushes them down');
   // Its first words stand on its card.
   await page.waitFor(() =>
     /A weekend in the mountains.*To wear/.test(document.querySelector('.ResultSheet')?.textContent ?? ''),

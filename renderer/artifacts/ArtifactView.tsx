@@ -35,6 +35,7 @@ function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | nul
   const version = useVersion(chat, artifactVersionId);
   const host = previewHostOf(artifact);
   const ofHost = host?.filesOf?.(artifact) ?? [];
+  const others = files.filter(({ filePath }) => !ofHost.includes(filePath));
   const chosen = instead && instead !== 'files' ? files.find(({ filePath }) => filePath === instead.file) : undefined;
   const isOfHost = chosen !== undefined && ofHost.includes(chosen.filePath);
   // Those of its host are told apart by their own tools.
@@ -71,7 +72,7 @@ function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | nul
     <div className="ArtifactView">
       <InTools>
         {version > 1 && <small className="ArtifactView-version">{speech.t.version(version)}</small>}
-        {files.length > Math.max(1, ofHost.length) && (
+        {(others.length > 1 || others.some(artifactSourceReadable)) && (
           <PaneMenu title={written?.filePath ?? t.files} onOpen={() => void chooseFile()}>
             {written?.filePath.split('/').at(-1) || speech.t.files(files.length)}
           </PaneMenu>

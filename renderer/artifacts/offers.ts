@@ -11,6 +11,10 @@ export const offers: Offers = {
     {
       kind: 'artifact',
       icon: FileIcon,
+      iconOf(ref) {
+        const artifact = shownArtifactOf(ref);
+        return artifact ? previewHostOf(artifact)?.icon : undefined;
+      },
       wish: 560,
       title: ref => shownArtifactOf(ref)?.title || artifactWords.artifact,
       Body: lazy(() => import('./ArtifactView.tsx')),

@@ -1,5 +1,6 @@
 /** Who can show an artifact inside the window. Its view asks them in their order; without one it shows the files only. */
 import type { ComponentType } from 'react';
+import type { Icon } from '../design/icons.tsx';
 import type { ShownArtifact } from './shownArtifact.ts';
 
 export interface PreviewHostProps {
@@ -13,6 +14,8 @@ export interface PreviewHostProps {
 
 export interface ArtifactPreviewHost {
   id: string;
+  /** On the tab, where it says more than that of a file. */
+  icon?: Icon;
   /** Asked at each drawing, so it only looks. */
   canShow(artifact: ShownArtifact): boolean;
   /** The files that it shows by themselves, one at a time. All others are shown as they are written. */

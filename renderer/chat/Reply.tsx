@@ -43,7 +43,7 @@ requestIdleCallback(
 export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
   const speech = useSpeech();
   const { t } = speech;
-  const { content = '', assistantArtifact, deviceSummaryAfterStop, durableRun } = message;
+  const { content = '', artifactCard, assistantArtifact, deviceSummaryAfterStop, durableRun } = message;
   const runId = message.runId ?? '';
   const held = useStore(chats, all => all.get(chatId)?.runs.get(runId));
   const run = held?.run ?? durableRun ?? null;
@@ -64,7 +64,8 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
   const parts = useLaterModule(withComponents, hasComponents);
   const after = useLaterModule(afterReply, isOver);
   // Its results come a moment after the run has ended: the buttons below are there once nothing pushes them down any more.
-  const isWhole = !isBlank(content) || Boolean(assistantArtifact) || !held?.wasSeen || run?.status !== 'succeeded';
+  const isToCome = !assistantArtifact && (isBlank(content) || Boolean(artifactCard));
+  const isWhole = !isToCome || !held?.wasSeen || run?.status !== 'succeeded';
   const isGoing = useForAWhile(!isOver, isOver && !(isWhole && after));
   const { report, dialog } = useReport(message);
   const offerMenu = useAnswerMenu(text, report);

@@ -116,7 +116,8 @@ function TabOfView({ tab: { kind, ref, isNew }, ...tab }: TabOfViewProps) {
   if (!view) return null;
   const who = view.hand?.(ref)?.who;
   const mark = who === 'assistant' ? 'works' : who === 'waits' ? 'turn' : isNew ? 'new' : undefined;
-  const one = <PaneTab icon={<view.icon size={14} />} title={say(view.title(ref))} mark={mark} {...tab} />;
+  const ItsIcon = view.iconOf?.(ref) ?? view.icon;
+  const one = <PaneTab icon={<ItsIcon size={14} />} title={say(view.title(ref))} mark={mark} {...tab} />;
   if (!view.Tabs) return one;
   return (
     <Suspense fallback={one}>

@@ -48,6 +48,8 @@ export interface TabsProps extends ViewProps {
 export interface View {
   kind: string;
   icon: Icon;
+  /** Where one tells more about what it shows. */
+  iconOf?(ref: unknown): Icon | undefined;
   /** Details and notes 440 px, documents and previews 560, changes and terminal 640, browser 680. */
   wish: 440 | 560 | 640 | 680;
   title(ref: unknown): Text;

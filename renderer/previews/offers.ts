@@ -1,6 +1,6 @@
 import { lazy } from 'react';
 import { offerArtifactPreview } from '../artifacts/previewHosts.ts';
-import { GlobeIcon } from '../design/icons.tsx';
+import { GlobeIcon, ImageIcon } from '../design/icons.tsx';
 import { ToolsPlace } from '../page/InTools.tsx';
 import type { Offers } from '../page/slots.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
@@ -14,6 +14,7 @@ import { closePreview } from './shownPreview.ts';
 // The first that can show something does: a page is made of whatever is no picture.
 offerArtifactPreview({
   id: 'picture',
+  icon: ImageIcon,
   canShow: artifact => picturesOf(artifact).length > 0,
   filesOf: artifact => picturesOf(artifact).map(({ file }) => file.filePath),
   Body: lazy(async () => ({ default: (await import('./ArtifactPicture.tsx')).ArtifactPicture })),
