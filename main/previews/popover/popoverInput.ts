@@ -1,62 +1,14 @@
-/** Reads what the window asks of the popover, and what the popover's own page reports. */
-import { either, or, type Reader, record, where } from '../../../shared/reading/read.ts';
-import { cut, int, like, number, oneOf } from '../../../shared/reading/values.ts';
+/** Reads what the popover's own page reports, and finds its place. */
+import { either, record } from '../../../shared/reading/read.ts';
+import { number, oneOf } from '../../../shared/reading/values.ts';
 import { type PopoverRect, placeSurfacePopover } from '../../../window-contract/previews/surfacePopoverPlacement.ts';
 import {
   SURFACE_POPOVER_TEXT_LIMIT,
   type SurfacePopoverContent,
   type SurfacePopoverPageEvent,
+  type SurfacePopoverRequest,
+  textUpTo,
 } from '../../../window-contract/requests/views/surfacePopover.ts';
-
-const BOUND = 16_384;
-const LABEL = 200;
-const HINT = 600;
-
-/** Cut to its beginning; what is no text is the empty one. */
-const textUpTo =
-  (max: number): Reader<string> =>
-  value =>
-    typeof value === 'string' ? cut(value, max) : '';
-const isTrue: Reader<boolean> = value => value === true;
-
-const at = number(-BOUND, BOUND);
-const side = number(0, BOUND);
-const anchor = record({ x: at, y: at, width: side, height: side });
-const container = where(anchor, ({ width, height }) => width >= 1 && height >= 1);
-
-const label = textUpTo(LABEL);
-const labels = record({
-  dialog: label,
-  input: label,
-  placeholder: label,
-  submit: label,
-  cancel: label,
-  stop: label,
-  retry: label,
-});
-const noLabels = { dialog: '', input: '', placeholder: '', submit: '', cancel: '', stop: '', retry: '' };
-
-const content: Reader<SurfacePopoverContent> = record({
-  mode: oneOf(['input', 'status', 'failed']),
-  summary: label,
-  contextLabel: label,
-  statusText: label,
-  fileHint: textUpTo(HINT),
-  error: textUpTo(HINT),
-  value: textUpTo(SURFACE_POPOVER_TEXT_LIMIT),
-  valueNonce: or(int(), 0),
-  submitDisabled: isTrue,
-  labels: or(labels, noLabels),
-});
-const show = record({ ownerId: like(/^[A-Za-z0-9_-]{1,64}$/), anchor, container, focus: isTrue, content });
-export interface SurfacePopoverRequest {
-  ownerId: string;
-  anchor: PopoverRect;
-  container: PopoverRect;
-  focus: boolean;
-  content: SurfacePopoverContent;
-}
-export const parseSurfacePopoverShowInput = (value: unknown): SurfacePopoverRequest | null => show(value) ?? null;
 
 const pageEvent = either(
   record({ type: oneOf(['submit', 'input']), text: textUpTo(SURFACE_POPOVER_TEXT_LIMIT) }),

@@ -3,7 +3,8 @@ import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import type { BrowserWindow } from 'electron';
 import { recordingLog } from '../../../shared/log.ts';
-import { parseSurfacePopoverPageEvent, parseSurfacePopoverShowInput } from './popoverInput.ts';
+import { parseSurfacePopoverShowInput } from '../../../window-contract/requests/views/surfacePopover.ts';
+import { parseSurfacePopoverPageEvent } from './popoverInput.ts';
 import { DesktopSurfacePopoverController } from './surfacePopover.ts';
 
 const rect = { x: 10, y: 20, width: 30, height: 40 };
@@ -15,7 +16,7 @@ const request = (ownerId: string, mode = 'input') => ({
 });
 
 test('what the window asks and what the page reports is read with care', () => {
-  const reads = (change: object) => parseSurfacePopoverShowInput({ ...request('a'), ...change }) !== null;
+  const reads = (change: object) => parseSurfacePopoverShowInput({ ...request('a'), ...change }) !== undefined;
   const cases: [object, boolean][] = [
     [{}, true],
     [{ anchor: { ...rect, x: -16_384 } }, true],
@@ -71,15 +72,19 @@ test('the field goes with the window, and tells only whom it belongs to', async 
   const { main, own, told, popover } = setUp();
   const { webContents: window } = main;
   const { webContents: page, state } = own;
-  assert.equal(await popover.show(page, request('a')), false, 'only the window opens it');
-  const first = popover.show(window, request('a'));
-  const second = popover.show(window, request('b', 'status'));
+  assert.equal(
+    await popover.show(page, parseSurfacePopoverShowInput(request('a'))!),
+    false,
+    'only the window opens it',
+  );
+  const first = popover.show(window, parseSurfacePopoverShowInput(request('a'))!);
+  const second = popover.show(window, parseSurfacePopoverShowInput(request('b', 'status'))!);
   state.loaded.resolve();
   assert.deepEqual(await Promise.all([first, second]), [true, true]);
   assert.deepEqual([told, page.sent], [['a hidden'], ['surfacePopover:content']]);
   assert.deepEqual(state.bounds, { x: 1110, y: 2118, width: 260, height: 40 });
 
-  await popover.show(window, request('b'));
+  await popover.show(window, parseSurfacePopoverShowInput(request('b'))!);
   popover.handleResize(page, { height: 2_001 });
   popover.handleResize(page, { height: 200.4 });
   assert.deepEqual(state.bounds, { x: 1110, y: 2118, width: 420, height: 200 });

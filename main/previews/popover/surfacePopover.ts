@@ -10,16 +10,11 @@ import {
   SURFACE_POPOVER_CONTENT_CHANNEL,
   SURFACE_POPOVER_FOCUS_CHANNEL,
   type SurfacePopoverAppEvent,
+  type SurfacePopoverRequest,
 } from '../../../window-contract/requests/views/surfacePopover.ts';
 import { keepOnItsPage } from '../../shared/views/guardedPage.ts';
 import { surfacePopoverDocument } from './popoverDocument.ts';
-import {
-  parseSurfacePopoverPageEvent,
-  parseSurfacePopoverShowInput,
-  reportedHeight,
-  type SurfacePopoverRequest,
-  surfacePopoverScreenBounds,
-} from './popoverInput.ts';
+import { parseSurfacePopoverPageEvent, reportedHeight, surfacePopoverScreenBounds } from './popoverInput.ts';
 
 const SURFACE_POPOVER_PARTITION = 'vesk-surface-popover-v1';
 const DEFAULT_HEIGHT = 168;
@@ -59,10 +54,9 @@ export class DesktopSurfacePopoverController {
   isAppSender = (sender: unknown): boolean => this.#parent()?.webContents === sender;
 
   /** True when the popover shows this request now, or a newer one. */
-  async show(sender: unknown, input: unknown): Promise<boolean> {
-    const request = this.isAppSender(sender) ? parseSurfacePopoverShowInput(input) : null;
+  async show(sender: unknown, request: SurfacePopoverRequest): Promise<boolean> {
     const parent = this.#parent();
-    if (!request || !parent || parent.isMinimized()) return false;
+    if (!this.isAppSender(sender) || !parent || parent.isMinimized()) return false;
     const window = this.#ensureWindow(parent);
     this.#follow(parent);
     const before = this.#current;

@@ -8,7 +8,7 @@ import { guardedRequest, request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
 
 export const isolatedMediaRequests = {
-  /** Ends what was played. How it ends is told by the state. */
+  /** Ends what was played. How it ends is told by the state, and so is what was wrong with it. */
   'isolatedMedia:open': guardedRequest(
     request<[open: IsolatedMediaOpenRequest, bounds?: ViewBounds | null], IsolatedMediaViewState>()(
       recordOrNone,
