@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { setSwitches } from '../stand-ins/runner/switches.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { allowMore, closeView, decide, say, seeAdded, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -94,8 +95,11 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
 
   await page.click(button('One file changed'));
   await seeAdded(page, 'Open');
+  // Its answer is lost with the connection: what is so is told all the same.
+  setSwitches(desk.runnerFolder, { lose: { 'revert.execute': 'cut' } });
   await page.click(button('Undo pages/home.txt'));
   await page.waitForText('1 undone');
+  setSwitches(desk.runnerFolder, {});
   assert.equal(read('pages/home.txt'), 'Closed\n');
 
   // Many deletions at once, and files that start programs, are put back and asked about.

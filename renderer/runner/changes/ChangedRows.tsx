@@ -40,7 +40,8 @@ export function ChangedRows({ files, differences, at, isUndone, conflicts, onCho
     <ul ref={list} className="ChangedRows" aria-label={t.changedFiles} onKeyDown={event => stepThrough(event)}>
       {files.slice(0, shown).map(file => {
         const { path, change } = file;
-        const word = isUndone(file) ? t.isUndone : conflicts.has(path) ? t.isLeft : change !== 'modified' && t[change];
+        const isLeft = conflicts.has(path) && !isUndone(file);
+        const word = isUndone(file) ? t.isUndone : isLeft ? t.isLeft : change !== 'modified' && t[change];
         const folder = path.slice(0, path.lastIndexOf('/') + 1);
         return (
           <li key={path}>
@@ -58,7 +59,7 @@ export function ChangedRows({ files, differences, at, isUndone, conflicts, onCho
                 <em>{onOneLine(folder)}</em>
                 {onOneLine(path.slice(folder.length))}
               </span>
-              {word && <small data-is={conflicts.has(path) ? 'left' : undefined}>{word}</small>}
+              {word && <small data-is={isLeft ? 'left' : undefined}>{word}</small>}
               <RowCounts differences={differences} path={path} />
             </button>
           </li>

@@ -44,6 +44,7 @@ export const FileChange = memo((props: FileChangeProps) => {
   useSight(place, isInSight => differences.see(path, isInSight));
   const opening = useAction(() => source.open!(path));
   const undoing = useUndo(source, run, onUndone);
+  const isThere = change !== (isUndone ? 'added' : 'deleted');
   const notes = [
     state === 'edited_after_run' && t.editedSince,
     !isKept(file) && t[recoverability as 'unprotected' | 'not_recoverable'],
@@ -57,7 +58,7 @@ export const FileChange = memo((props: FileChangeProps) => {
         {(isUndone || canUndo(source, file)) && (
           <UndoButton
             kind="quiet"
-            label={t.undoOf(path)}
+            label={t.undoOf(onOneLine(path))}
             isBusy={undoing.isBusy || isBusy}
             isUndone={isUndone}
             onPress={() => void undoing.run([path])}
@@ -65,8 +66,13 @@ export const FileChange = memo((props: FileChangeProps) => {
             {t.undo}
           </UndoButton>
         )}
-        {source.open && change !== 'deleted' && (
-          <IconButton isByView icon={ExternalIcon} label={t.openOf(path)} onClick={() => void opening.run()} />
+        {source.open && isThere && (
+          <IconButton
+            isByView
+            icon={ExternalIcon}
+            label={t.openOf(onOneLine(path))}
+            onClick={() => void opening.run()}
+          />
         )}
       </header>
       <Refused refusal={undoing.refusal}>{t.notUndone}</Refused>
@@ -113,7 +119,9 @@ function Conflict({ conflict: { path, base, runOutput, current, reason } }: { co
   ] as const;
   return (
     <>
-      <Notice kind="warning">{reason === 'revert_image_missing' ? t.notKept(path) : t.conflict(path)}</Notice>
+      <Notice kind="warning">
+        {reason === 'revert_image_missing' ? t.notKept(onOneLine(path)) : t.conflict(onOneLine(path))}
+      </Notice>
       {texts.map(
         ([label, text]) =>
           text !== null && (

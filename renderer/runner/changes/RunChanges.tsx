@@ -69,7 +69,7 @@ export function RunChanges({ source, run, readAgain, children }: RunChangesProps
   }
 
   const undone = files.filter(isUndone).length;
-  const left = conflicts.size;
+  const left = files.filter(file => conflicts.has(file.path) && !isUndone(file)).length;
   return (
     <>
       <InTools>
