@@ -25,6 +25,7 @@ import { useStore } from '../../state/createStore.ts';
 import type { Language } from '../../state/settings.ts';
 import { labelled } from '../../words/joined.ts';
 import { type Spoken, useLanguage, useText, useWords } from '../../words/useWords.ts';
+import { folders } from '../folders/chooseFolder.ts';
 import { networkWords } from '../folders/folderWords.ts';
 import { isTyped, type Question } from './approvalAsks.ts';
 import { approvals } from './approvals.ts';
@@ -65,8 +66,9 @@ function Facts({ question, choices }: { question: Question; choices: Ask['choice
   const { approvalId: id, kind, subject, rootId, runId, origin, reconcile, effectiveNetwork: network } = request;
   const isInBrowser = kind === 'browser_action';
   const page = useStore(browser, held => (isInBrowser ? askingTab(held, runId) : null));
-  const folders = useAnswer(() => localRunner.listBindings());
-  const folder = folders.answer?.find(one => one.rootId === rootId);
+  const known = useStore(folders, held => held.list);
+  const { answer } = useAnswer(() => localRunner.listBindings());
+  const folder = (answer ?? known)?.find(one => one.rootId === rootId);
   // What a page calls itself is its own claim.
   const claim = page && <bdi className="ApprovalFacts-title">{page.title ? quoted(page.title) : page.host}</bdi>;
   const step = <bdi lang={coreQuote(subject, language) && 'en'}>{quoted(subject)}</bdi>;

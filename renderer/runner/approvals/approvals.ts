@@ -8,12 +8,12 @@ import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { session, settings } from '../../state/stores.ts';
 import { textIn } from '../../words/useWords.ts';
 import { folderName } from '../folders/folderName.ts';
+import { ApprovalFields } from './ApprovalFields.tsx';
 import { createApprovalAsks, type Places } from './approvalAsks.ts';
 import { createHeldAsks } from './heldAsks.ts';
 import { createRunChats } from './runChats.ts';
 import { createSandboxAsks } from './sandboxAsks.ts';
 
-const ApprovalFacts = lazy(async () => ({ default: (await import('./ApprovalFacts.tsx')).ApprovalFacts }));
 const HeldFacts = lazy(async () => ({ default: (await import('./HeldFacts.tsx')).HeldFacts }));
 
 const language = () => settings.get().language;
@@ -25,8 +25,8 @@ const places: Places = {
     return folder ? onOneLine(folderName(folder)) : null;
   },
   async host(runId) {
-    // After a reload nobody has told of the tabs yet.
-    if (browser.get().revision < 0) await readBrowser();
+    // After a reload nobody has told of the tabs yet, and the question may come before the news of its page.
+    if (!askingTab(browser.get(), runId)) await readBrowser();
     return askingTab(browser.get(), runId)?.host ?? null;
   },
   onHosts(changed) {
@@ -52,7 +52,7 @@ export const approvals = createApprovalAsks({
   places,
   clock: systemClock,
   say: text => textIn(text, language()),
-  Fields: ApprovalFacts,
+  Fields: ApprovalFields,
 });
 export const heldApprovals = createHeldAsks({ api, chats, asks, language, Fields: HeldFacts });
 export const sandbox = createSandboxAsks({ api, chats, asks });
