@@ -140,5 +140,5 @@ function Hunks({ patch }: { patch: unknown }) {
     if (!Array.isArray(hunks)) return [linesOf(unifiedDiff)];
     return hunks.filter(isRecord).map(hunk => [...linesOf(hunk['find'], '-'), ...linesOf(hunk['replace'], '+')]);
   }, [patch]);
-  return <DiffLines hunks={shown} />;
+  return shown.some(lines => lines.length > 0) && <DiffLines hunks={shown} />;
 }
