@@ -4,9 +4,8 @@ import {
   readAssistantRunIntentReceiptDetail,
 } from '../../core-adapter/run-stream/runCreateFields.ts';
 import { drafts } from '../chat/state/stores.ts';
-import { notices } from '../page/asks.ts';
+import { say } from '../page/say.ts';
 import type { AskChoice } from '../page/slots.ts';
-import { commonWords } from '../words/common.ts';
 import type { Text } from '../words/useWords.ts';
 import { areaWords } from './agents/areaWords.ts';
 import { agents, memories } from './stores.ts';
@@ -38,21 +37,5 @@ function told(answer: unknown, chat: string): { question: Text; about?: string; 
 
 export function tellReceipt(answer: unknown, chat: string, messageId: string): void {
   const { question, about, choice } = told(answer, chat) ?? {};
-  if (!question) return;
-  const id = `intent:${messageId}`;
-  const over = (run: AskChoice['run']) => async () => {
-    const refusal = await run();
-    if (!refusal) notices.drop(id);
-    return refusal;
-  };
-  const dismiss = { verb: commonWords.dismiss, run: over(async () => null) };
-  const further = choice ? [{ ...choice, run: over(choice.run) }] : [];
-  notices.put({
-    id,
-    chat,
-    since: Date.now(),
-    question,
-    ...(about && { about }),
-    choices: choice?.kind === 'primary' ? [...further, dismiss] : [dismiss, ...further],
-  });
+  if (question) say(chat, `intent:${messageId}`, question, about, choice);
 }
