@@ -41,7 +41,7 @@ test('an administrator signs in a second time, and again when Core asks for it',
 
 test('what changes an account is asked about first, and shows at once', async () => {
   const page = await pages.open({ scene: 'admin-user' });
-  await page.click('.Users button');
+  await page.click('.Users .Row-press');
   await page.answer('dialog:confirmChoice', false);
   await page.click(button('Disable…'));
   await page.waitFor(() => fake.asked.some(([channel]) => channel === 'dialog:confirmChoice'));
@@ -60,7 +60,7 @@ test('who goes through the users by keyboard goes on in the one that opens, and 
   const page = await pages.open({ scene: 'admin-user' });
   await page.waitForText('Bo Lin');
   const focused = () => page.evaluate(() => document.activeElement?.textContent ?? '');
-  await page.evaluate(() => document.querySelector<HTMLElement>('.Users button')?.focus());
+  await page.evaluate(() => document.querySelector<HTMLElement>('.Users .Row-press')?.focus());
   await page.press('Enter');
   await page.waitFor(() => document.activeElement?.matches('.UserPage-back'));
   await page.press('Enter');

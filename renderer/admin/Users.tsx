@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type AdminUser, AdminUsersAnswer } from '../../core-contracts/account/adminAnswers.ts';
 import { Button } from '../design/Button.tsx';
-import { Card } from '../design/Card.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { SearchField } from '../design/SearchField.tsx';
 import { Answered, Nothing } from '../page/Answered.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
@@ -33,7 +33,7 @@ function Found({ query, onOpen }: { query: string; onOpen(userId: string): void 
   const first = useAnswer(() => consoleAnswer(findUsers(query), AdminUsersAnswer));
   const [more, setMore] = useState<{ users: readonly AdminUser[]; nextCursor: string | null } | null>(null);
   return (
-    <Card>
+    <section className="Users">
       <Answered of={first} lines={6}>
         {({ users, total, nextCursor }) => {
           const all = [...users, ...(more?.users ?? [])];
@@ -46,31 +46,32 @@ function Found({ query, onOpen }: { query: string; onOpen(userId: string): void 
           if (all.length === 0) return <Nothing>{t.noUsers}</Nothing>;
           return (
             <>
-              <ul className="Users">
+              <Rows isWhole>
                 {all.map(({ id, email, name, plan, status }) => (
-                  <li key={id}>
-                    <button type="button" onClick={() => onOpen(id)}>
-                      <span className="Users-who">
-                        {name || email}
-                        <span>{name ? email : ''}</span>
-                      </span>
-                      {status === 'disabled' && <span className="Users-disabled">{t.disabled}</span>}
-                      <span className="Users-plan">{planName(plan)}</span>
-                    </button>
-                  </li>
+                  <Row
+                    key={id}
+                    title={name || email}
+                    about={name && email}
+                    end={
+                      <>
+                        {status === 'disabled' && <span className="Users-disabled">{t.disabled} · </span>}
+                        {planName(plan)}
+                      </>
+                    }
+                    leads
+                    onPress={() => onOpen(id)}
+                  />
                 ))}
-              </ul>
+              </Rows>
               {cursor && (
-                <div className="Users-more">
-                  <Button kind="quiet" size="small" onClick={() => void load()}>
-                    {t.more(all.length, total ?? all.length)}
-                  </Button>
-                </div>
+                <Button kind="quiet" size="small" onClick={() => void load()}>
+                  {t.more(all.length, total ?? all.length)}
+                </Button>
               )}
             </>
           );
         }}
       </Answered>
-    </Card>
+    </section>
   );
 }

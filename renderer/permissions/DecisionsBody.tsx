@@ -1,6 +1,6 @@
 import { Button } from '../design/Button.tsx';
-import { Card, CardRow } from '../design/Card.tsx';
-import { Answered, Refused } from '../page/Answered.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
+import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { isGone, useAction } from '../page/answers.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
@@ -28,13 +28,13 @@ export function DecisionsBody({ of }: ViewProps) {
       <Answered of={decisions} lines={3}>
         {list =>
           list.length === 0 ? (
-            <p>{t.noneDecided}</p>
+            <Nothing>{t.noneDecided}</Nothing>
           ) : (
-            <Card>
+            <Rows isWhole>
               {list.map(one => (
-                <CardRow
+                <Row
                   key={one.decisionId}
-                  label={one.summary}
+                  title={one.summary}
                   about={one.undone ? t.undone : one.allowed ? t.allowed : t.refused}
                 >
                   {one.canUndo && !one.undone && (
@@ -42,9 +42,9 @@ export function DecisionsBody({ of }: ViewProps) {
                       {t.undo}
                     </Button>
                   )}
-                </CardRow>
+                </Row>
               ))}
-            </Card>
+            </Rows>
           )
         }
       </Answered>

@@ -17,7 +17,7 @@ async function theUser(at: Place) {
   const isOpen = await page.evaluate(() => document.querySelector('.UserPage-back') !== null);
   if (!isOpen) {
     await openArea(at, 'Users');
-    await page.click('.Users li:first-child button');
+    await page.click('.Users .Row-press');
   }
   return page.waitFor(() => document.querySelector('.UserPage-credits')?.closest('.Card')?.textContent);
 }

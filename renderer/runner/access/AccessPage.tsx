@@ -31,28 +31,29 @@ export function AccessPage() {
   );
   return (
     <>
-      <p className="Card-about">{t.about}</p>
-      <Answered of={log}>
-        {({ runs, local, cloud }) => (
-          <>
-            {local.state === 'failed' && (
-              <Notice kind="warning" action={retry}>
-                {t.notLocal}
-              </Notice>
-            )}
-            {cloud.state === 'failed' && (
-              <Notice kind="warning" code={cloud.code} action={retry}>
-                {t.notCloud}
-              </Notice>
-            )}
-            {runs.length === 0 && <Nothing>{t.none}</Nothing>}
-            {runs.map(run => (
-              <Run key={run.runId} run={run} />
-            ))}
-            {cloud.truncated && <p>{t.truncated}</p>}
-          </>
-        )}
-      </Answered>
+      <Section about={t.about}>
+        <Answered of={log}>
+          {({ runs, local, cloud }) => (
+            <>
+              {local.state === 'failed' && (
+                <Notice kind="warning" action={retry}>
+                  {t.notLocal}
+                </Notice>
+              )}
+              {cloud.state === 'failed' && (
+                <Notice kind="warning" code={cloud.code} action={retry}>
+                  {t.notCloud}
+                </Notice>
+              )}
+              {runs.length === 0 && <Nothing>{t.none}</Nothing>}
+            </>
+          )}
+        </Answered>
+      </Section>
+      {log.answer?.runs.map(run => (
+        <Run key={run.runId} run={run} />
+      ))}
+      {log.answer?.cloud.truncated && <p>{t.truncated}</p>}
       <KeptPictures />
     </>
   );

@@ -537,7 +537,7 @@ export const settingsScenes: Readonly<Record<string, Scene>> = {
   'settings-failed': at('account', [], all(refused)),
   'admin-sign-in': at('admin', [], { ...asAdmin, 'admin:authRequest': told({ ok: true, signedIn: false }) }),
   'admin-users': at('admin', [], asAdmin),
-  'admin-user': at('admin', [{ click: '.Users button' }], asAdmin),
+  'admin-user': at('admin', [{ click: '.Users .Row-press' }], asAdmin),
   'admin-usage': at('admin', [{ click: '.Tabs-tab:nth-child(2)' }], asAdmin),
   'admin-reports': at('admin', [{ click: '.Tabs-tab:nth-child(4)' }], asAdmin),
   'admin-access': at('admin', [{ click: '.Tabs-tab:nth-child(5)' }], asAdmin),
