@@ -15,7 +15,7 @@ async function startDesk(t: TestContext) {
   t.after(core.close);
   const desktop = createTestDesktop(core);
   await desktop.login(core.people.user);
-  const account = { token: desktop.token };
+  const account = { token: desktop.token, signsOut: false };
   const log = recordingLog();
   const bases = { bff: core.bffUrl, gateway: core.gatewayUrl };
   const { fetchJson } = createHubRequests({ log, bases, circuit: new RateLimitCircuit(log.warn, systemClock) });
@@ -24,7 +24,7 @@ async function startDesk(t: TestContext) {
     bases,
     userToken: () => account.token,
     deviceId: () => 'this device',
-    heartbeat: async () => {},
+    heartbeat: async () => void (account.signsOut && (account.token = '')),
   });
   return { core, account, handlers };
 }
@@ -55,7 +55,10 @@ test('a change of a routine carries only what it names, and a pause nothing at a
   answer();
   const nothing = { success: false, error: 'Sign in to load routines.', routines: [] };
   assert.deepEqual(await reading, nothing);
-  account.token = '';
+  Object.assign(account, { token: 'theirs', signsOut: true });
+  core.forgetRequests();
+  assert.deepEqual(await handlers['routines:list'](), nothing, 'whoever signs out before it is sent asks nothing');
+  assert.deepEqual(core.requests(), []);
   assert.deepEqual(await handlers['routines:list'](), nothing);
 });
 
