@@ -6,6 +6,7 @@ import { gunzipSync } from 'node:zlib';
 import { commandRoutes } from '../core-contracts/commands/routes.ts';
 import { signedDeviceRoutes } from '../core-contracts/device-node/routes.ts';
 import { projectRoutes } from '../core-contracts/projects/routes.ts';
+import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import {
@@ -200,7 +201,11 @@ test('a project gets a folder on this computer, and moves into one that the pers
   await wholeAnswer(page);
   mkdirSync(join(desk.folder, 'photos'));
   await electron.answerOpenDialog([join(desk.folder, 'photos')]);
+  desk.core.steer(runRoutes.create, { status: 503, times: 1 });
   await page.click(button('Choose a folder…'));
+  // The folder stays chosen.
+  await page.waitForText('The folder is chosen, but the work hasn’t gone on yet.');
+  await page.click(button('Try again'));
   await page.waitForText('Please go on there.');
   await wholeAnswer(page);
   assert.ok(!(await page.evaluate(() => document.body.textContent.includes('To go on with'))));

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { subtaskRoutes } from '../core-contracts/conversations/routes.ts';
+import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -85,6 +86,10 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.waitFor(() => document.querySelector('.TaskView-actions button')?.textContent === 'Go on');
   // It has come in the place of another one: nobody presses it sooner than they have seen it.
   await pause(500);
+  // Core has begun, and its answer is lost: that work is stopped, and the next press begins another.
+  desk.core.steer(runRoutes.create, { lose: 'error', times: 1 });
+  await page.click('.TaskView-actions button');
+  await page.waitForText('This task can’t go on now.');
   await page.click('.TaskView-actions button');
   await page.waitForText('Please go on with this task.');
   assert.match(await wholeAnswer(page), /14 things/);

@@ -32,7 +32,7 @@ import type { PrepareAttachments, PreparedMessage } from '../attachments/sendAtt
 import type { ConversationScopes } from '../shared/core-requests/chatRequests.ts';
 import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
 import { logger } from '../shared/platform/logger.ts';
-import { neverSent } from '../shared/platform/lostAnswers.ts';
+import { neverSent, noteFound } from '../shared/platform/lostAnswers.ts';
 import { createAttachmentRegistration } from './attachmentRegistration.ts';
 import type { HeldConversation, HeldConversations } from './heldConversations.ts';
 import type { RunCancel } from './runCancel.ts';
@@ -461,7 +461,10 @@ export function createChatSend(options: ChatSendOptions) {
         const again = await create(sending, body).catch(() => null);
         return again?.success ? again : { success: true, runId: target.runId };
       }
-      const told = (isAtCore: boolean) => (isAtCore && !ended.aborted ? { ...answer, wasStopped: true } : answer);
+      const told = (isAtCore: boolean) => {
+        noteFound();
+        return isAtCore && !ended.aborted ? { ...answer, wasStopped: true } : answer;
+      };
       if (found || error instanceof RunCreateHttpError) return told(found);
       const { newlyRegisteredRefs: _, ...bare } = target;
       attempts.begin(bare);

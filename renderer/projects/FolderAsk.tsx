@@ -13,6 +13,7 @@ import {
 } from '../../core-adapter/projects/projectFolderContracts.ts';
 import { own } from '../../shared/reading/read.ts';
 import { onOneLine } from '../../shared/shownText.ts';
+import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner/runner.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { useAction } from '../page/answers.ts';
@@ -21,8 +22,9 @@ import type { AnswerPartProps } from '../page/slots.ts';
 import { FolderRefused } from '../runner/folders/FolderRefused.tsx';
 import { FolderTrouble, isReady } from '../runner/folders/FolderState.tsx';
 import { useFolders } from '../runner/folders/useFolders.ts';
-import { api, ask, isRefusal } from '../state/bridge.ts';
+import { api, ask, isUnclear } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { Moved } from './Moved.tsx';
 import { projectsWords } from './parts/projectsWords.ts';
@@ -77,26 +79,47 @@ function Wanted({ projectId, name }: { projectId: string; name: string }) {
 /** The work can't go on without a folder of the person's own. Once they have chosen one, it does. */
 function Needed({ chat, need }: { chat: string; need: AssistantRunBindFolderNeed }) {
   const t = useWords(projectsWords);
+  const common = useWords(commonWords);
   const { projectId, name, resumeRunId } = need;
   const folders = useFolders().answer;
-  const choosing = useAction(async () => {
-    const title = t.chooseFolder.replace('…', '');
-    const bound = await operationAnswer(
-      api.localRunner.bindFolder({ title, ...(projectId !== null && { projectId }) }),
-    );
-    if (isRefusal(bound) || !isReady(bound.binding)) return bound;
-    const options = { projectId: bound.binding.projectId!, ...(resumeRunId !== null && { resumeRunId }) };
-    const sent = await api.chat.send(t.goOnThere, chat, [], options);
-    return isRefusal(sent) ? sent : bound;
-  });
+  const choosing = useAction(() =>
+    operationAnswer(
+      api.localRunner.bindFolder({
+        title: t.chooseFolder.replace('…', ''),
+        ...(projectId !== null && { projectId }),
+      }),
+    ),
+  );
+  const goingOn = useAction((there: string) =>
+    api.chat.send(t.goOnThere, chat, [], { projectId: there, ...(resumeRunId !== null && { resumeRunId }) }),
+  );
+  const goOnIn = async (folder: LocalRunnerBindingSummary) => isReady(folder) && goingOn.run(folder.projectId!);
+  async function choose() {
+    const bound = await choosing.run();
+    if (bound) await goOnIn(bound.binding);
+  }
   const { answer, refusal } = choosing;
+  if (answer && goingOn.refusal) {
+    return (
+      <Notice
+        kind="warning"
+        action={
+          <Button size="small" busy={goingOn.isBusy} onClick={() => void goOnIn(answer.binding)}>
+            {common.retry}
+          </Button>
+        }
+      >
+        {isUnclear(goingOn.refusal) ? common.unclear : t.notGoneOn}
+      </Notice>
+    );
+  }
   if (answer) return <FolderTrouble folder={answer.binding} />;
   if (projectId !== null && folders?.some(one => one.projectId === projectId)) return null;
   return (
     <>
       <Notice
         action={
-          <Button size="small" busy={choosing.isBusy} onClick={() => void choosing.run()}>
+          <Button size="small" busy={choosing.isBusy} onClick={() => void choose()}>
             {t.chooseFolder}
           </Button>
         }

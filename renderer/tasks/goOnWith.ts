@@ -1,8 +1,8 @@
 import { markPlace } from '../page/markPlace.ts';
-import { api, isRefusal } from '../state/bridge.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 
-/** The message of each task that is taken up: asked again after a lost answer, it is the same one. */
+/** The message with which each task is being taken up: two buttons may do it. One that failed is over, and never sent again. */
 const asked = new Map<string, string>();
 
 /** Takes up a long task again, in its own chat. */
@@ -15,9 +15,9 @@ export async function goOnWith(taskId: string, chat: string, words: string) {
   const clientMessageId = asked.get(taskId) ?? crypto.randomUUID();
   asked.set(taskId, clientMessageId);
   const options = { clientMessageId, agentTaskReference: { taskId } }; // assumed
-  const sent = await api.chat.send(words, chat, [], options);
-  if (isRefusal(sent)) return sent;
+  const sent = await ask(api.chat.send(words, chat, [], options));
   asked.delete(taskId);
+  if (isRefusal(sent)) return sent;
   if (isStillHere()) route.openChat(chat);
   return sent;
 }

@@ -51,6 +51,10 @@ export const projectsWords = {
   },
   /** Sent as the person's message. */
   goOnThere: { zh: '我选好了文件夹，请在那里继续。', en: 'I have chosen a folder. Please go on there.' },
+  notGoneOn: {
+    zh: '文件夹已选好，但工作还没有继续。',
+    en: 'The folder is chosen, but the work hasn’t gone on yet.',
+  },
   updateFirst: {
     zh: '这次的文件留在了云端：你电脑上的 VeskBrell 需要先更新，才能为项目创建文件夹。',
     en: 'The files stayed in the cloud this time. VeskBrell on your computer needs an update before it can make folders for projects.',
