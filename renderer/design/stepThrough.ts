@@ -12,19 +12,20 @@ export function stepThrough(event: KeyboardEvent<HTMLElement>, buttons = 'button
   const step = KEYS[event.key];
   const from = event.target as HTMLElement;
   if (!step || !from.matches(buttons)) return;
-  const centre = (one: Element) => {
-    const { left, top, width, height } = one.getBoundingClientRect();
-    return [left + width / 2, top + height / 2] as const;
-  };
   const [right, down] = step;
-  const [x, y] = centre(from);
+  const here = from.getBoundingClientRect();
   let nearest: { one: HTMLElement; far: number } | null = null;
   for (const one of event.currentTarget.querySelectorAll<HTMLElement>(buttons)) {
-    const [atX, atY] = centre(one);
-    const along = (atX - x) * right + (atY - y) * down;
-    const aside = Math.abs((atX - x) * down) + Math.abs((atY - y) * right);
-    const far = along + aside * 4;
-    if (along > 1 && (!nearest || far < nearest.far)) nearest = { one, far };
+    const there = one.getBoundingClientRect();
+    const along =
+      (there.left + there.right - here.left - here.right) * right +
+      (there.top + there.bottom - here.top - here.bottom) * down;
+    // Rows are of different widths: what lies before it at all is not aside.
+    const aside = down
+      ? Math.max(there.left - here.right, here.left - there.right, 0)
+      : Math.max(there.top - here.bottom, here.top - there.bottom, 0);
+    const far = along / 2 + aside * 4;
+    if (along > 2 && (!nearest || far < nearest.far)) nearest = { one, far };
   }
   if (!nearest) return;
   event.preventDefault();
