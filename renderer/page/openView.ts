@@ -25,6 +25,12 @@ export const front = createStore({ isPage: false });
 
 /** Where the focus goes back to when the view is closed. */
 const openers = new WeakMap<object, Element>();
+/** A menu is gone by then, and its button still there. */
+function lasting(opener: Element): Element {
+  const menu = opener.closest('[role="menu"]');
+  const button = menu && document.getElementById(menu.getAttribute('aria-labelledby') ?? '');
+  return button ? lasting(button) : opener;
+}
 
 /**
  * Shows a view that the person asked for, beside what is open. `ref` is plain data, as its feature reads it. After a request
@@ -36,7 +42,7 @@ export function openView(kind: string, ref: unknown = null, home = openHome()) {
   front.set({ isPage: false });
   const { tabs, shown } = panes.of(home);
   const { activeElement } = document;
-  if (activeElement && activeElement !== document.body) openers.set(tabs[shown]!, activeElement);
+  if (activeElement && activeElement !== document.body) openers.set(tabs[shown]!, lasting(activeElement));
 }
 
 /** What was chosen under “+”, or in the empty pane. */
