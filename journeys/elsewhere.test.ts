@@ -73,7 +73,7 @@ test('after a restart a chat that was left with a question still says so, until 
   await isIn(page);
   await mark(page, 'Your turn', asking);
   await page.click('.SideRow:has(.SideRow-badge)');
-  await page.waitFor(() => document.querySelector('.TasksPage-list')?.textContent?.includes('For how many people?'));
+  await page.waitFor(() => document.querySelector('.PlacePage .Rows')?.textContent?.includes('For how many people?'));
   await page.click(`[data-conversation="${asking}"]`);
   await page.waitFor(() => document.querySelector('[placeholder^="Write your answer"]') !== null);
   await say(page, 'Four');

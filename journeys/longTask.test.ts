@@ -38,13 +38,10 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.waitForText('/budget');
 
   await page.click('.SideRow');
-  await page.waitFor(
-    () => document.querySelector('[data-whole] button[data-kind="primary"]:not([aria-disabled])') !== null,
-  );
-  await page.click(button('Add 50 credits'));
+  await decide(page, 'Add 50 credits');
   await page.waitForText('Finished');
-  await page.waitFor(() => document.querySelector('[data-whole]') === null);
-  await page.click(button('Open chat'));
+  await page.waitFor(() => !document.querySelector('.AskRow')?.textContent?.includes('Add 50 credits'));
+  await page.click('.TasksPart .Row-press');
   assert.match(await wholeAnswer(page), /packing list is written/);
 
   desk.core.runs.pace(4);
@@ -70,9 +67,9 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.waitForText('Waits for a computer to come online');
   desk.core.runs.pace(200);
   desk.core.runs.play(desk.core.runs.of(desk.core.people.user.userId)[0]!.run.runId);
-  await page.waitFor(() => document.querySelectorAll('.TasksPage-list > [data-new]').length > 0);
+  await page.waitFor(() => document.querySelector('.Row[data-is="new"]') !== null);
   await page.click(button('Mark all as seen'));
-  await page.waitFor(() => document.querySelector('.TasksPage-list > [data-new]') === null);
+  await page.waitFor(() => document.querySelector('.Row[data-is="new"]') === null);
   await page.press('Escape');
   assert.match(await wholeAnswer(page), /came back/);
 
@@ -80,7 +77,8 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.waitForText('Working on it');
   await page.click('.SideRow');
   await page.waitForText('Seems to be stuck');
-  await page.click(button('Details'));
+  await page.click('.Row[data-is="turn"] .IconButton');
+  await page.click({ role: 'menuitem', name: 'Details' });
   await page.waitForText('Tried 5 times');
   await page.click('.TaskView-actions button');
   await page.waitFor(() => document.querySelector('.TaskView-actions button')?.textContent === 'Go on');

@@ -36,6 +36,9 @@ export const asks = createPile<Ask>(oldestFirst);
 export const notices = createPile<Ask>(oldestFirst);
 export const ongoingWork = createPile<OngoingWork>(list => list);
 
+/** Of several questions of a chat the one that the person has just chosen elsewhere: it is shown there first. */
+export const chosenAsk = createStore<{ id: string | null }>({ id: null });
+
 // What one person was asked is never shown to the next.
 session.onIdentity(() => {
   asks.clear();

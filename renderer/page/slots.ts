@@ -110,14 +110,16 @@ export interface Ask {
   about?: Text;
   /** What `Fields` shows that it is about, such as a command: who only hears the question is told it, too. */
   subject?: string;
+  /** Its kind, in place of the shield. */
+  icon?: Icon;
   /** In a word, such as “payment”: “Waits for you: payment”. */
   what?: Text;
-  /** In place of the shield. */
-  icon?: Icon;
   /** The run that waits for it: the bar over the page that the run uses says so, too. */
   runId?: string | null;
   /** The assistant has asked it in its answer: without choices the message field is all that it needs. */
   isInAnswer?: boolean;
+  /** It wants the person's own words, wherever they are written. */
+  isInWords?: boolean;
   /** The first is the one that the person most likely wants. A refusal is told in the card, which stays. */
   choices: readonly AskChoice[];
   /** Several reports of one thing ask the same: only the first of a chat is shown. */
@@ -149,7 +151,11 @@ export interface OngoingWork {
   id: string;
   /** Null stands in every chat. */
   chat: string | null;
+  /** Its kind, for who looks at all that goes on. */
+  icon?: Icon;
   words: Text;
+  /** Where it comes from, or what it waits for. */
+  about?: Text;
   progress?: readonly [done: number, of: number];
   /** Somebody uses the desktop: a bar of its own, since there is no view over which it could lie. */
   hand?: Hand;

@@ -19,10 +19,13 @@ const CONTROL = [
 ].join();
 const controlOf = (target: EventTarget | null) => (target instanceof Element ? target.closest(CONTROL) : null);
 
-/** What stops, sends, takes away or answers a question. Anywhere else a press that went astray is soon made good. */
+/**
+ * What stops, sends, takes away or answers a question, and all of the list of tasks, which moves whenever one begins, asks or
+ * ends. Anywhere else a press that went astray is soon made good.
+ */
 const WEIGHTY = [
   '[data-kind="danger"], [data-danger], .Composer-stop, .Composer-send, .NowLine button, .AskChoices button',
-  '.UndoButton',
+  '.UndoButton, .TasksPart button',
 ].join();
 
 /** Nobody sees something new and presses it sooner. */
@@ -86,6 +89,8 @@ function restingPointer() {
     onPointerDown({ timeStamp, pointerType }: PointerEvent) {
       isStray = pointerType === 'mouse' && timeStamp - (seen.get(under) ?? Number.NEGATIVE_INFINITY) < SEEN_AFTER_MS;
     },
+    /** Menus open before the button is let go. */
+    isStrayStart: ({ target }: MouseEvent): boolean => isStray && controlOf(target)?.matches(WEIGHTY) === true,
     /** `detail` counts the clicks: the second of a double click is meant for what the first one met. */
     isStrayClick({ detail, target }: MouseEvent): boolean {
       const control = controlOf(target);
@@ -108,6 +113,7 @@ export function ignoreStrayPresses(page: Document): () => void {
   hear('pointermove', pointer.onPointerMove);
   hear('pointerover', pointer.onPointerOver);
   hear('pointerdown', pointer.onPointerDown);
+  hear('mousedown', event => pointer.isStrayStart(event) && drop(event));
   hear('click', event => pointer.isStrayClick(event) && drop(event));
   hear('keydown', event => isStrayKey(event) && drop(event));
   return () => end.abort();

@@ -26,7 +26,7 @@ export interface ConversationChanges {
   pinned?: boolean;
 }
 
-export const isUntitled = ({ label }: Conversation) => label === UNTITLED_CONVERSATION;
+export const isUntitled = ({ label }: Pick<Conversation, 'label'>) => label === UNTITLED_CONVERSATION;
 
 function changedBy(conversation: Conversation, { title, pinned }: ConversationChanges): Conversation {
   const { pinned: was, ...rest } = conversation;

@@ -8,6 +8,7 @@ import { record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { CheckIcon, ClockIcon } from '../design/icons.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import type { ViewProps } from '../page/slots.ts';
@@ -19,7 +20,6 @@ import './TaskView.css';
 import { goals } from './goalStores.ts';
 import { dollars, stateOf } from './goals.ts';
 import { goalWords } from './goalWords.ts';
-import './TasksPage.css';
 
 const readRef = record({ taskId: text(200) });
 const SHOWN = 20;
@@ -81,20 +81,20 @@ function Goal({ detail: { task, iterations, interjections } }: { detail: Continu
       <Refused refusal={controlling.refusal}>{t.notDone}</Refused>
       <section>
         <h2>{t.doneWhen}</h2>
-        <ul className="TasksPage-list">
+        <Rows isWhole label={t.doneWhen}>
           {criteria.items.map(({ key, text: words, status: state, checkKind }) => (
-            <li key={key} data-whole="">
-              {state === 'met' ? <CheckIcon /> : <ClockIcon />}
-              <div>
-                <p>{words}</p>
-                {state === 'met' && <small>{t.met}</small>}
-              </div>
+            <Row
+              key={key}
+              icon={state === 'met' ? CheckIcon : ClockIcon}
+              title={words}
+              about={state === 'met' && t.met}
+            >
               {isGoing && checkKind === 'manual' && state !== 'met' && criteria.state === 'confirmed' && (
                 <Button {...does('mark_manual_met', key)}>{t.met}</Button>
               )}
-            </li>
+            </Row>
           ))}
-        </ul>
+        </Rows>
       </section>
       {done.length > 0 && (
         <section>

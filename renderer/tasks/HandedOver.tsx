@@ -1,6 +1,7 @@
 /** Work that the person left on another device, to be taken up here. */
 import { Button } from '../design/Button.tsx';
-import { PhoneIcon } from '../design/icons.tsx';
+import { DeviceIcon } from '../design/icons.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { isGone, useAction } from '../page/answers.ts';
 import { markPlace } from '../page/markPlace.ts';
@@ -9,6 +10,7 @@ import { api } from '../state/bridge.ts';
 import { conversations, route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { type Handoff, listHandoffs } from './handOver.ts';
+import { Part } from './Part.tsx';
 import { routineWords } from './routineWords.ts';
 
 export function HandedOver() {
@@ -19,14 +21,13 @@ export function HandedOver() {
   const handoffs = here ? (answer ?? []).filter(one => one.originDeviceId !== here.deviceId) : [];
   if (handoffs.length === 0) return null;
   return (
-    <section>
-      <h2>{t.handedOver}</h2>
-      <ul className="TasksPage-list">
+    <Part title={t.handedOver}>
+      <Rows label={t.handedOver}>
         {handoffs.map(one => (
           <HandoffRow key={one.id} of={one} again={again} />
         ))}
-      </ul>
-    </section>
+      </Rows>
+    </Part>
   );
 }
 
@@ -50,15 +51,14 @@ function HandoffRow({ of: { id, title, conversationId }, again }: RowProps) {
     if (isStillHere()) route.openChat(conversationId);
   }
   return (
-    <li>
-      <PhoneIcon />
-      <div>
-        <p>{title ?? t.work}</p>
-        <Refused refusal={taking.refusal}>{t.notDone}</Refused>
-      </div>
+    <Row
+      icon={DeviceIcon}
+      title={title ?? t.work}
+      below={taking.refusal && <Refused refusal={taking.refusal}>{t.notDone}</Refused>}
+    >
       <Button size="small" busy={taking.isBusy} onClick={() => void take()}>
         {t.carryOn}
       </Button>
-    </li>
+    </Row>
   );
 }

@@ -1,36 +1,41 @@
 /** Long tasks of agents: those that go on, and those that are over. */
+import { memo } from 'react';
 import type { AssistantAgentTaskPause } from '../../core-adapter/run-step-facts/agent-task/agentTaskState.ts';
 import { Button } from '../design/Button.tsx';
-import { CheckIcon, CloseIcon, TasksIcon } from '../design/icons.tsx';
+import { AlertIcon, CheckIcon, CloseIcon, TasksIcon } from '../design/icons.tsx';
+import { MenuItem } from '../design/Menu.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { isGone, isSo, useAction } from '../page/answers.ts';
+import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { type Text, useLanguage, useText, useWords } from '../words/useWords.ts';
 import { goOnWith } from './goOnWith.ts';
+import { Ago, Since, Steps } from './HowFar.tsx';
+import './LongTasks.css';
+import { Part } from './Part.tsx';
 import { taskList } from './stores.ts';
 import { isEnded, type ListedTask } from './taskList.ts';
 import { tasksWords } from './tasksWords.ts';
 
+/** How far it is, and for how long it has been at work. */
 const useAbout = () => {
   const t = useWords(tasksWords);
   const say = useText();
   const language = useLanguage();
   const figure = (value: number) => value.toLocaleString(language === 'zh' ? 'zh-CN' : 'en');
-  return ({ currentStep, plan, budget, isStuck, view }: ListedTask) => {
-    const { currentStep: at, totalSteps: of } = { currentStep: 0, totalSteps: 0, ...plan };
-    return [
+  return ({ currentStep, budget, isStuck, view }: ListedTask) =>
+    [
       isStuck && t.stuck,
       view?.pause && say(pauseWords(view.pause)),
-      at && of && t.stepOf(at, of),
       currentStep,
       budget && budget.limitCredits > 0 && t.credits(figure(budget.spentCredits), figure(budget.limitCredits)),
     ]
       .filter(Boolean)
       .join(' · ');
-  };
 };
 
 /** What it waits for, in Core's own words where it has any. */
@@ -46,20 +51,11 @@ const PAUSES: Readonly<Record<string, Text>> = {
 
 interface TaskProps {
   task: ListedTask;
-  /** Of its chat, where that is in the list. */
-  title: string | undefined;
+  name: string;
 }
 
-/** Its details, beside the list. */
-function Details({ task: { taskId, runId, conversationId: chat, conversationTitle }, title }: TaskProps) {
-  const t = useWords(tasksWords);
-  const ref = { taskId, runId, chat, title: title || conversationTitle || t.untitled };
-  return (
-    <Button size="small" kind="quiet" onClick={() => openView('task', ref)}>
-      {t.details}
-    </Button>
-  );
-}
+const openDetails = ({ taskId, runId, conversationId: chat }: ListedTask, title: string) =>
+  openView('task', { taskId, runId, chat, title });
 
 export const useStop = (runId: string) =>
   useAction(
@@ -68,63 +64,73 @@ export const useStop = (runId: string) =>
     async () => (await isGone(taskList.load, one => one.runId === runId && !isEnded(one))) || null,
   );
 
-export function RunningTask({ task, title }: TaskProps) {
+export const RunningTask = memo(({ task, name }: TaskProps) => {
   const t = useWords(tasksWords);
   const about = useAbout();
-  const { conversationId, conversationTitle, runId, isStuck } = task;
+  const { conversationId, runId, isStuck, plan, startedAt } = task;
   const stopping = useStop(runId);
+  const { currentStep: at, totalSteps: of } = { currentStep: 0, totalSteps: 0, ...plan };
   return (
-    <li data-turn={isStuck ? '' : undefined}>
-      <TasksIcon />
-      <div>
-        <p>{title || conversationTitle || t.untitled}</p>
-        <small>{about(task)}</small>
-        <Refused refusal={stopping.refusal}>{t.notStopped}</Refused>
-      </div>
-      <Details task={task} title={title} />
-      <Button size="small" kind="quiet" busy={stopping.isBusy} onClick={() => void stopping.run().then(taskList.load)}>
-        {t.stop}
-      </Button>
-      <Button size="small" onClick={() => route.openChat(conversationId)}>
-        {t.openChat}
-      </Button>
-    </li>
+    <Row
+      icon={TasksIcon}
+      is={isStuck ? 'turn' : undefined}
+      title={name}
+      about={stopping.isBusy ? t.stopping : about(task)}
+      end={at && of ? <Steps at={at} of={of} /> : <Since at={startedAt} />}
+      onPress={() => route.openChat(conversationId)}
+      below={stopping.refusal && <Refused refusal={stopping.refusal}>{t.notStopped}</Refused>}
+    >
+      <MoreMenu of={name}>
+        <MenuItem onClick={() => openDetails(task, name)}>{t.details}</MenuItem>
+        <MenuItem disabled={stopping.isBusy} onClick={() => void stopping.run().then(taskList.load)}>
+          {t.stop}
+        </MenuItem>
+      </MoreMenu>
+    </Row>
   );
-}
+});
 
-function EndedTask({ task, title, isNew }: TaskProps & { isNew: boolean }) {
+const EndedTask = memo(({ task, name, isNew }: TaskProps & { isNew: boolean }) => {
   const t = useWords(tasksWords);
-  const { taskId, conversationId, conversationTitle, group, state, continuable, updatedAt } = task;
-  const language = useLanguage();
+  const { taskId, conversationId, group, state, continuable, updatedAt, stepCount, plan } = task;
   const goingOn = useAction(() => goOnWith(taskId, conversationId, t.goOnWith));
   const isDone = group === 'completed';
-  const end = isDone ? t.done : state === 'cancelled' ? t.stopped : t.failed;
-  const at = updatedAt && new Date(updatedAt).toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
+  const { currentStep: at, totalSteps: of } = { currentStep: 0, totalSteps: 0, ...plan };
+  const end = isDone
+    ? [stepCount > 0 ? t.doneIn(stepCount) : t.done]
+    : [state === 'cancelled' ? t.stopped : t.failed, at && of && t.endedAt(at, of)];
   return (
-    <li data-new={isNew || undefined}>
-      {isDone ? <CheckIcon /> : <CloseIcon />}
-      <div>
-        <p>
-          {title || conversationTitle || t.untitled}
-          {isNew && <span className="Unseen"> · {t.isNew}</span>}
-        </p>
-        <small>{[end, at].filter(Boolean).join(' · ')}</small>
-        <Refused refusal={goingOn.refusal}>{t.notGoingOn}</Refused>
-      </div>
-      <Details task={task} title={title} />
+    <Row
+      icon={isDone ? CheckIcon : state === 'cancelled' ? CloseIcon : AlertIcon}
+      is={isNew ? 'new' : undefined}
+      title={name}
+      about={end.filter(Boolean).join(' · ')}
+      end={
+        <>
+          {updatedAt && <Ago at={updatedAt} />}
+          {isNew && (
+            <span className="NewMark">
+              <span className="Unseen">{t.isNew}</span>
+            </span>
+          )}
+        </>
+      }
+      onPress={() => route.openChat(conversationId)}
+      below={goingOn.refusal && <Refused refusal={goingOn.refusal}>{t.notGoingOn}</Refused>}
+    >
       {continuable && (
         <Button size="small" busy={goingOn.isBusy} onClick={() => void goingOn.run().then(taskList.load)}>
           {t.goOn}
         </Button>
       )}
-      <Button size="small" kind={continuable ? 'quiet' : 'plain'} onClick={() => route.openChat(conversationId)}>
-        {t.openChat}
-      </Button>
-    </li>
+      <MoreMenu of={name}>
+        <MenuItem onClick={() => openDetails(task, name)}>{t.details}</MenuItem>
+      </MoreMenu>
+    </Row>
   );
-}
+});
 
-export function EndedTasks({ titleOf }: { titleOf(id: string): string | undefined }) {
+export function EndedTasks({ nameOf }: { nameOf(task: ListedTask): string }) {
   const t = useWords(tasksWords);
   const tasks = useStore(taskList, held => held.tasks);
   const reminders = useStore(taskList, held => held.reminders);
@@ -138,32 +144,33 @@ export function EndedTasks({ titleOf }: { titleOf(id: string): string | undefine
   if (ended.length === 0) return null;
   const unread = reminders.filter(one => !one.read);
   return (
-    <section>
-      <div className="TasksPage-head">
-        <h2>{t.finished}</h2>
-        {unread.length > 0 && (
+    <Part
+      title={t.finished}
+      action={
+        unread.length > 0 && (
           <Button size="small" kind="quiet" busy={seeing.isBusy} onClick={() => void seeing.run()}>
             {t.seeAll}
           </Button>
-        )}
-      </div>
+        )
+      }
+    >
       <Refused refusal={seeing.refusal}>{t.notSeen}</Refused>
-      <ul className="TasksPage-list">
+      <Rows label={t.finished}>
         {ended.map(task => (
           <EndedTask
             key={task.taskId}
             task={task}
-            title={titleOf(task.conversationId)}
+            name={nameOf(task)}
             isNew={unread.some(one => one.taskId === task.taskId || one.runId === task.runId)}
           />
         ))}
-      </ul>
+      </Rows>
       {hasMore && (
         <Button size="small" kind="quiet" busy={loading.isBusy} onClick={() => void loading.run()}>
           {t.showMore}
         </Button>
       )}
       <Refused refusal={loading.refusal}>{t.noMore}</Refused>
-    </section>
+    </Part>
   );
 }

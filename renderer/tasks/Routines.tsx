@@ -2,9 +2,11 @@
 import { useState } from 'react';
 import type { Routine } from '../../core-adapter/tasks/routines.ts';
 import type { RoutineListAnswer } from '../../window-contract/requests/routines.ts';
+import { whenOf } from '../account/dates.ts';
 import { Button } from '../design/Button.tsx';
-import { ClockIcon } from '../design/icons.tsx';
-import { MenuItem } from '../design/Menu.tsx';
+import { ClockIcon, PlusIcon } from '../design/icons.tsx';
+import { MenuItem, MenuSeparator } from '../design/Menu.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { isGone, isSo, useAction } from '../page/answers.ts';
@@ -16,8 +18,9 @@ import { api } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
 import { listed } from '../words/joined.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
+import { usePassingTime } from './HowFar.tsx';
+import { Part } from './Part.tsx';
 import { RoutineDialog, weekdays } from './RoutineDialog.tsx';
-import './Routines.css';
 import { routineWords } from './routineWords.ts';
 
 export function Routines() {
@@ -29,28 +32,29 @@ export function Routines() {
   // This Core has none.
   if (!answer && refusal?.status === 404) return null;
   return (
-    <section>
-      <div className="TasksPage-head">
-        <h2>{t.routines}</h2>
-        <Button size="small" onClick={() => setOpen('new')}>
+    <Part
+      title={t.routines}
+      action={
+        <Button size="small" kind="quiet" icon={PlusIcon} onClick={() => setOpen('new')}>
           {t.add}
         </Button>
-      </div>
+      }
+    >
       <Answered of={listed} lines={2}>
         {({ routines }) =>
           routines.length === 0 ? (
             <Nothing>{t.about}</Nothing>
           ) : (
-            <ul className="TasksPage-list">
+            <Rows label={t.routines}>
               {routines.map(one => (
                 <RoutineRow key={one.id} routine={one} onEdit={() => setOpen(one)} again={again} />
               ))}
-            </ul>
+            </Rows>
           )
         }
       </Answered>
       {open && <RoutineDialog routine={open === 'new' ? null : open} onClose={() => setOpen(null)} onSaved={again} />}
-    </section>
+    </Part>
   );
 }
 
@@ -72,7 +76,7 @@ function RoutineRow({ routine, onEdit, again }: RowProps) {
   const t = useWords(routineWords);
   const common = useWords(commonWords);
   const language = useLanguage();
-  const { id, name, enabled, nextRunAt, lastRunAt, lastRunStatus, schedule } = routine;
+  const { id, name, nextRunAt, lastRunAt, lastRunStatus, schedule } = routine;
   const list = async () => (await again())?.routines ?? null;
   const now = async () => (await list())?.find(one => one.id === id) ?? null;
   const switching = useChanges({ answer: routine, again: now }, part => api.routines.update(id, part));
@@ -87,14 +91,11 @@ function RoutineRow({ routine, onEdit, again }: RowProps) {
   );
   const { recurrence, weekday, timeOfDay, cronExpression } = schedule;
   const day = recurrence === 'weekly' && weekday !== undefined ? weekdays(language)[weekday] : null;
-  const shown = (at: string | undefined) => {
-    const date = new Date(at ?? '');
-    return Number.isNaN(date.getTime())
-      ? at
-      : date.toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
+  const shown = (at: string, isExact: boolean) => {
+    const date = new Date(at);
+    if (Number.isNaN(date.getTime())) return at;
+    return isExact ? date.toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' }) : whenOf(at, language);
   };
-  const [next, last] = [shown(nextRunAt), shown(lastRunAt)];
-  const lastWords = NOT_DONE.has(lastRunStatus ?? '') ? t.lastNotDone : t.last;
   const when =
     recurrence === 'custom_cron' && isInWords(schedule)
       ? schedule.humanSummary
@@ -102,6 +103,13 @@ function RoutineRow({ routine, onEdit, again }: RowProps) {
           [t[recurrence], day, timeOfDay ?? cronExpression].flatMap(part => part || []),
           language,
         );
+  // Once Core tells of that run, its own words say so.
+  const [startedAfter, setStartedAfter] = useState<string>();
+  async function runNow() {
+    setStartedAfter(lastRunAt);
+    await running.run();
+    void again();
+  }
   async function remove() {
     const isSure = await api.dialog.confirmChoice({
       message: t.sureToDelete(name),
@@ -110,27 +118,39 @@ function RoutineRow({ routine, onEdit, again }: RowProps) {
     });
     if (isSure && (await removing.run())) again();
   }
+  const refusal = switching.refusal ?? running.refusal ?? removing.refusal;
+  const isOn = (switching.shown ?? routine).enabled;
+  const about = usePassingTime(() => {
+    // Of most the schedule tells the time of day.
+    const next = nextRunAt && t.next(shown(nextRunAt, recurrence === 'once' || recurrence === 'custom_cron'));
+    const last = lastRunAt && shown(lastRunAt, false);
+    const hasFailed = NOT_DONE.has(lastRunStatus ?? '');
+    // What went wrong stands where it is never cut off.
+    return [last && hasFailed && t.lastNotDone(last), when, isOn ? next : t.paused, last && !hasFailed && t.last(last)]
+      .filter(Boolean)
+      .join(' · ');
+  });
   return (
-    <li aria-busy={removing.isBusy}>
-      <ClockIcon />
-      <div>
-        <p>{name}</p>
-        <small>{[when, enabled ? next && t.next(next) : t.paused].filter(Boolean).join(' · ')}</small>
-        {last && <small>{lastWords(last)}</small>}
-        <Refused refusal={switching.refusal ?? running.refusal ?? removing.refusal}>{t.notDone}</Refused>
-      </div>
-      <Button size="small" kind="quiet" busy={running.isBusy} onClick={() => void running.run().then(again)}>
-        {running.answer ? t.started : t.runNow}
-      </Button>
-      <Switch
-        label={t.isOn(name)}
-        checked={(switching.shown ?? routine).enabled}
-        onChecked={on => void switching.change({ enabled: on })}
-      />
+    <Row
+      icon={ClockIcon}
+      is={isOn ? undefined : 'off'}
+      title={name}
+      about={about}
+      end={running.answer && startedAfter === lastRunAt && t.started}
+      onPress={onEdit}
+      below={refusal && <Refused refusal={refusal}>{t.notDone}</Refused>}
+    >
+      <Switch label={t.isOn(name)} checked={isOn} onChecked={on => void switching.change({ enabled: on })} />
       <MoreMenu of={name}>
+        <MenuItem disabled={running.isBusy} onClick={() => void runNow()}>
+          {t.runNow}
+        </MenuItem>
         <MenuItem onClick={onEdit}>{t.change}</MenuItem>
-        <MenuItem onClick={() => void remove()}>{common.delete}</MenuItem>
+        <MenuSeparator />
+        <MenuItem isDanger disabled={removing.isBusy} onClick={() => void remove()}>
+          {common.delete}
+        </MenuItem>
       </MoreMenu>
-    </li>
+    </Row>
   );
 }

@@ -4,6 +4,7 @@ import { record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { CheckIcon, CloseIcon } from '../design/icons.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import type { ViewProps } from '../page/slots.ts';
@@ -14,7 +15,6 @@ import { useLanguage, useText, useWords } from '../words/useWords.ts';
 import { goOnWith } from './goOnWith.ts';
 import { pauseWords, useStop } from './LongTasks.tsx';
 import { taskList } from './stores.ts';
-import './TasksPage.css';
 import './TaskView.css';
 import { tasksWords } from './tasksWords.ts';
 
@@ -109,17 +109,16 @@ function Steps({ heading, Icon, steps, detailOf, t }: StepsProps) {
   return (
     <section>
       <h2>{heading}</h2>
-      <ul className="TasksPage-list">
+      <Rows isWhole label={heading}>
         {steps.map(step => (
-          <li key={step.stepKey} data-whole="">
-            <Icon />
-            <div>
-              <p>{step.title}</p>
-              <small>{[step.attempt > 1 && t.tries(step.attempt), detailOf(step)].filter(Boolean).join(' · ')}</small>
-            </div>
-          </li>
+          <Row
+            key={step.stepKey}
+            icon={Icon}
+            title={step.title}
+            about={[step.attempt > 1 && t.tries(step.attempt), detailOf(step)].filter(Boolean).join(' · ')}
+          />
         ))}
-      </ul>
+      </Rows>
     </section>
   );
 }

@@ -1,46 +1,61 @@
-import { useEffect } from 'react';
+import { memo, useEffect, useState } from 'react';
+import { runningIn } from '../chat/state/chatState.ts';
+import { statusOf } from '../chat/state/statusWords.ts';
+import { chats } from '../chat/state/stores.ts';
+import { useSpeech } from '../chat/state/useSpeech.ts';
 import { Button } from '../design/Button.tsx';
-import { ChatIcon, InfoIcon, ShieldIcon } from '../design/icons.tsx';
-import { Answered } from '../page/Answered.tsx';
-import { AskChoices } from '../page/AskChoices.tsx';
+import { ChatIcon } from '../design/icons.tsx';
+import { MenuItem } from '../design/Menu.tsx';
+import { Row, Rows } from '../design/Rows.tsx';
+import { Answered, Nothing } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { asks, notices, ongoingWork, questionKey, withoutEchoes } from '../page/asks.ts';
-import { InSight } from '../page/InSight.tsx';
+import { MoreMenu } from '../page/MoreMenu.tsx';
+import { startNewChat } from '../page/newChat.ts';
 import { openView } from '../page/openView.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
-import { questionPlace, useQuestionText } from '../page/questionPlace.ts';
-import type { Ask } from '../page/slots.ts';
-import { useAskFacts } from '../page/useAskFacts.tsx';
-import { useTitleOf } from '../page/useTitleOf.ts';
+import type { OngoingWork } from '../page/slots.ts';
+import { useNameOf } from '../page/useTitleOf.ts';
+import { isUntitled } from '../state/conversations.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
-import { useText, useWords } from '../words/useWords.ts';
+import { frameWords } from '../words/frame.ts';
+import { listed } from '../words/joined.ts';
+import { useLanguage, useText, useWords } from '../words/useWords.ts';
+import { AskRow, DecidedHere } from './AskRow.tsx';
 import { HandedOver } from './HandedOver.tsx';
+import { Since, Steps } from './HowFar.tsx';
 import { EndedTasks, RunningTask } from './LongTasks.tsx';
+import { Part } from './Part.tsx';
 import { Routines } from './Routines.tsx';
 import { lookAround, taskList } from './stores.ts';
-import './TasksPage.css';
+import type { ListedTask } from './taskList.ts';
 import { tasksWords } from './tasksWords.ts';
+
+/** Of many. One that is stuck is in sight in any case. */
+const SHOWN = 20;
 
 /** What waits for the person, what goes on and what is over, in all chats and beside them. */
 export default function TasksPage() {
   const t = useWords(tasksWords);
-  const say = useText();
-  const titleOf = useTitleOf();
-  const waiting = withoutEchoes(useStore(asks, held => held.list));
+  const frame = useWords(frameWords);
+  const language = useLanguage();
+  const nameOf = useNameOf();
+  const asked = useStore(asks, held => held.list);
+  const waiting = withoutEchoes(asked);
   const told = useStore(notices, held => held.list);
-  const beside = useStore(ongoingWork, held => held.list);
-  const list = useStore(conversations, held => held.list) ?? [];
   const running = useStore(conversations, held => held.running);
-  const titleOfChat = (id: string | null) => {
-    const chat = list.find(one => one.id === id);
-    return chat && titleOf(chat);
-  };
-  // A chat that waits for the person does not go on.
   const tasks = useStore(taskList, held => held.tasks);
   const working = tasks.filter(({ group }) => group === 'running');
+  const [isWhole, setWhole] = useState(false);
+  const inSight = working.filter(({ isStuck }, at) => isWhole || at < SHOWN || isStuck);
+  // A long task may also be told of beside its chat.
+  const beside = useStore(ongoingWork, held => held.list).filter(
+    ({ id }) => !working.some(({ taskId }) => id === `task:${taskId}`),
+  );
+  // A chat that waits for the person does not go on.
   const isShown = (id: string) =>
-    waiting.some(({ chat }) => chat === id) || working.some(({ conversationId }) => conversationId === id);
+    asked.some(({ chat }) => chat === id) || working.some(({ conversationId }) => conversationId === id);
   const answering = [...running].filter(id => !isShown(id));
   const { isLoaded, isThere, failure } = useStore(taskList, held => held);
   const isIdle = waiting.length + beside.length + answering.length + tasks.length === 0;
@@ -51,6 +66,17 @@ export default function TasksPage() {
     void taskList.load();
     void lookAround();
   }, []);
+
+  /** Several chats may wait for the same answer. */
+  const whereOf = (question: string) =>
+    listed(
+      asked.flatMap(one => (questionKey(one) === question && nameOf(one.chat)) || []),
+      language,
+    );
+  function nameOfTask({ conversationId, conversationTitle: title, currentStep }: ListedTask): string {
+    const titled = title && !isUntitled({ label: title }) ? title : null;
+    return nameOf(conversationId) ?? titled ?? currentStep ?? t.untitled;
+  }
   return (
     <PlacePage title={t.tasks}>
       <Answered
@@ -61,120 +87,106 @@ export default function TasksPage() {
           again: () => void loading.run(),
         }}
       >
-        {() => isIdle && <p className="TasksPage-none">{t.none}</p>}
+        {() =>
+          isIdle && (
+            <section>
+              <Nothing
+                action={
+                  <Button size="small" onClick={startNewChat}>
+                    {frame.newChat}
+                  </Button>
+                }
+              >
+                {t.none}
+              </Nothing>
+            </section>
+          )
+        }
       </Answered>
       {waiting.length > 0 && (
-        <section>
-          <h2>{t.yourTurn}</h2>
-          <ul className="TasksPage-list">
+        <Part title={t.yourTurn}>
+          <Rows label={t.yourTurn}>
             {waiting.map(ask => (
-              <AskRow key={questionKey(ask)} ask={ask} chat={titleOfChat(ask.chat)} />
+              <AskRow key={questionKey(ask)} ask={ask} where={whereOf(questionKey(ask))} />
             ))}
-          </ul>
-        </section>
+          </Rows>
+        </Part>
       )}
       {told.length > 0 && (
-        <section>
-          <h2>{t.news}</h2>
-          <ul className="TasksPage-list">
+        <Part title={t.news}>
+          <Rows label={t.news}>
             {told.map(one => (
-              <AskRow key={questionKey(one)} ask={one} chat={titleOfChat(one.chat)} isTold />
+              <DecidedHere key={questionKey(one)} ask={one} where={nameOf(one.chat)} isTold />
             ))}
-          </ul>
-        </section>
+          </Rows>
+        </Part>
       )}
       {answering.length + beside.length + working.length > 0 && (
-        <section>
-          <h2>{t.running}</h2>
-          <ul className="TasksPage-list">
-            {working.map(task => (
-              <RunningTask key={task.taskId} task={task} title={titleOfChat(task.conversationId)} />
+        <Part title={t.running}>
+          <Rows label={t.running}>
+            {inSight.map(task => (
+              <RunningTask key={task.taskId} task={task} name={nameOfTask(task)} />
             ))}
             {answering.map(id => (
-              <li key={id}>
-                <ChatIcon />
-                <div>
-                  <p>{titleOfChat(id)}</p>
-                  <small>{t.answering}</small>
-                </div>
-                <Button size="small" onClick={() => route.openChat(id)}>
-                  {t.openChat}
-                </Button>
-              </li>
+              <AnsweringChat key={id} chat={id} name={nameOf(id)} />
             ))}
-            {beside.map(({ id, chat, words, view, stop }) => (
-              <li key={id}>
-                <ChatIcon />
-                <div>
-                  <p>{say(words)}</p>
-                  <small>{titleOfChat(chat)}</small>
-                </div>
-                {view && (
-                  <Button size="small" kind="quiet" onClick={() => openView(...view)}>
-                    {t.details}
-                  </Button>
-                )}
-                {stop && (
-                  <Button size="small" kind="quiet" onClick={stop}>
-                    {t.stop}
-                  </Button>
-                )}
-                <Button size="small" onClick={() => route.openChat(chat)}>
-                  {t.openChat}
-                </Button>
-              </li>
+            {beside.map(one => (
+              <BesideChat key={one.id} work={one} where={nameOf(one.chat)} />
             ))}
-          </ul>
-        </section>
+          </Rows>
+          {inSight.length < working.length && (
+            <Button size="small" kind="quiet" onClick={() => setWhole(true)}>
+              {t.showAll(working.length)}
+            </Button>
+          )}
+        </Part>
       )}
       <HandedOver />
-      <EndedTasks titleOf={titleOfChat} />
       <Routines />
+      <EndedTasks nameOf={nameOfTask} />
     </PlacePage>
   );
 }
 
-/** What belongs to a chat is decided there, before what it is about, unless its own words say it all. */
-function AskRow({ ask, chat, isTold = false }: { ask: Ask; chat: string | undefined; isTold?: boolean }) {
+const AnsweringChat = memo(({ chat, name }: { chat: string; name: string | undefined }) => {
   const t = useWords(tasksWords);
-  const say = useQuestionText();
-  const { question, about, view, isWhole = isTold, icon: Icon = isTold ? InfoIcon : ShieldIcon } = ask;
-  const { facts, isShown } = useAskFacts(ask);
-  const aboutIt = [chat, about && say(about)].filter(Boolean).join(' · ');
-  const toChat = () => route.openChat(ask.chat);
+  const frame = useWords(frameWords);
+  const speech = useSpeech();
+  const live = useStore(chats, held => {
+    const found = held.get(chat);
+    return found ? runningIn(found) : null;
+  });
   return (
-    <li
-      data-turn={isTold ? undefined : ''}
-      data-whole={isWhole || undefined}
-      {...questionPlace(
-        ask,
-        [isTold ? say(question) : `${t.yourTurn}: ${say(question)}`, aboutIt].filter(Boolean).join('\n'),
-      )}
-    >
-      <Icon />
-      <InSight>
-        <p>{say(question)}</p>
-        <small>{aboutIt}</small>
-        {ask.chat === null && facts}
-      </InSight>
-      {ask.chat === null || isWhole ? (
-        <AskChoices ask={ask} isShown={isShown || ask.chat !== null}>
-          {view && (
-            <Button size="small" kind="quiet" onClick={() => openView(...view)}>
-              {t.lookAtIt}
-            </Button>
-          )}
-          {ask.chat !== null && (
-            <Button size="small" kind="quiet" onClick={toChat}>
-              {t.openChat}
-            </Button>
-          )}
-        </AskChoices>
-      ) : (
-        <Button size="small" onClick={toChat}>
-          {t.lookAtIt}
-        </Button>
-      )}
-    </li>
+    <Row
+      icon={ChatIcon}
+      title={name ?? frame.untitled}
+      about={live ? statusOf(live, speech).text : t.answering}
+      end={<Since at={live?.run?.createdAt} />}
+      onPress={() => route.openChat(chat)}
+    />
   );
-}
+});
+
+const BesideChat = memo(({ work, where }: { work: OngoingWork; where: string | undefined }) => {
+  const t = useWords(tasksWords);
+  const say = useText();
+  const { chat, icon = ChatIcon, words, about = work.hand?.doing, progress, view, stop } = work;
+  const title = say(words);
+  return (
+    <Row
+      icon={icon}
+      title={title}
+      about={[about && say(about), where].filter(Boolean).join(' · ')}
+      end={progress && <Steps at={progress[0]} of={progress[1]} isDone />}
+      // What belongs to no chat stands in each of them.
+      onPress={() => (chat === null ? route.backToChat() : route.openChat(chat))}
+    >
+      {(view || stop) && (
+        <MoreMenu of={title}>
+          {view && <MenuItem onClick={() => openView(...view)}>{t.details}</MenuItem>}
+          {stop && <MenuItem onClick={stop}>{t.stop}</MenuItem>}
+        </MoreMenu>
+      )}
+    </Row>
+  );
+});

@@ -3,6 +3,7 @@ import type { CrossChatConfirmation } from '../../core-adapter/tasks/agentTaskCo
 import { UnavailableEndpointBackoff } from '../../shared/unavailableEndpointBackoff.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
+import { ChatIcon } from '../design/icons.tsx';
 import { isGone } from '../page/answers.ts';
 import { reviewDigestOf } from '../page/approvalReview.ts';
 import type { Ask } from '../page/slots.ts';
@@ -56,6 +57,7 @@ export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossCh
       id: `send:${confirmationId}`,
       chat: conversationId,
       isWhole: true,
+      icon: ChatIcon,
       since: Date.parse(createdAt ?? '') || 0,
       question: sendTo(target.title),
       choices: choicesOf(true, rememberable, decide),

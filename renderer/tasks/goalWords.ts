@@ -1,6 +1,6 @@
 export const goalWords = {
   goal: { zh: '目标', en: 'Goal' },
-  isThatDone: { zh: '做到以下几点就算完成，对吗？', en: 'Is this what “done” means?' },
+  startIt: { zh: '开始这个目标？', en: 'Start on this goal?' },
   begin: { zh: '开始', en: 'Start' },
   notThis: { zh: '不做了', en: 'Don’t do it' },
   waits: { zh: '需要你来决定怎么继续', en: 'It needs your word to go on' },
@@ -25,7 +25,7 @@ export const goalWords = {
   user_stopped: { zh: '已停止', en: 'stopped' },
   budget_declined: { zh: '预算用完后已停止', en: 'stopped when the budget was used up' },
 
-  doneWhen: { zh: '怎样才算完成', en: 'Done when' },
+  doneWhen: { zh: '完成标准', en: 'Done when' },
   left: {
     zh: (count: number) => `还有 ${count} 项未达成`,
     en: (count: number) => `${count} still to be met`,

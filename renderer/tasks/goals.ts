@@ -13,11 +13,12 @@ import {
 import type { CONTINUOUS_TASK_CONTROL_ACTIONS } from '../../core-contracts/tasks/continuousTask.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
+import { TasksIcon } from '../design/icons.tsx';
 import { newIn } from '../page/answers.ts';
 import type { Ask, AskChoice, OngoingWork } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { both } from '../words/joined.ts';
+import { both, labelled } from '../words/joined.ts';
 import type { Text } from '../words/useWords.ts';
 import { goalWords } from './goalWords.ts';
 
@@ -157,13 +158,17 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
     return null;
   }
 
-  function questionOf(task: ContinuousTask): Pick<Ask, 'question' | 'about' | 'choices' | 'Fields'> | null {
+  function questionOf(
+    task: ContinuousTask,
+  ): Pick<Ask, 'question' | 'about' | 'choices' | 'Fields' | 'isInWords'> | null {
     const { taskId, status, waiting, criteria } = task;
     const does = (action: Action, criterionKey?: string) => () => control(taskId, action, criterionKey);
     if (status === 'awaiting_criteria_confirmation') {
       return {
-        question: goalWords.isThatDone,
-        about: criteria.items.map(one => one.text).join(' · '),
+        question: goalWords.startIt,
+        about: both(language =>
+          labelled(goalWords.doneWhen[language], criteria.items.map(one => one.text).join(' · '), language),
+        ),
         choices: [
           { verb: goalWords.begin, kind: 'primary', run: does('confirm_criteria') },
           { verb: goalWords.notThis, run: does('stop') },
@@ -197,6 +202,7 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
       about: titleOf(task),
       choices: answers.length > 0 ? answers : judged,
       Fields: AnswerField,
+      isInWords: true,
     };
   }
 
@@ -211,7 +217,7 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
       if (asked.get(taskId) === made) return;
       asked.set(taskId, made);
       const since = Date.parse(waiting?.since ?? task.updatedAt);
-      return asks.put({ id, of: made, chat, since, view, ...question });
+      return asks.put({ id, of: made, chat, since, view, icon: TasksIcon, ...question });
     }
     if (asked.delete(taskId)) asks.drop(id);
     if (!isActiveContinuousTaskStatus(status)) return now.drop(id);
@@ -220,7 +226,7 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
     const isWorking = state === goalWords.working;
     const words =
       isWorking || typeof state === 'string' ? titleOf(task) : both(said => `${titleOf(task)} · ${state[said]}`);
-    now.put({ id, chat, words, view, progress: [met, criteria.items.length] });
+    now.put({ id, chat, icon: TasksIcon, words, view, progress: [met, criteria.items.length] });
   }
 
   return {

@@ -1,7 +1,9 @@
 /** Messages that the person sent from another device to a chat of this computer: they come to the chat that is open. */
 import type { SessionDeviceQueuedMessageV1 } from '../../core-adapter/tasks/deviceQueue.ts';
+import { onOneLine } from '../../shared/shownText.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { DeviceQueueReleasable, DeviceQueueSummary } from '../../window-contract/requests/deviceQueue.ts';
+import { PhoneIcon } from '../design/icons.tsx';
 import type { Ask, OngoingWork } from '../page/slots.ts';
 import { ask, isRefusal, lossOf, type Refusal, settled } from '../state/bridge.ts';
 import { phoneWords } from './phoneWords.ts';
@@ -55,6 +57,7 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
       id,
       chat,
       isWhole: true,
+      icon: PhoneIcon,
       since: Date.parse(createdAt ?? '') || 0,
       question: phoneWords[originSurface ?? 'other'],
       about: userText ?? '',
@@ -66,15 +69,28 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
     return id;
   }
 
+  /** One goes by itself, as soon as its chat is free. Which one it is may not be known yet. */
+  function putNext(chat: string, next?: SessionDeviceQueuedMessageV1) {
+    const line = { id: `queue:${chat}`, chat, icon: PhoneIcon };
+    if (!next?.userText) return now.put({ ...line, words: phoneWords.waits });
+    const from = phoneWords[next.originSurface ?? 'other'];
+    const { zh, en } = phoneWords.isNext;
+    const about = { zh: `${from.zh} · ${zh}`, en: `${from.en} · ${en}` };
+    now.put({ ...line, words: `“${onOneLine(next.userText)}”`, about });
+  }
+
   async function showWaiting({ conversations, sent = [] }: DeviceQueueSummary): Promise<void> {
     const mine = ++turn;
     for (const id of sent) reload(id);
     const going = new Set(conversations.filter(one => one.auto).map(one => one.conversationId));
-    for (const id of lines) if (!going.has(id)) now.drop(`queue:${id}`);
-    lines.clear();
+    for (const id of lines) {
+      if (going.has(id)) continue;
+      lines.delete(id);
+      now.drop(`queue:${id}`);
+    }
     for (const id of going) {
+      if (!lines.has(id)) putNext(id);
       lines.add(id);
-      now.put({ id: `queue:${id}`, chat: id, words: phoneWords.waits });
     }
     const held = conversations.filter(one => !one.auto).map(one => one.conversationId);
     for (const [id, cards] of shown) {
@@ -89,6 +105,15 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
       const cards = listed.items.map(put);
       for (const card of shown.get(id) ?? []) if (!cards.includes(card)) asks.drop(card);
       shown.set(id, cards);
+    }
+    for (const id of going) {
+      const listed = await ask(deviceQueue.list(id));
+      if (mine !== turn) return;
+      const items = 'ok' in listed && listed.ok ? listed.items : [];
+      putNext(
+        id,
+        items.find(one => one.state === 'queued'),
+      );
     }
   }
 

@@ -6,6 +6,7 @@ export const phoneWords = {
   other: { zh: '来自其他设备', en: 'From another device' },
   send: { zh: '在这里发送', en: 'Send here' },
   remove: { zh: '删除', en: 'Delete' },
+  isNext: { zh: '接下来在这台电脑上处理', en: 'next on this computer' },
   waits: { zh: '来自其他设备的消息正在排队', en: 'A message from another device is next' },
   waitsElsewhere: {
     zh: (text: string) => `等待另一台电脑：“${text}”`,

@@ -19,6 +19,7 @@ import { isRecord, own } from '../../shared/reading/read.ts';
 import { UnavailableEndpointBackoff } from '../../shared/unavailableEndpointBackoff.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
+import { TasksIcon } from '../design/icons.tsx';
 import type { OngoingWork } from '../page/slots.ts';
 import { ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -127,6 +128,7 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
       now.put({
         id: `subtask:${taskId}`,
         chat,
+        icon: TasksIcon,
         stop: () => void stop(chat, task),
         view: [SUBTASK, { taskId, title, chat }],
         words: state ? { zh: `${title} · ${state.zh}`, en: `${title} · ${state.en}` } : title,
@@ -145,6 +147,7 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
       now.put({
         id: `task:${taskId}`,
         chat,
+        icon: TasksIcon,
         view: ['task', { taskId, runId, chat, title }],
         words: waitingFor
           ? { zh: `${title} · ${zh}`, en: `${title} · ${en}` }

@@ -6,6 +6,7 @@ import {
 } from '../../core-contracts/approvals/approvalReviewContract.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
+import { ChatIcon, TasksIcon } from '../design/icons.tsx';
 import { isGone } from '../page/answers.ts';
 import { reviewOf } from '../page/approvalReview.ts';
 import { LOOK_AGAIN } from '../page/askCodes.ts';
@@ -153,7 +154,8 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
     const id = `task:${taskId}`;
     // The next step of the task may ask the very same of something else.
     const of = group === 'budget_paused' ? `budget ${budget?.limitCredits}` : pending?.toolCallId;
-    const place = { id, chat: conversationId, since: Date.parse(updatedAt ?? '') || 0, ...(of && { of }) };
+    const icon = pending?.kind === 'cross_chat_send' ? ChatIcon : TasksIcon;
+    const place = { id, icon, chat: conversationId, since: Date.parse(updatedAt ?? '') || 0, ...(of && { of }) };
     if (group === 'budget_paused')
       return asks.put({ ...place, ...budgetAsk(task, least), isWhole: true, topic: 'budget' });
     // What it asks is told in its chat alone.

@@ -196,7 +196,13 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
     const before = live.get(taskId)?.update.agentTask.state;
     live.set(taskId, { update, at: clock.now(), after: asked });
     const { tasks } = store.get();
-    if (tasks.some(one => one.taskId === taskId)) show(tasks.map(one => withLive(one, 0)));
+    const place = tasks.findIndex(one => one.taskId === taskId);
+    if (place >= 0) {
+      // All others stay the same objects: nothing of them is drawn again.
+      const task = judged(withLive(tasks[place]!, 0));
+      escalate(task);
+      store.set(held => ({ ...held, tasks: tasks.with(place, task) }));
+    }
     // Core alone knows what a new task is about, and what is asked.
     if (before !== state) loadSoon();
   }

@@ -11,19 +11,27 @@ export const tasksWords = {
   waitsForComputer: { zh: '等待电脑上线', en: 'Waits for a computer to come online' },
   waitsForAnswer: { zh: '等你回答', en: 'Waits for your answer' },
   stuck: { zh: '似乎卡住了', en: 'Seems to be stuck' },
-  stepOf: {
-    zh: (done: number, of: number) => `第 ${done} 步，共 ${of} 步`,
-    en: (done: number, of: number) => `Step ${done} of ${of}`,
-  },
   credits: {
     zh: (spent: string, limit: string) => `已用 ${spent} / ${limit} 点额度`,
     en: (spent: string, limit: string) => `${spent} of ${limit} credits`,
   },
+  atOf: { zh: (at: number, of: number) => `${at}/${of}`, en: (at: number, of: number) => `${at} of ${of}` },
+  minutes: { zh: (count: number) => `${count} 分钟`, en: (count: number) => `${count} min` },
+  hours: { zh: (count: number) => `${count} 小时`, en: (count: number) => `${count} h` },
   stop: { zh: '停止', en: 'Stop' },
+  stopping: { zh: '正在停止…', en: 'Stopping…' },
   notStopped: { zh: '没能停止。请稍后再试。', en: 'It could not be stopped. Try again.' },
   goOn: { zh: '继续', en: 'Go on' },
   goOnWith: { zh: '请继续这项任务。', en: 'Please go on with this task.' },
   notGoingOn: { zh: '这项任务现在不能继续。', en: 'This task can’t go on now.' },
+  doneIn: {
+    zh: (steps: number) => `已完成，共 ${steps} 步`,
+    en: (steps: number) => (steps === 1 ? 'Done in 1 step' : `Done in ${steps} steps`),
+  },
+  endedAt: {
+    zh: (at: number, of: number) => `停在第 ${at} 步，共 ${of} 步`,
+    en: (at: number, of: number) => `stopped at step ${at} of ${of}`,
+  },
   done: { zh: '已完成', en: 'Done' },
   stopped: { zh: '已停止', en: 'Stopped' },
   failed: { zh: '未完成', en: 'Not finished' },
@@ -31,6 +39,7 @@ export const tasksWords = {
   notSeen: { zh: '没能标为已看。请重试。', en: 'They could not be marked. Try again.' },
   noMore: { zh: '没能读取更多。请重试。', en: 'No more could be loaded. Try again.' },
   isNew: { zh: '新', en: 'New' },
+  showAll: { zh: (count: number) => `显示全部 ${count} 个`, en: (count: number) => `Show all ${count}` },
   showMore: { zh: '显示更多', en: 'Show more' },
   details: { zh: '详情', en: 'Details' },
   stepsDone: {
@@ -41,6 +50,7 @@ export const tasksWords = {
   didNotWork: { zh: '没有成功', en: 'Did not work' },
   isDone: { zh: '已完成的步骤', en: 'Steps done' },
   tries: { zh: (times: number) => `试了 ${times} 次`, en: (times: number) => `Tried ${times} times` },
-  lookAtIt: { zh: '查看', en: 'View' },
+  review: { zh: '查看', en: 'Review' },
+  answerThere: { zh: '在对话中回答', en: 'Answer in the chat' },
   openChat: { zh: '打开对话', en: 'Open chat' },
 } as const;

@@ -98,6 +98,7 @@ offer([{ views: [notes, site], answerParts: parts, attachments: [files], chatAct
 /** What waits and goes on in the scene “dock”, once somebody is signed in. */
 function fillDock() {
   const chat = 'c0';
+  const since = Date.now() - 180_000;
   const done: string[] = [];
   Object.assign(window, { done, asks, ongoingWork });
   const decide = (id: string, what: string) => async () => {
@@ -109,7 +110,7 @@ function fillDock() {
   asks.put({
     id: 'build',
     chat,
-    since: 1,
+    since: since + 1,
     question: { zh: '要更改 build.json 吗？', en: 'Change build.json?' },
     about: {
       zh: '它决定“俱乐部网站”里运行哪些程序，所以还没有写入。之后可以撤销。',
@@ -124,11 +125,11 @@ function fillDock() {
   asks.put({
     id: 'photos',
     chat,
-    since: 2,
+    since: since + 2,
     question: { zh: '要删除 214 张重复的照片吗？', en: 'Delete 214 double photos?' },
     choices: [{ verb: { zh: '确认删除', en: 'Delete these files' }, kind: 'danger', run: decide('photos', 'deleted') }],
   });
-  asks.put({ id: 'other', chat: 'c2', since: 3, question: 'Go on?', choices: [] });
+  asks.put({ id: 'other', chat: 'c2', since: since + 3, question: 'Go on?', choices: [] });
   if (scene !== 'dock') {
     say(chat, 'companion', { zh: '浏览器伴侣已完成', en: 'The browser companion is done' }, 'Three crossings compared');
   }
@@ -136,7 +137,7 @@ function fillDock() {
     asks.put({
       id: 'folder',
       chat: null,
-      since: 4,
+      since: since + 4,
       question: { zh: '要保留 12 个文件吗？', en: 'Keep 12 files?' },
       choices: [{ verb: { zh: '保留文件', en: 'Keep the files' }, run: decide('folder', 'kept') }],
     });

@@ -35,7 +35,10 @@ export const tasks: readonly Change[] = [
   {
     name: 'a routine run now',
     open,
-    act: ({ page }) => page.click(button('Run now')),
+    async act({ page }) {
+      await page.click(button('More for “The news”'));
+      await page.click(item('Run now'));
+    },
     shown,
     by: /\/run-now$/,
   },

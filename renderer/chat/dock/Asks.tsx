@@ -3,7 +3,7 @@ import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, ShieldIcon } from '../../design/icons.tsx';
 import { AskChoices } from '../../page/AskChoices.tsx';
-import { asks, asksOf, questionKey } from '../../page/asks.ts';
+import { asks, asksOf, chosenAsk, questionKey } from '../../page/asks.ts';
 import { InSight } from '../../page/InSight.tsx';
 import { openView } from '../../page/openView.ts';
 import { questionPlace, useQuestionText } from '../../page/questionPlace.ts';
@@ -25,16 +25,22 @@ export function Asks({ conversationId, field }: AsksProps) {
   const say = useQuestionText();
   const list = useStore(asks, held => held.list);
   const own = conversationId === null ? [] : asksOf(list, conversationId);
+  const chosenId = useStore(chosenAsk, held => held.id);
   const [shownId, setShownId] = useState<string | null>(null);
-  const at = Math.max(
-    0,
-    own.findIndex(({ id }) => id === shownId),
-  );
+  const chosen = own.findIndex(({ id }) => id === chosenId);
+  const at =
+    chosen >= 0
+      ? chosen
+      : Math.max(
+          0,
+          own.findIndex(({ id }) => id === shownId),
+        );
   const shown = own[at];
   useEffect(() => {
     // A newer one never takes the place of the one that is being read.
     if (shown) setShownId(shown.id);
-  }, [shown]);
+    if (chosenId !== null) chosenAsk.set({ id: null });
+  }, [shown, chosenId]);
   // What the answer itself asks has no card, and nobody reads a growing answer aloud.
   const newest = own.at(-1) ?? list.findLast(({ chat }) => chat === conversationId && chat !== null);
   const heard = newest && [`${t.yourTurn}: ${say(newest.question)}`, newest.subject, newest.about && say(newest.about)];

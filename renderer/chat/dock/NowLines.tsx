@@ -37,13 +37,14 @@ export function NowLines({ conversationId }: { conversationId: string | null }) 
   );
 }
 
-function NowLine({ words, progress, view, stop }: OngoingWork) {
+function NowLine({ words, about, progress, view, stop }: OngoingWork) {
   const { t } = useSpeech();
   const say = useText();
   const text = (
     <>
       <i />
       <span>{say(words)}</span>
+      {about && <small>{say(about)}</small>}
       {progress && <small>{t.doneOf(...progress)}</small>}
     </>
   );

@@ -180,6 +180,7 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
       since: Date.parse(wait.since),
       question: asked ?? document?.localizedDetail ?? chatWords.waiting,
       isInAnswer: isSaid,
+      isInWords: ANSWERED.has(wait.reason),
       ...(!login && { about: document ? nobodyReads(document) : hintOf(wait, isHere) }),
       choices: login
         ? loginChoices(login.card)

@@ -30,7 +30,7 @@ const askId = (runId: string) => `paused-run:${runId}`;
 /** The Runner asks for these by itself, and the next message answers the last one. */
 const ASKED_ELSEWHERE: ReadonlySet<string | null> = new Set(['approval_required', 'user_input']);
 
-type Card = Pick<Ask, 'question' | 'about' | 'choices' | 'Fields' | 'isWhole' | 'topic'>;
+type Card = Pick<Ask, 'question' | 'about' | 'choices' | 'Fields' | 'isWhole' | 'isInWords' | 'topic'>;
 interface Shown {
   /** What the card asks: it stays as it is while that is the same. */
   made: string;
@@ -95,7 +95,12 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
       return { question: asked, isWhole: true, choices: choices.map(verb => ({ verb, run: () => answer(verb) })) };
     }
     const send = () => answer(typed.get().byId.get(askId(runId)) ?? '');
-    return { question: asked, Fields, choices: [{ verb: pausedWords.send, kind: 'primary', run: send }] };
+    return {
+      question: asked,
+      Fields,
+      isInWords: true,
+      choices: [{ verb: pausedWords.send, kind: 'primary', run: send }],
+    };
   }
 
   function decisionCard(runId: string, asked: RunDecision): Card {

@@ -38,10 +38,13 @@ function listed(language: Language) {
       budget: { limitCredits: 200, spentCredits: 64 },
       plan: { plannedSteps: 5, completedSteps: 2, remainingSteps: 3, currentStep: 3, totalSteps: 5 },
     }),
-    of(5, 'active'),
-    of(6, 'active', { updatedAt: ago(1) }),
-    of(7, 'succeeded'),
-    of(8, 'failed', { continuable: true }),
+    of(5, 'active', { startedAt: ago(0.6) }),
+    of(6, 'active', { startedAt: ago(3), updatedAt: ago(1) }),
+    of(7, 'succeeded', { stepCount: 12 }),
+    of(8, 'failed', {
+      continuable: true,
+      plan: { plannedSteps: 5, completedSteps: 2, remainingSteps: 3, currentStep: 3, totalSteps: 5 },
+    }),
     of(10, 'cancelled'),
   ];
   return { success: true as const, available: true as const, ...parseAgentTaskListResponse({ agentTasks })! };
@@ -173,7 +176,28 @@ function supervisor(path: string, language: Language) {
   return { success: true as const, payload };
 }
 
+function routines(language: Language) {
+  const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
+  const routine = (id: string, name: string, enabled: boolean, recurrence: 'every_day' | 'weekly') => ({
+    id,
+    name,
+    enabled,
+    prompt: name,
+    notify: { inApp: true },
+    target: 'veskbrell_desktop',
+    createdAt: ago(900),
+    schedule: { recurrence, timeOfDay: '07:30', weekday: 1, humanSummary: recurrence },
+    ...(enabled && { nextRunAt: ago(-14), lastRunAt: ago(10) }),
+  });
+  const list = [
+    routine('r1', say('Weather and appointments', '天气和日程'), true, 'every_day'),
+    routine('r2', say('Water the balcony', '给阳台浇水'), false, 'weekly'),
+  ];
+  return { success: true as const, routines: list };
+}
+
 const answers = (language: Language): FakeAnswers => ({
+  'routines:list': () => routines(language),
   'agentTasks:list': () => listed(language),
   'agentTasks:load': () => waiting(language),
   'notifications:getState': () => ({ coreAvailable: true, unread: 1, items: [reminder] }),
@@ -191,7 +215,8 @@ export const taskScenes: Readonly<Record<string, Scene>> = {
     steps: [
       { wait: 300 },
       { emit: told },
-      { click: '.TasksPage-list > li:not([data-whole]) .Button[data-kind="quiet"]' },
+      { click: '.TasksPart .Row:has(.Steps) .IconButton' },
+      { click: '[role="menuitem"]' },
     ],
   },
   'tasks-ended': {

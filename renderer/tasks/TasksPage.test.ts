@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict';
+import test, { after, before } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { asks as pile } from '../page/asks.ts';
+import { openPages, type ScenePage } from '../testing/pages.ts';
+
+let pages: Awaited<ReturnType<typeof openPages>>;
+before(async () => {
+  pages = await openPages();
+});
+after(() => pages?.close());
+
+const HEATING = 'Why does the heating knock at night?';
+const LONG = 'Compare three health insurance offers, with what each one leaves out';
+const more = (name: string) => ({ role: 'button', name: `More for “${name}”` });
+const focused = (page: ScenePage) =>
+  page.evaluate(() => {
+    const { activeElement: one } = document;
+    return one?.getAttribute('aria-label') ?? one?.querySelector('.Row-title')?.textContent;
+  });
+
+async function openTasks() {
+  const page = await pages.open({ scene: 'tasks', width: 1280, height: 1400 });
+  // What each task asks comes a moment after the tasks.
+  await page.waitFor(() => {
+    const shown = document.querySelector('.PlacePage')?.textContent ?? '';
+    return ['Keep 12 files?', 'A step of this task', 'companion is done', 'yearly report'].every(one =>
+      shown.includes(one),
+    );
+  });
+  return page;
+}
+
+test('what says it all is decided in the list, and the rest in its chat', async () => {
+  const page = await openTasks();
+  await page.waitFor(() => document.querySelector('.AskRow .Button:not([aria-disabled])') !== null);
+  await page.click({ role: 'button', name: 'Don’t allow' });
+  await page.waitFor(() => fake.asked.some(([name]) => name === 'agentTasks:confirm'));
+  assert.equal(await page.evaluate(() => document.querySelector('.PlacePage') !== null), true);
+  assert.doesNotMatch(await page.text(), /Delete these files/);
+  await page.click({ role: 'button', name: 'Delete 214 double photos? Moving to Lisbon in May · 3 minutes ago' });
+  await page.waitForText('Delete these files');
+  await page.close();
+});
+
+test('a press meets the task that was under the pointer, and none that has just come there', async () => {
+  const page = await openTasks();
+  const isOpen = () => page.evaluate(() => document.querySelector('[role="menu"]') !== null);
+  const place = await page.evaluate(label => {
+    const { x, y, width, height } = document
+      .querySelector(`.TasksPart [aria-label="${label}"]`)!
+      .getBoundingClientRect();
+    return { x: x + width / 2, y: y + height / 2 };
+  }, more(HEATING).name);
+  const mouse = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased') =>
+    page.protocol('Input.dispatchMouseEvent', {
+      type,
+      ...place,
+      ...(type !== 'mouseMoved' && { button: 'left', clickCount: 1 }),
+    });
+  await mouse('mouseMoved');
+  // By then the hand has come to rest.
+  await pause(400);
+  const under = await page.evaluate(async ({ x, y }) => {
+    const { asks } = window as unknown as { asks: typeof pile };
+    asks.put({ id: 'new', chat: 'c5', since: Date.now(), question: 'Another one?', choices: [] });
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+    return document.elementFromPoint(x, y)?.closest('button')?.getAttribute('aria-label');
+  }, place);
+  assert.equal(under, more(LONG).name);
+  await mouse('mousePressed');
+  await mouse('mouseReleased');
+  assert.equal(await isOpen(), false);
+  await pause(400);
+  await mouse('mousePressed');
+  await mouse('mouseReleased');
+  await page.waitFor(() => document.querySelector('[role="menu"]') !== null);
+  await page.close();
+});
+
+test('with the keys one goes from row to row, and back to the row whose details were open', async () => {
+  const page = await openTasks();
+  await page.evaluate(name => {
+    const rows = [...document.querySelectorAll<HTMLElement>('.TasksPart .Row-press')];
+    rows.find(one => one.textContent?.startsWith(name))!.focus();
+  }, LONG);
+  await page.press('ArrowDown');
+  assert.equal(await focused(page), HEATING);
+  await page.press('Tab');
+  await page.press('Enter');
+  await page.waitFor(() => document.activeElement?.closest('[role="menu"]') !== null);
+  await page.press('Enter');
+  await page.waitFor(() => document.querySelector('.TaskView') !== null);
+  await page.click('.PaneTab-close');
+  await page.waitFor(name => document.activeElement?.getAttribute('aria-label') === name, more(HEATING).name);
+  await page.close();
+});
