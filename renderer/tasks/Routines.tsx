@@ -31,19 +31,17 @@ export function Routines() {
   const { answer, refusal, again } = listed;
   // This Core has none.
   if (!answer && refusal?.status === 404) return null;
+  const add = (
+    <Button size="small" kind="quiet" icon={PlusIcon} onClick={() => setOpen('new')}>
+      {t.add}
+    </Button>
+  );
   return (
-    <Part
-      title={t.routines}
-      action={
-        <Button size="small" kind="quiet" icon={PlusIcon} onClick={() => setOpen('new')}>
-          {t.add}
-        </Button>
-      }
-    >
+    <Part title={t.routines} action={answer?.routines.length !== 0 && add}>
       <Answered of={listed} lines={2}>
         {({ routines }) =>
           routines.length === 0 ? (
-            <Nothing>{t.about}</Nothing>
+            <Nothing action={add}>{t.about}</Nothing>
           ) : (
             <Rows label={t.routines}>
               {routines.map(one => (
