@@ -6,7 +6,7 @@ import type { DesktopSettings } from '../shared/stores/settingsStore.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { recordUiLocale } from '../shared/window/windowAppearance.ts';
 
-/** The page can write these six and nothing else in the store: no secret, no switch of the tray, no retired key. */
+/** The page can write these and nothing else in the store: no secret, no switch of the tray, no retired key. */
 export const rendererSettingsPatch = (input: unknown): Partial<DesktopSettings> => rendererSettings(input);
 
 export interface PreferencesOptions<Event> {

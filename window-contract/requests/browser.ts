@@ -75,7 +75,7 @@ export const browserRequests = {
 
 export const browserEvents = { 'inAppBrowser:event': event<InAppBrowserEvent>() };
 
-const [ID, GROUP_ID, CONVERSATION_ID, TITLE, ADDRESS, ENGINE] = [120, 300, 200, 300, 4_096, 40] as const;
+const [ID, GROUP_ID, CONVERSATION_ID, TITLE, ADDRESS] = [120, 300, 200, 300, 4_096] as const;
 
 type Plain = PlainGroup<'inAppBrowser', typeof browserRequests, typeof browserEvents>;
 
@@ -107,11 +107,7 @@ export const browserGroup = (plain: Plain): Plain => ({
     }),
   handoff: (of = NOTHING) =>
     plain.handoff('groupId' in of ? { groupId: textOf(of.groupId, GROUP_ID) } : { tabId: textOf(of.tabId, ID) }),
-  setSettings: ({ persistSession, searchEngine } = NOTHING) =>
-    plain.setSettings({
-      ...(typeof persistSession === 'boolean' && { persistSession }),
-      ...(typeof searchEngine === 'string' && { searchEngine: cut(searchEngine, ENGINE) as typeof searchEngine }),
-    }),
+  setSettings: patch => plain.setSettings(readBrowserSettings(patch)),
   control: ({ action, tabId, conversationId } = NOTHING) =>
     plain.control({
       action: cut(String(action), 20) as typeof action,
