@@ -55,9 +55,9 @@ test('every beginning of a text can be drawn', () => {
     const text = Array.from({ length: 12 }, () => PIECES[random(PIECES.length)]! + BREAKS[random(8)]!).join('');
     for (let at = 1; at <= text.length; at++) {
       const part = text.slice(0, at);
-      assert.doesNotThrow(() => {
-        renderToStaticMarkup(createElement(Markdown, { text: part, isGrowing: true }));
-      }, JSON.stringify(part));
+      const markup = renderToStaticMarkup(createElement(Markdown, { text: part, isGrowing: true }));
+      // The sign of our own that stands for what is missing.
+      assert.ok(!markup.includes('\ue000'), JSON.stringify(part));
     }
   }
 });
@@ -110,6 +110,7 @@ Text
 The end.`,
   'The area is $a^2 * b$ for $5, so\n\n$$\na &= b \\\\\n- c\n$$\n\nand \\(x_1\\) is **it**.',
   '答案**重点：**内容，他说**“好”**了。见https://example.com/a。后面\n\n1. 用*一句话*说清楚。\n2. 再看。',
+  '运行**`a b`**命令[1]，**f(*x*, **y**) 与 *g*，见**https://example.com/a_b**。\n```\nz\n```\n后面\n\n标*题*\n===\n\n**完**</b>',
 ];
 
 const textOf = (token: Token | Tokens.TableCell): string => {

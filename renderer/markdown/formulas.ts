@@ -1,7 +1,7 @@
 /** Formulas. They stand as they were written: stars, lines and backslashes mean something else in them. */
 
-/** Stands for the sign that closes a formula while it is still being written. */
-const UNFINISHED = '\ue000';
+/** Ends a text that is still being written: stands for all signs that would close what is open in it. */
+export const UNFINISHED = '\ue000';
 const PAIRS = [
   { open: '$$', form: /\$\$((?:\\[\s\S]|[^\\$\ue000]|\$(?!\$)){1,4000})(?:\$\$|\ue000)/y },
   { open: '\\(', form: /\\\(((?:\\[^()]|[^\\\ue000]){1,4000})(?:\\\)|\ue000)/y },
@@ -15,8 +15,9 @@ const PRICE = /^[\d.,]+\s*(?:\p{L}{2}|[\u2e80-\uffef]|[kmb]\b)/iu;
 const CALCULATES = /[\\^=+<>{}]/;
 const isPlain = (words: string) => !CALCULATES.test(words) && (/\p{L}{2}/u.test(words) || !/\p{L}/u.test(words));
 
-/** Money, and what stands up to the next price. */
-const isPrice = (words: string) => /^[\d.,]/.test(words) && (!CALCULATES.test(words) || PRICE.test(words));
+/** Money, what stands up to the next price, and Chinese words between two signs of money. */
+const isPrice = (words: string) =>
+  CALCULATES.test(words) ? /^[\d.,]/.test(words) && PRICE.test(words) : /^[\d.,]|[\u2e80-\uffef]/.test(words);
 
 const at = (form: RegExp, text: string, place: number) => {
   form.lastIndex = place;

@@ -3,7 +3,7 @@
  * somebody has written, and what is nested stays flat enough to be drawn.
  */
 import type { Token, Tokens } from 'marked';
-import { formulaAt, linesOf } from './formulas.ts';
+import { formulaAt, linesOf, UNFINISHED } from './formulas.ts';
 
 export type Links = Readonly<Record<string, Pick<Tokens.Link, 'href' | 'title'>>>;
 
@@ -20,8 +20,12 @@ const PLAIN = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}]/u;
 const WORD = /[\p{L}\p{N}]/u;
 const SIGN = /[\p{P}\p{S}]/u;
 const OPENING = /[\p{Ps}\p{Pi}]/u;
-const TO_NEXT = /[^\\`*_~[\]!<\n@hHwW$]+/y;
-const ADDRESS = new RegExp(`(?:https?://|www\\.)[^\\s<${WIDE_PUNCTUATION}]{1,${MOST_OF_ADDRESS}}`, 'iy');
+/** Follows a word, and begins none: `价格*，`. But `.env` is one. */
+const ENDING = /^(?:[\p{Pe}\p{Pf}!%,:;?、。！，：；？…]|\.(?:\s|$))/u;
+const LETTER = /\p{L}/u;
+const DIGIT = /\p{N}/u;
+const TO_NEXT = /[^\\`*_~[\]!<\n@hHwW$\ue000]+/y;
+const ADDRESS = new RegExp(`(?:https?://|www\\.)[^\\s<\\ue000${WIDE_PUNCTUATION}]{1,${MOST_OF_ADDRESS}}`, 'iy');
 const IN_BRACKETS = /<([a-z][a-z\d+.-]{1,31}:[^\s<>]{0,4000}|[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,8})>/iy;
 const TAG = /<(?:[a-z][^<>]*|\/[a-z][^<>]*|[?!][^<>]*)>/iy;
 const MAIL_NAME = /[\w.+-]{1,64}$/;
@@ -32,25 +36,42 @@ const at = (pattern: RegExp, text: string, place: number): RegExpExecArray | nul
   return pattern.exec(text);
 };
 
-/** What a marker may do between these two characters. */
-export function markerRole(run: string, before: string, after: string): { opens: boolean; closes: boolean } {
-  const isInside = run[0] === '_' ? WORD.test(before) && WORD.test(after) : PLAIN.test(before) && PLAIN.test(after);
-  if (isInside || run.length > 3 || (run[0] === '~' && run.length !== 2)) return { opens: false, closes: false };
+interface Role {
+  opens: boolean;
+  closes: boolean;
+  isInWord?: boolean;
+}
+
+/** What a marker may do between the character before it and the two after it. */
+function markerRole(run: string, before: string, next: string): Role {
+  const after = next[0] ?? ' ';
+  if (run.length > 3 || (run[0] === '~' && run.length !== 2)) return { opens: false, closes: false };
+  if (run[0] !== '_' && PLAIN.test(before) && PLAIN.test(after)) return roleInWord(run, before, after);
   // Chinese has no spaces around `**“this”**`, so beside a word the form of the sign decides.
-  const begins = (sign: string, beside: string) => !SIGN.test(sign) || !WORD.test(beside) || OPENING.test(sign);
-  const ends = (sign: string, beside: string) => !WORD.test(beside) || !OPENING.test(sign);
+  const begins =
+    !SIGN.test(after) || !WORD.test(before) || OPENING.test(after) || (!PLAIN.test(before) && !ENDING.test(next));
+  const ends = !WORD.test(after) || !OPENING.test(before);
   return {
-    opens: !SPACE.test(after) && begins(after, before) && (run[0] !== '_' || !WORD.test(before)),
-    closes: !SPACE.test(before) && ends(before, after) && (run[0] !== '_' || !WORD.test(after)),
+    opens: !SPACE.test(after) && begins && (run[0] !== '_' || !WORD.test(before)),
+    closes: !SPACE.test(before) && ends && (run[0] !== '_' || !WORD.test(after)),
   };
+}
+
+/** `**A**pplication` and `habl**o**`, but `2**3`, `2*3*4` and `x**n + y**n`. */
+function roleInWord(run: string, before: string, after: string): Role {
+  const isWord = LETTER.test(before) && LETTER.test(after);
+  if (run.length === 1) return { opens: false, closes: isWord, isInWord: true };
+  return { opens: isWord, closes: !DIGIT.test(before) || !DIGIT.test(after), isInWord: true };
 }
 
 interface Open {
   marker: string;
   /** Where its text token stands among the others. */
   index: number;
-  /** Of a bracket: where its words begin in the source. */
+  /** Where its words begin in the source. */
   from: number;
+  /** It stands within a word, and so does what ends it. */
+  isInWord: boolean;
 }
 
 const text = (raw: string): Token => ({ type: 'text', raw, text: raw }) as Token;
@@ -74,10 +95,10 @@ export function readInline(source: string, links: Links = {}): Token[] {
     } else tokens.push(token);
     place += length;
   };
-  const open = (list: Open[], marker: string) => {
+  const open = (list: Open[], marker: string, isInWord = false) => {
     tokens.push(text(marker));
     place += marker.length;
-    list.push({ marker, index: tokens.length - 1, from: place });
+    list.push({ marker, index: tokens.length - 1, from: place, isInWord });
     if (list.length > MOST_OPEN) list.shift();
   };
   /** Puts everything since the opening marker into one token. */
@@ -89,17 +110,30 @@ export function readInline(source: string, links: Links = {}): Token[] {
     while ((brackets.at(-1)?.index ?? -1) >= index) brackets.pop();
   };
 
+  /** The last blank, and how far was looked for one. */
+  let blank = -1;
+  let looked = 0;
+  const isOneWord = (from: number) => {
+    for (; looked < place; looked++) if (SPACE.test(source[looked]!)) blank = looked;
+    return blank < from;
+  };
+
   function emphasis(run: string) {
-    const { opens, closes: mayClose } = markerRole(run, source[place - 1] ?? ' ', source[place + run.length] ?? ' ');
-    const isOpen = (length: number) => marks.some(({ marker }) => marker === run[0]!.repeat(length));
+    const role = markerRole(run, source[place - 1] ?? ' ', source.slice(place + run.length, place + run.length + 2));
+    const { opens, closes: mayClose, isInWord = false } = role;
+    const isOfWord = isInWord && run.length === 1;
+    const fits = (one: Open) =>
+      one.marker[0] === run[0] &&
+      (!isOfWord || one.marker === run) &&
+      (!(isOfWord || one.isInWord) || isOneWord(one.from));
+    const isOpen = (length: number) => marks.some(one => one.marker.length === length && fits(one));
     // What may as well begin something ends only its like: `**he said: *yes*.**` Three are both kinds at once.
     const isLike = isOpen(run.length) || isOpen(3) || (run.length === 3 && isOpen(1) && isOpen(2));
     const closes = mayClose && (!opens || isLike);
     let left = run;
     while (closes && left !== '') {
-      const fits = ({ marker }: Open) => marker[0] === left[0];
       const held =
-        marks.findLast(one => one.marker === left) ??
+        marks.findLast(one => one.marker.length === left.length && fits(one)) ??
         marks.findLast(one => fits(one) && one.marker.length < left.length) ??
         marks.findLast(fits);
       if (!held) break;
@@ -116,8 +150,21 @@ export function readInline(source: string, links: Links = {}): Token[] {
       place += marker.length;
     }
     if (left === '') return;
-    if (opens && left === run) open(marks, run);
+    if (opens && left === run) open(marks, run, isInWord);
     else add(text(left), left.length);
+  }
+
+  /** Here a text ends that is still being written: what is open in it counts as closed. */
+  function endForNow() {
+    const from = source[place + 1] === ']' ? (brackets.at(-1)?.index ?? 0) : 0;
+    place++;
+    for (const { marker, index, isInWord, from: begun } of marks.filter(({ index }) => index >= from).reverse()) {
+      if (isInWord && !isOneWord(begun)) continue;
+      // Nothing stands behind it yet.
+      if (index === tokens.length - 1) tokens.pop();
+      else wrap(index, inner => emphasized(marker, inner));
+    }
+    marks.length = marks.filter(({ index }) => index < from).length;
   }
 
   function closeBracket() {
@@ -200,6 +247,7 @@ export function readInline(source: string, links: Links = {}): Token[] {
     else if (character === '<') angle();
     else if (character === '@') mail();
     else if (character === '\n') lineEnd();
+    else if (character === UNFINISHED && /^(?:$|[\]\ue000])/.test(source.slice(place + 1, place + 2))) endForNow();
     else if (/[hw]/i.test(character)) word();
     else add(text(character), 1);
   }
@@ -288,7 +336,8 @@ function target(source: string, from: number, words: string, links: Links) {
   const tag = (named?.[1] || words).slice(0, 1_000).toLowerCase().replace(/\s+/g, ' ');
   const found = links[tag];
   // `[constructor]` names no address.
-  return typeof found?.href === 'string' ? { ...found, end: from + (named?.[0].length ?? 0) } : null;
+  const end = from + (named?.[0].length ?? 0);
+  return typeof found?.href === 'string' ? { ...found, href: found.href.replace(UNFINISHED, ''), end } : null;
 }
 
 const GAP = /\s{0,99}/y;

@@ -1,6 +1,6 @@
 /** Markdown as the assistant writes it, in the tokens of its blocks. No HTML is ever made of it. */
 import { Lexer, Marked, type Token, type Tokens, type TokensList } from 'marked';
-import { formulaBlock, formulaLine } from './formulas.ts';
+import { formulaBlock, formulaLine, UNFINISHED } from './formulas.ts';
 import { type Links, readInline, verbatim } from './inline.ts';
 
 export type { Links, Token, Tokens };
@@ -19,18 +19,24 @@ const FORMULA = {
 } as const;
 const { defaults } = new Marked({ gfm: true, extensions: [FORMULA] });
 
+const ENDS = new RegExp(`${UNFINISHED}+$`);
+/** Where no marker means anything, none is closed either. */
+const asWritten = (text: string) => text.replace(ENDS, '');
+
 class BoundedLexer extends Lexer {
   #depth = 0;
 
   override blockTokens(source: string, tokens: Token[] = [], isClipped?: boolean): TokensList {
     if (this.#depth >= MOST_NESTED) {
-      const text = { type: 'text', raw: source, text: source };
+      const text = { type: 'text', raw: source, text: asWritten(source) };
       tokens.push({ type: 'paragraph', raw: source, text: source, tokens: [text] });
       return tokens as TokensList;
     }
     this.#depth++;
     try {
-      return super.blockTokens(source, tokens, isClipped) as TokensList;
+      const read = super.blockTokens(source, tokens, isClipped) as TokensList;
+      for (const token of read) if (token.type === 'code' || token.type === 'html') token.text = asWritten(token.text);
+      return read;
     } finally {
       this.#depth--;
     }

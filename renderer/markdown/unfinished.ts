@@ -2,8 +2,7 @@
  * The end of a text that is still being written: markers whose meaning is not known yet stay out of sight, and what is
  * open counts as closed, so that nothing flashes up in another form.
  */
-import { formulaAt, openFormulaAt, withLastFormula } from './formulas.ts';
-import { markerRole } from './inline.ts';
+import { formulaAt, openFormulaAt, UNFINISHED, withLastFormula } from './formulas.ts';
 
 /** A line that may become a heading, an item, a quote, a rule, a fence or the underline of a heading. */
 const BEGINS_BLOCK =
@@ -61,7 +60,7 @@ export function calmedMarkdown(source: string): string {
   // Text goes on from line to line, but not from one item, cell or heading to the next.
   let start = lines.length - 1;
   while (start > 0 && LEADS_IN.exec(lines[start]!)![0].trim() === '' && !TABLE_ROW.test(lines[start]!)) {
-    if (lines[start - 1]!.trim() === '') break;
+    if (lines[start - 1]!.trim() === '' || FENCE.test(lines[start - 1]!)) break;
     start--;
   }
   const isRow = TABLE_ROW.test(last);
@@ -76,51 +75,46 @@ const MOST_CLOSED = 8_000;
 /** The words of a link are never longer. */
 const MOST_OF_WORDS = 1_000;
 
-interface Open {
-  marker: string;
-  at: number;
-}
-
 /** Inline text with what is open in it closed, or left out where nothing follows it yet. */
 function closedInline(text: string): string {
   if (text.length > MOST_CLOSED) return text;
-  const open: Open[] = [];
+  const last = text.trimEnd().length - 1;
   let at = 0;
   while (at < text.length) {
     const character = text[at]!;
     const mayBegin = character === '\\' || character === '$';
     const formula = mayBegin ? formulaAt(text, at) : null;
     const unfinished = mayBegin && !formula ? openFormulaAt(text, at) : null;
-    if (unfinished !== null) return end(text.slice(0, at) + unfinished, open);
+    if (unfinished !== null) return end(text.slice(0, at) + unfinished);
     if (formula) at += formula.length;
     else if (character === '\\') {
-      if (at === text.length - 1) return end(text.slice(0, at), open);
+      if (at >= last) return end(text.slice(0, at));
       at += 2;
     } else if (character === '`') {
       const ticks = runFrom(text, at, '`');
       const close = text.indexOf(ticks, at + ticks.length);
       if (close < 0) {
         const code = text.slice(at + ticks.length);
-        const unfinished = code.replace(/`+$/, '');
-        if (unfinished.trim() === '') return end(text.slice(0, at), open);
-        return end(text.slice(0, at) + ticks + unfinished + ticks, open);
+        const unfinished = code.replace(/[`\s]+$/, '');
+        if (unfinished === '') return end(text.slice(0, at));
+        return end(text.slice(0, at) + ticks + unfinished + ticks);
       }
       at = close + ticks.length;
     } else if (character === '*' || character === '_' || character === '~') {
       const run = runFrom(text, at, character);
-      if (at + run.length === text.length) return endOfRun(text, at, run, open);
-      mark(text, at, run, open);
+      // It may be the first half of what closes the emphasis, or be meant as it stands.
+      if (at + run.length === text.length) return end(text.slice(0, at));
       at += run.length;
     } else if (character === '!' && text[at + 1] === '[' && !linkEnd(text, at + 1)) {
-      return end(text.slice(0, at), open);
+      return end(text.slice(0, at));
     } else if (character === '[' && text[at - 1] !== ']') {
-      if (!linkEnd(text, at)) return openLink(text, at, open);
+      if (!linkEnd(text, at)) return openLink(text, at);
       at++;
-    } else if (character === '<' && /^<(?:\/?[a-z][^\s<>]*)?$/i.test(text.slice(at))) {
-      return end(text.slice(0, at), open);
+    } else if (character === '<' && /^<\/?(?:[a-z][^\s<>]*)?$/i.test(text.slice(at))) {
+      return end(text.slice(0, at));
     } else at++;
   }
-  return end(text, open);
+  return end(text);
 }
 
 const runFrom = (text: string, at: number, character: string): string => {
@@ -129,30 +123,13 @@ const runFrom = (text: string, at: number, character: string): string => {
   return text.slice(at, to);
 };
 
-/** Opens or closes emphasis, as far as the characters beside the marker let it. */
-function mark(text: string, at: number, run: string, open: Open[]) {
-  const { opens, closes } = markerRole(run, text[at - 1] ?? ' ', text[at + run.length] ?? ' ');
-  const held = closes ? open.findLastIndex(one => one.marker === run) : -1;
-  if (held >= 0) open.length = held;
-  else if (opens) open.push({ marker: run, at });
-}
+const UNDERLINE = /^[ \t>]*=+$/;
 
-/** The markers at the very end may be the first half of what closes the emphasis. */
-function endOfRun(text: string, at: number, run: string, open: Open[]): string {
-  const last = open.at(-1);
-  if (last && last.marker[0] === run[0] && run.length <= last.marker.length) return end(text.slice(0, at), open);
-  // A lone star after a word and a space may also be meant as one; it is shown with what follows.
-  return end(text.slice(0, at), open);
-}
-
-function end(text: string, open: readonly Open[]): string {
-  let shown = text.trimEnd();
-  for (const { marker, at } of [...open].reverse()) {
-    // Nothing stands behind it yet.
-    if (shown.length <= at + marker.length) shown = shown.slice(0, at).trimEnd();
-    else shown += marker;
-  }
-  return shown;
+function end(text: string): string {
+  const shown = text.trimEnd();
+  const line = shown.slice(shown.lastIndexOf('\n') + 1);
+  const isBelow = isMarker(line, UNDERLINE) || isMarker(line, DELIMITER_ROW);
+  return isBelow || !/[*_~]/.test(shown) ? shown : shown + UNFINISHED;
 }
 
 /** Whether the bracket belongs to a link that is whole, or to none. */
@@ -173,12 +150,14 @@ function linkEnd(text: string, at: number): boolean {
 }
 
 /** The words of a link whose address is still coming. */
-function openLink(text: string, at: number, open: Open[]): string {
+function openLink(text: string, at: number): string {
   const words = /^\[((?:\\.|[^\\\]])*)(\]?)/.exec(text.slice(at))!;
   // A bracket inside of them is no link of its own.
   const said = (words[1] ?? '').replace(/(?<!\\)\[/g, '');
   const bracket = words[2];
   const hasAddress = text[at + words[0].length] === '(';
+  // Mostly the number of a source, which keeps its brackets.
+  if (!hasAddress && /^(?:\d{1,3}|\^.{0,9})?$/.test(said)) return end(text.slice(0, at));
   const shown = hasAddress && bracket ? `[${closedInline(said)}]()` : closedInline(said);
-  return end(text.slice(0, at) + shown, open);
+  return end(text.slice(0, at) + shown);
 }
