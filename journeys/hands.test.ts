@@ -8,6 +8,8 @@ import { signIn } from './testing/person.ts';
 const site = await openLayoutsSite();
 after(() => site.close());
 
+const HOSTS = ['layouts.example.com', 'around.example.org', 'inner.example.net'];
+
 /** What is done to an element by its name in the outline, and what the page then got. */
 type Step = [tool: string, name: string, args: object, got: string | null, says?: RegExp];
 const PAGES: Readonly<Record<string, readonly Step[]>> = {
@@ -54,11 +56,28 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['click', 'Country 150', {}, 'country 150'],
     ['click', 'Within', {}, 'within'],
   ],
+  checkout: [
+    ['click', 'Go on', { doubleClick: true }, 'went on', /Clicked once/],
+    ['click', 'the sign', { x: 10, y: 135 }, null, /payment/],
+    ['click', 'the picture', { x: 10, y: 175 }, null, /payment/],
+    ['click', 'the frame', { x: 20, y: 380 }, null, /payment/],
+    ['click', 'Voucher', {}, null],
+    ['press_key', 'to the button', { key: 'Tab' }, null],
+    ['press_key', 'the button', { key: 'Shift+Enter' }, null, /payment/],
+    ['press_key', 'past the picture', { key: 'Tab' }, null],
+    ['press_key', 'to what listens by itself', { key: 'Tab' }, null],
+    ['press_key', 'what listens by itself', { key: 'Enter' }, null, /payment/],
+    ['type', 'Comment', { text: 'Hi' }, null],
+    ['press_key', 'a new line', { key: 'Shift+Enter' }, null],
+    ['press_key', 'the comment', { key: 'Control+Enter' }, null, /publish/],
+    ['click', 'Details', {}, null, /Buy now.* lies over it/],
+    ['click', 'Help', {}, 'asked for help'],
+  ],
 };
 
 test('the assistant works in pages as people do, and presses nothing but what it means', async () => {
   await using desk = await setUpDesk();
-  await using running = await desk.start({ sites: { 'layouts.example.com': site.port } });
+  await using running = await desk.start({ sites: Object.fromEntries(HOSTS.map(host => [host, site.port])) });
   await signIn(running.page, desk.core.people.user);
   const act = assistant(desk.core);
   for (const [name, steps] of Object.entries(PAGES)) {
@@ -68,7 +87,10 @@ test('the assistant works in pages as people do, and presses nothing but what it
     for (const [tool, element, args, got, says = /done/] of steps) {
       const [seen] = await act(['snapshot']);
       if (element === 'Notes') assert.match(String(seen!['text']), /\\nLine 60 of what was written long ago"/);
-      const [answer] = await act([tool, 'x' in args ? args : { element, ref: refIn(seen!, element), ...args }]);
+      const [answer] = await act([
+        tool,
+        'x' in args || 'key' in args ? args : { element, ref: refIn(seen!, element), ...args },
+      ]);
       assert.match(JSON.stringify(answer), says, element);
       assert.deepEqual(await taken(), got === null ? [] : [got], element);
     }

@@ -30,6 +30,7 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
     facts?.download ? 'download' : null,
     facts?.isSubmit ? formOutOfBounds(facts) : null,
     inAppBrowserOutOfBoundsOfNameV1(facts?.words),
+    inAppBrowserOutOfBoundsOfNameV1(facts?.told),
     named,
   );
   // "Save" on what sends no form asks nothing by its own words alone.

@@ -64,10 +64,14 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     return { text: texts.filter(Boolean).join('\\n\\n') };
   }`,
 
-  inspect: `function (isFocused) {
+  inspect: `function (isFocused, isLying) {
     ${PRESSED} ${FOCUSED} ${CONTROLS}
-    const element = isFocused ? focused() : pressed(this);
+    let element = isFocused ? focused() : pressed(this);
     if (!element || !element.getAttribute) return null;
+    // Where nothing is a control by its kind, a script listens around it, as far as the pointer is a hand.
+    const around = () => isLying && !element.matches(CONTROLS) && element.parentElement;
+    const isPart = one => one && one.offsetHeight <= 64 && getComputedStyle(one).cursor === 'pointer';
+    while (isPart(around())) element = element.parentElement;
     const said = name => element.getAttribute(name) || '';
     const tag = element.localName;
     const type = tag === 'input' || tag === 'button' ? element.type : said('type');
@@ -91,6 +95,13 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       const others = [...near].filter(one => one !== element && !isUnseen(one));
       return [...near].some(isUnseen) && others.length <= (isAround ? 1 : 0);
     };
+    // What pictures show, and what is only told to those who can't see them.
+    const isOwn = one => [null, element].includes(one.closest(CONTROLS)) || one.closest(CONTROLS).contains(element);
+    const toldBy = one => [one.getAttribute('aria-label'), one.getAttribute('alt'), one.getAttribute('title'), one.localName === 'title' && one.textContent];
+    const told = () => [
+      ...said('aria-labelledby').split(/\\s+/).map(id => id && element.getRootNode().getElementById?.(id)?.textContent),
+      ...[element, ...element.querySelectorAll('[aria-label],[alt],[title],title')].slice(0, 50).filter(isOwn).flatMap(toldBy),
+    ];
     const words = isButton ? element.innerText || element.value : isText || tag === 'select' ? labels : ownWords();
     return {
       tag, type,
@@ -108,8 +119,11 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       isInert: element.matches(':disabled'),
       disabled: Boolean(element.disabled) || said('aria-disabled') === 'true',
       words: String(words || said('aria-label') || said('alt') || '').trim().replace(/\\s+/g, ' ').slice(0, 120),
+      told: told().filter(Boolean).join(' ').trim().replace(/\\s+/g, ' ').slice(0, 200),
       hint: ['aria-label', 'placeholder', 'title', 'name', 'id'].map(said).filter(Boolean).join(' ').replace(/[-_]+/g, ' ').slice(0, 200),
-      pressable: isButton || tag === 'summary' || (tag === 'a' && element.hasAttribute('href')) || (tag === 'input' && type === 'file') || /^(button|link|menuitem)$/.test(said('role')),
+      pressable: isButton || tag === 'summary' || (tag === 'a' && element.hasAttribute('href')) || (tag === 'input' && type === 'file') || /^(button|link|menuitem)$/.test(said('role')) ||
+        // Others listen to keys as well, unless they are a part of the page.
+        (!isText && !('form' in element) && !/^(html|body|i?frame)$/.test(tag) && words.trim().length <= 100),
       hasFocus: document.hasFocus(),
       isRich: Boolean(element.isContentEditable),
       isFilled: Boolean(isText) && Boolean((element.isContentEditable ? element.innerText : element.value || '').trim()),

@@ -27,13 +27,14 @@ import {
 import type { CursorOverlay } from './cursor.ts';
 import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
-import { parseKey } from './keyParsing.ts';
+import { isShiftAlone, parseKey } from './keyParsing.ts';
 import { NAVIGATION_CURSOR_POINT, type Navigation } from './navigation.ts';
 import {
   type Cdp,
   type HeldElement,
   type InspectFacts,
   inspectHeld,
+  inspectLying,
   type PageAccess,
   type PageTab,
   sensitiveOfFacts,
@@ -117,6 +118,8 @@ function* slowParts(text: string) {
 const ADDED = 'The text was added to what the field held.';
 const REPLACED = 'The text replaced what the field held.';
 const HOLDS_NOTHING = 'The field holds nothing now: take a new browser.snapshot to see what became of the text.';
+const ONLY_ONCE = 'Clicked once: then something else was there, which only the user may set off.';
+const isFrame = ({ tag }: InspectFacts) => /^i?frame$/.test(tag);
 const MAX_SHOWN = 200;
 const bare = (text: string) => text.replace(/\s+/g, '');
 const IN_NEW_TAB = 'It opened a new tab of this task: see browser.tabs {"action":"list"}.';
@@ -209,20 +212,28 @@ export function createInputTools(options: InputToolsOptions) {
   async function lyingAt({ cdp, frames }: PageTab, point: Point, viewport: Viewport, hold: Hold) {
     const hit = await targets.hitTest(cdp, point, viewport);
     const element = hit === null ? null : await hold(cdp, hit);
-    const facts = element && (await inspectHeld(element));
-    if (hit === null || !facts || !/^i?frame$/.test(facts.tag)) return { hit, element, facts };
-    const inner = await orNull(
-      (async () => {
-        const { frameId } = (await cdp('DOM.describeNode', { backendNodeId: hit })).node;
-        const frame = (await frames()).find(one => one.frameId === frameId);
-        const place = quadBox((await cdp('DOM.getBoxModel', { backendNodeId: hit })).model.content);
-        if (!frame || !place) return null;
-        const at = { x: point.x - place.x, y: point.y - place.y };
-        const found = await targets.hitTest(frame.cdp, at, await viewportOf(frame.cdp));
-        return found === null ? null : access.inspect(frame.cdp, found);
-      })(),
-    );
+    const facts = element && (await inspectLying(element));
+    if (hit === null || !facts || !isFrame(facts)) return { hit, element, facts };
+    const inner = await orNull(frames().then(all => lyingWithin(all, cdp, hit, point)));
     return { hit, element: null, facts: inner ?? facts };
+  }
+
+  async function lyingWithin(
+    frames: Awaited<ReturnType<PageTab['frames']>>,
+    cdp: Cdp,
+    holder: number,
+    point: Point,
+  ): Promise<InspectFacts | null> {
+    const { frameId } = (await cdp('DOM.describeNode', { backendNodeId: holder })).node;
+    const frame = frames.find(one => one.frameId === frameId);
+    const place = quadBox((await cdp('DOM.getBoxModel', { backendNodeId: holder })).model.content);
+    if (!frame || !place) return null;
+    const at = { x: point.x - place.x, y: point.y - place.y };
+    const found = await targets.hitTest(frame.cdp, at, await viewportOf(frame.cdp));
+    const facts = found === null ? null : await access.inspectLying(frame.cdp, found);
+    return found !== null && facts && isFrame(facts)
+      ? ((await orNull(lyingWithin(frames, frame.cdp, found, at))) ?? facts)
+      : facts;
   }
 
   /** Where to press, and what that would press. */
@@ -267,13 +278,13 @@ export function createInputTools(options: InputToolsOptions) {
     stricter(clickOutOfBounds(facts, name), shared && clickOutOfBounds(shared, ''));
 
   /** Whether a press there still lands on the same and sets off the same. One look: the press waits for it. */
-  async function isStillSo({ cdp }: PageTab, before: Pressed): Promise<boolean> {
+  async function isStillSo({ cdp }: PageTab, before: Pressed, isLying: boolean): Promise<boolean> {
     const { point, viewport, hit, element } = before;
     if (hit === null || !element) return false;
     const [now, lying, facts] = await Promise.all([
       viewportOf(cdp),
       targets.hitTest(cdp, point, viewport),
-      inspectHeld(element),
+      (isLying ? inspectLying : inspectHeld)(element),
     ]);
     const isInPlace = lying === hit && now.pageX === viewport.pageX && now.pageY === viewport.pageY;
     return isInPlace && facts !== null && setOff({ ...before, facts }) === setOff(before);
@@ -289,6 +300,10 @@ export function createInputTools(options: InputToolsOptions) {
     }
     try {
       return await press(call, tab, hold);
+    } catch (error) {
+      // What watches over a press that never came would keep the next one from the page.
+      await Promise.allSettled(held.map(one => one.call(EXECUTOR_FIXED_FUNCTIONS.hasMissed)));
+      throw error;
     } finally {
       for (const element of held) element.release();
     }
@@ -319,7 +334,7 @@ export function createInputTools(options: InputToolsOptions) {
         sendInput(tabId, () => cdp('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y, button: 'none' })),
       ]);
       if (!isClick) break;
-      const [isSame] = await Promise.all([isStillSo(tab, target), guard(target)]);
+      const [isSame] = await Promise.all([isStillSo(tab, target, call.args.ref === undefined), guard(target)]);
       if (isSame) break;
       const now = await pressedBy(call, tab, hold);
       const isInPlace = Math.hypot(now.point.x - x, now.point.y - y) < SAME_PLACE_PX;
@@ -334,16 +349,30 @@ export function createInputTools(options: InputToolsOptions) {
     const before = lookBefore(call, tabId);
     const { button = 'left', doubleClick = false } =
       'button' in call.args || 'doubleClick' in call.args ? call.args : {};
-    const events: Parameters<typeof cdp<'Input.dispatchMouseEvent'>>[1][] = [];
-    for (const clickCount of isClick ? (doubleClick ? [1, 2] : [1]) : []) {
-      events.push(
-        { type: 'mousePressed', x, y, button, clickCount, buttons: BUTTON_BITS[button] },
-        { type: 'mouseReleased', x, y, button, clickCount, buttons: 0 },
-      );
-    }
-    // All at once: nothing can come between a press and its end.
-    await sendInput(tabId, () => Promise.all(events.map(event => cdp('Input.dispatchMouseEvent', event))));
     if (!isClick) return runs.done(call, tabId, target.extra);
+    // Both at once: nothing can come between a press and its end.
+    const send = (clickCount: number) =>
+      sendInput(tabId, () =>
+        Promise.all([
+          cdp('Input.dispatchMouseEvent', {
+            type: 'mousePressed',
+            x,
+            y,
+            button,
+            clickCount,
+            buttons: BUTTON_BITS[button],
+          }),
+          cdp('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount, buttons: 0 }),
+        ]),
+      );
+    await send(1);
+    let isHalf = false;
+    if (doubleClick) {
+      // The first click may have put something else there.
+      const { facts } = await lyingAt(tab, target.point, target.viewport, hold);
+      isHalf = needsConfirmation(clickOutOfBounds(facts, ''), call.request.confirmation?.category ?? null) !== null;
+      if (!isHalf) await send(2);
+    }
     const { hasMissed } = EXECUTOR_FIXED_FUNCTIONS;
     // A page that goes elsewhere took the press.
     const missed = await target.element?.call(hasMissed).catch(() => false);
@@ -351,7 +380,11 @@ export function createInputTools(options: InputToolsOptions) {
     // The page got nothing of it, so it may be tried again.
     if (missed === true && triesLeft > 0) return press(call, tab, hold, triesLeft - 1);
     if (missed === true) throw new Failure('element_not_visible', MOVES_AWAY);
-    const told = { ...(missed === null && { message: UNHEARD }), ...(await settleAfterInput(call, tabId, before)) };
+    const told = {
+      ...(missed === null && { message: UNHEARD }),
+      ...(isHalf && { message: ONLY_ONCE }),
+      ...(await settleAfterInput(call, tabId, before)),
+    };
     return runs.done(call, tabId, { ...target.extra, ...told });
   }
 
@@ -462,19 +495,20 @@ export function createInputTools(options: InputToolsOptions) {
     if (!parsed) throw new Failure('key_unknown', 'Unknown key.');
     const isEnter = parsed.key === 'Enter';
     const typesText = parsed.text !== undefined && !isEnter;
-    if (typesText || (isEnter && parsed.modifiers === 0)) {
+    if (typesText || isEnter) {
       const facts = await access.inspectActive(tab);
       const field =
         sensitiveOfFacts(facts) ??
         (facts?.editable ? inAppBrowserSensitiveFieldOfNameV1(`${facts.words} ${facts.hint}`) : null);
       if (typesText && field) return sensitive(call, tabId, field);
       const presses = facts?.pressable && (isEnter || parsed.key === ' ');
-      const sends = isEnter && facts?.inForm && !presses;
-      const category = presses
-        ? clickOutOfBounds(facts, '')
-        : sends
-          ? (formOutOfBounds(facts) ?? (field ? 'submit_form' : null))
-          : null;
+      const isPlain = parsed.modifiers === 0;
+      // Written over several lines, a text gets a new one with any Enter that sends nothing.
+      const isNewLine = isShiftAlone(parsed) && (facts?.tag === 'textarea' || facts?.isRich);
+      const sends = isEnter && facts?.inForm && !presses && !isNewLine;
+      const form = sends ? formOutOfBounds(facts) : null;
+      const sent = isPlain ? (form ?? (field ? 'submit_form' : null)) : form === 'submit_form' ? null : form;
+      const category = presses ? clickOutOfBounds(facts, '') : sends ? sent : null;
       const question = asked(call, tabId, category);
       if (question) return question;
     }

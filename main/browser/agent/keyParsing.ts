@@ -70,6 +70,8 @@ function ofCharacter(character: string, modifiers: number): Named {
   return named(character, isLetter || isDigit ? upper.charCodeAt(0) : 0, types ? character : undefined, code);
 }
 
+export const isShiftAlone = ({ modifiers }: ParsedKey): boolean => modifiers === SHIFT;
+
 export function parseKey(raw: string): ParsedKey | null {
   const parts = raw.trim() === '+' ? ['+'] : raw.split('+').flatMap(part => part.trim() || []);
   const last = parts.pop();

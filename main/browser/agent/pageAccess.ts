@@ -44,6 +44,8 @@ export interface InspectFacts {
   /** A press on it sets nothing off. */
   isInert: boolean;
   words: string;
+  /** Its other names, such as those of pictures in it. */
+  told: string;
   hint: string;
   /** Enter and Space press it. */
   pressable: boolean;
@@ -73,6 +75,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     disabled: flag('disabled'),
     isInert: flag('isInert'),
     words: words('words', 120),
+    told: words('told', 200),
     hint: words('hint', 200),
     pressable: flag('pressable'),
     hasFocus: flag('hasFocus'),
@@ -104,6 +107,7 @@ export interface PageTab {
 }
 
 const FRAMES_WITHIN_MS = 300;
+const MAX_FRAMES = 16;
 const GONE_WITHIN_MS = 2_000;
 /** Longer than any call may take. */
 const COMMAND_WITHIN_MS = 60_000;
@@ -121,6 +125,8 @@ const lostBy = (code: string) =>
 const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
 const inspected = (answer: Promise<unknown>): Promise<InspectFacts | null> => orNull(answer.then(readInspectFacts));
 export const inspectHeld = (element: HeldElement) => inspected(element.call(INSPECT, [false]));
+/** Of what lies at a point: a press there is one on all that is pressed around it, too. */
+export const inspectLying = (element: HeldElement) => inspected(element.call(INSPECT, [false, true]));
 
 export type PageAccess = ReturnType<typeof createPageAccess>;
 
@@ -175,7 +181,7 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     tops.set(connection, top);
     const cdp = sender(top);
 
-    async function frames() {
+    async function framesIn(around: Cdp) {
       const found: { frameId: string; cdp: Cdp }[] = [];
       const hear = (_event: unknown, method: string, params: unknown) => {
         if (method !== 'Target.attachedToTarget' || !isRecord(params)) return;
@@ -190,13 +196,21 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
       connection.on('message', hear);
       try {
         // Off and on again: those that are there already are told of once more.
-        await cdp('Target.setAutoAttach', { ...options, autoAttach: false });
+        await around('Target.setAutoAttach', { ...options, autoAttach: false });
         await Promise.race([
-          cdp('Target.setAutoAttach', { ...options, autoAttach: true }),
+          around('Target.setAutoAttach', { ...options, autoAttach: true }),
           new Promise((_, late) => setTimeout(late, FRAMES_WITHIN_MS, new Error('late')).unref()),
         ]);
       } finally {
         connection.off('message', hear);
+      }
+      return found;
+    }
+    /** Those within such frames, too: many a payment is made two deep. */
+    async function frames() {
+      const found = await framesIn(cdp);
+      for (const { cdp: inner } of found) {
+        if (found.length < MAX_FRAMES) found.push(...((await orNull(framesIn(inner))) ?? []));
       }
       return found;
     }
@@ -292,6 +306,7 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     callOn,
     callGlobal,
     inspect: (cdp: Cdp, backendNodeId: number) => inspected(callOn(cdp, backendNodeId, INSPECT, [false])),
+    inspectLying: (cdp: Cdp, backendNodeId: number) => inspected(callOn(cdp, backendNodeId, INSPECT, [false, true])),
 
     /** What has the keyboard's focus, also within a frame of another site: the page around it knows only of the frame. */
     async inspectActive({ cdp, frames }: PageTab): Promise<InspectFacts | null> {
