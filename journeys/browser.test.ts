@@ -137,6 +137,13 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   await decide(page, 'Don’t allow');
   assert.match(await wholeAnswer(page), /I stopped in the browser/);
 
+  // Who stops it, there or in the chat, has answered what it asks.
+  for (const stop of ['.HandLine .Button', '.Composer-stop']) {
+    await say(page, '/browse');
+    await page.waitForText('Pay on ferry.example.com?');
+    await page.click(stop);
+    await page.waitFor(() => !document.querySelector('.Ask') && document.querySelector('.Composer-send') !== null);
+  }
   await running.close();
   await using later = await desk.start({ sites });
   await later.page.waitFor(isPictureShown);

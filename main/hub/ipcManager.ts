@@ -163,6 +163,7 @@ export class IPCManager {
     onRunStop: runId => {
       this.#desktopSteps.executor.runStopped(runId);
       void this.#runner.services.cancelAgentRun(runId);
+      this.#runner.services.approvals.declineFor(runId);
     },
     observeRunEvent: (sessionId, event) => {
       this.#tasks.observeRunEvent(sessionId, event);
@@ -275,6 +276,7 @@ export class IPCManager {
       const resumed = await this.#runner.services.hostRequests.resumeBrowserControl(to);
       return resumed === null ? null : { resumed };
     },
+    declineSteps: runId => this.#runner.services.approvals.declineFor(runId, 'browser_action'),
     pushBrowserFrames: this.#runner.pushBrowserFrames,
     readRemoteSettings: () => this.#runner.services.getRemoteSettings(),
     onRemoteControlSwitch: this.#runner.services.onRemoteControlSwitch,

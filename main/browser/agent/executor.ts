@@ -49,7 +49,7 @@ export const IN_APP_BROWSER_EXECUTOR_TIMINGS = Object.freeze({
 /** Whoever sends code wants it to run: no tool takes any. */
 const CODE_KEYS = new Set(['code', 'function', 'script', 'expression', 'javascript', 'js', 'eval', 'evaluate']);
 
-export interface ExecutorOptions extends PictureCodecs, Pick<TakeoverOptions, 'sendResume'> {
+export interface ExecutorOptions extends PictureCodecs, Pick<TakeoverOptions, 'sendResume' | 'declineSteps'> {
   host: ExecutorHost;
   cursor: CursorOverlay | null;
   debuggers: TabDebuggers;

@@ -26,6 +26,8 @@ export interface TakeoverOptions {
   cursor: CursorOverlay | null;
   /** Tells the Runner. Null when nobody was told. */
   sendResume(to: { runId: string; resolution: ControlResolution }): Promise<{ resumed: number } | null>;
+  /** What the run has asked to do in its pages is no more to be allowed: the person has ended its work there. */
+  declineSteps?(runId: string): void;
   clock: Clock;
   timings: { resumeAttempts: number; resumeRetryMs: number };
   log: Pick<Log, 'info'>;
@@ -33,7 +35,9 @@ export interface TakeoverOptions {
 
 export type Takeover = ReturnType<typeof createTakeover>;
 
-export function createTakeover({ runs, host, echoes, cursor, sendResume, clock, timings, log }: TakeoverOptions) {
+export function createTakeover(options: TakeoverOptions) {
+  const { runs, host, echoes, cursor, sendResume, declineSteps, clock, timings, log } = options;
+
   const abortCalls = (run: BrowserRun) => {
     for (const call of run.inFlight) call.abort();
   };
@@ -87,6 +91,7 @@ export function createTakeover({ runs, host, echoes, cursor, sendResume, clock, 
     abortCalls(run);
     // The page is the person's at once, whatever the Runner is at.
     finish(run, ending);
+    declineSteps?.(run.runId);
     await resume(run, 'end');
   }
 
@@ -118,6 +123,7 @@ export function createTakeover({ runs, host, echoes, cursor, sendResume, clock, 
     if (hasWaited) return end(run, 'stopped');
     run.takeover = 'pending';
     runs.release(run, run.tabs);
+    declineSteps?.(run.runId);
   }
 
   function runsFor({ tabId, conversationId }: InAppBrowserControlRequest): BrowserRun[] {

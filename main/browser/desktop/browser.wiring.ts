@@ -63,6 +63,7 @@ export interface DesktopBrowserHub extends Pick<BrowserHostOptions<BrowserPartit
   userToken(): string;
   /** Tells the Runner that the person gave the browser back, or ended its work there. */
   sendResume: ExecutorOptions['sendResume'];
+  declineSteps: NonNullable<ExecutorOptions['declineSteps']>;
   pushBrowserFrames: FramePushOptions['push'];
   /** Of this computer, at Core. Each reading is told to `onRemoteControlSwitch`. */
   readRemoteSettings(): unknown;
@@ -141,6 +142,7 @@ export function openDesktopBrowser({ userToken, sendToRenderer, ...hub }: Deskto
     encodeJpeg: (bitmap, quality) =>
       createPictureCodec(nativeImage, quality).encode(bitmap, 'image/jpeg')?.bytes ?? null,
     sendResume: hub.sendResume,
+    declineSteps: hub.declineSteps,
     pageFactsSupported: hub.pageFactsSupported,
     pictureTaken: hub.pictureTaken,
     log,

@@ -86,6 +86,18 @@ test('only a literal yes approves, and what is refused does not run', async t =>
   assert.equal(await command, 'approval_denied');
 });
 
+test('what a run asked for is declined once the person has stopped that run', async t => {
+  const { desk, command, request } = await askingDesk(t);
+  const { approvals } = desk.services;
+  approvals.declineFor('another');
+  approvals.declineFor(String(request.runId), 'browser_action');
+  assert.equal(approvals.list().length, 1);
+  approvals.declineFor(String(request.runId));
+  assert.equal(await command, 'approval_denied');
+  const late = await desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve: true });
+  assert.deepEqual(late, { ok: false, code: 'approval_already_denied' });
+});
+
 test('a question of a folder that is unbound, or of a session that ended, is never approved later', async t => {
   const { desk, command, rootId, request } = await askingDesk(t);
   await desk.handlers['localRunner:revokeBinding'](null, rootId);

@@ -331,6 +331,12 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     },
   };
 
+  const decideApproval = (
+    approvalId: unknown,
+    choice: ApprovalChoice,
+    { senderFrame }: { senderFrame?: string } = {},
+  ) => call(() => decide(approvalId, choice, senderFrame), 'approval_failed');
+
   return {
     rows,
     list: () => [...pending.values()].filter(isForPerson),
@@ -344,8 +350,14 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     },
     settle,
 
-    decideApproval: (approvalId: unknown, choice: ApprovalChoice, { senderFrame }: { senderFrame?: string } = {}) =>
-      call(() => decide(approvalId, choice, senderFrame), 'approval_failed'),
+    decideApproval,
+    /** The person has stopped a run, or what it does in the browser: nothing that it asked for is to be allowed any more. */
+    declineFor(stopped: string, only?: LocalApprovalRequest['kind']): void {
+      const ofRun = [...pending.values()].filter(({ runId, kind }) => runId === stopped && (only ?? kind) === kind);
+      for (const { approvalId } of ofRun) {
+        void decideApproval(approvalId, { approve: false }, { senderFrame: 'main:run_stopped' });
+      }
+    },
 
     /** When a session ends or a folder is unbound. A card that was voided is never approved later. */
     voidPendingApprovals(reason: string, rootId?: string): number {

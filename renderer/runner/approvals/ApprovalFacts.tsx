@@ -10,7 +10,7 @@ import {
   nativeFileBatchLines,
 } from '../../../core-contracts/runner/files/fileBatchWords.ts';
 import { quoted } from '../../../shared/shownText.ts';
-import { askingTab, browser } from '../../browser/browserStore.ts';
+import { browser } from '../../browser/browserStore.ts';
 import { Button } from '../../design/Button.tsx';
 import { PasswordField } from '../../design/PasswordField.tsx';
 import { TextField } from '../../design/TextField.tsx';
@@ -62,10 +62,10 @@ function Facts({ question, choices }: { question: Question; choices: Ask['choice
   const rules = useWords(ruleWords);
   const language = useLanguage();
   const networks: Partial<Record<string, string>> = useWords(networkWords);
-  const { request, isAcknowledged } = question;
-  const { approvalId: id, kind, subject, rootId, runId, origin, reconcile, effectiveNetwork: network } = request;
+  const { request, isAcknowledged, tabId } = question;
+  const { approvalId: id, kind, subject, rootId, origin, reconcile, effectiveNetwork: network } = request;
   const isInBrowser = kind === 'browser_action';
-  const page = useStore(browser, held => (isInBrowser ? askingTab(held, runId) : null));
+  const page = useStore(browser, ({ tabs }) => tabs.find(one => one.tabId === tabId));
   const known = useStore(folders, held => held.list);
   const { answer } = useAnswer(() => localRunner.listBindings());
   const folder = (answer ?? known)?.find(one => one.rootId === rootId);

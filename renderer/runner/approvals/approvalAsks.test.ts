@@ -46,7 +46,8 @@ function play(waiting: LocalApprovalRequest[]) {
     asks: { put: ask => shown.set(ask.id, ask), drop: one => shown.delete(one) },
     places: {
       folder: async rootId => (rootId === 'r' ? 'site' : null),
-      host: async runId => (runId === 'run1' ? page.host : null),
+      tab: async runId => (runId === 'run1' && page.host !== null ? 'tab1' : null),
+      host: () => page.host,
       onHosts: changed => {
         page.changed = changed;
         return () => {};

@@ -35,13 +35,16 @@ export interface Question {
   reviewDigest: string | null;
   /** Another number: the card reads its review again. */
   round: number;
+  /** The tab that it is about. It stays so, also where the person takes the page meanwhile. */
+  tabId: string | null;
 }
 
 /** Where things happen on this computer; null where that isn't known. */
 export interface Places {
   folder(rootId: string): Promise<string | null>;
-  /** Of the page in which a run waits for the person's yes. */
-  host(runId: string): Promise<string | null>;
+  /** The tab in which a run waits for the person's yes. */
+  tab(runId: string): Promise<string | null>;
+  host(tabId: string): string | null;
   onHosts(changed: () => void): () => void;
 }
 
@@ -176,9 +179,12 @@ export function createApprovalAsks({ api, chats, asks, places, say, Fields, cloc
     const words = { ...headOf(request, place), subject };
     asks.put({ id: approvalId, runId, chat, since, ...words, choices: choicesOf(request), Fields });
   }
-  async function placeOf({ kind, rootId, runId }: LocalApprovalRequest): Promise<string | null> {
+  async function placeOf({ approvalId, kind, rootId, runId }: LocalApprovalRequest): Promise<string | null> {
     if (kind === 'command' && rootId !== null) return places.folder(rootId);
-    const host = kind === 'browser_action' && runId !== null ? await places.host(runId) : null;
+    if (kind !== 'browser_action' || runId === null) return null;
+    const tabId = store.get().byId.get(approvalId)?.tabId ?? (await places.tab(runId));
+    change(approvalId, { tabId });
+    const host = tabId === null ? null : places.host(tabId);
     return host && shownHost(host);
   }
 
@@ -195,7 +201,7 @@ export function createApprovalAsks({ api, chats, asks, places, say, Fields, cloc
     }
     const fresh = waiting.filter(({ approvalId }) => !byId.has(approvalId));
     if (fresh.length === 0) return;
-    const blank = { since: clock.now(), isAcknowledged: false, secret: '', reviewDigest: null, round: 0 };
+    const blank = { since: clock.now(), isAcknowledged: false, secret: '', reviewDigest: null, round: 0, tabId: null };
     const added = fresh.map(request => ({ ...blank, request }));
     store.set(held => ({ byId: new Map([...held.byId, ...added.map(one => [one.request.approvalId, one] as const)]) }));
     for (const question of added) void show(question);

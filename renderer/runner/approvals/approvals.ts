@@ -24,22 +24,24 @@ const places: Places = {
     const folder = isRefusal(folders) ? undefined : folders.find(one => one.rootId === rootId);
     return folder ? onOneLine(folderName(folder)) : null;
   },
-  async host(runId) {
-    // After a reload nobody has told of the tabs yet, and the question may come before the news of its page.
-    if (!askingTab(browser.get(), runId)) await readBrowser();
-    return askingTab(browser.get(), runId)?.host ?? null;
+  async tab(runId) {
+    // The question may come before the news of its page.
+    await readBrowser();
+    return askingTab(browser.get(), runId)?.tabId ?? null;
   },
+  host: tabId => browser.get().tabs.find(one => one.tabId === tabId)?.host ?? null,
   onHosts(changed) {
     const hosts = () =>
       browser
         .get()
-        .tabs.map(({ controlled, host }) => (controlled?.state === 'confirm' ? `${controlled.runId} ${host}` : ''))
+        .tabs.map(({ tabId, controlled, host }) => `${tabId} ${host} ${controlled?.state === 'confirm'}`)
         .join('\n');
     let told = hosts();
     return browser.subscribe(() => {
       const now = hosts();
-      if (now !== told) changed();
+      if (now === told) return;
       told = now;
+      changed();
     });
   },
 };
