@@ -1,16 +1,32 @@
+import { useRef } from 'react';
+import { type KnowledgeSource, readSources } from '../../core-adapter/knowledge/memories.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { AlertIcon, BookIcon, CheckIcon } from '../design/icons.tsx';
-import { useAction } from '../page/answers.ts';
-import { api, isUnclear } from '../state/bridge.ts';
+import { newIn, part } from '../page/answers.ts';
+import { useKeptAction } from '../page/keptAction.ts';
+import { api, isRefusal, isUnclear } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { attachmentWords } from './attachmentWords.ts';
+
+async function sources(): Promise<readonly KnowledgeSource[] | null> {
+  const told = await part(api.knowledgeBase.sources({}), readSources);
+  return isRefusal(told) ? null : told.sources;
+}
 
 /** Makes a file of a message one of the person's sources: answers in other chats may draw on it too. */
 export function KeepFile({ file: { name, attachmentId } }: { file: { name: string; attachmentId: string } }) {
   const t = useWords(attachmentWords);
   const common = useWords(commonWords);
-  const keeping = useAction(() => api.knowledgeBase.addAttachment({ attachmentId, title: name.slice(0, 200) }));
+  const before = useRef<readonly KnowledgeSource[] | null>(null);
+  const keeping = useKeptAction(
+    `keep ${attachmentId}`,
+    async () => {
+      before.current = await sources();
+      return api.knowledgeBase.addAttachment({ attachmentId, title: name.slice(0, 200) });
+    },
+    () => newIn(before.current, sources, one => one.kind === 'attachment'),
+  );
   const { answer, refusal, isBusy } = keeping;
   const [icon, words] = answer
     ? [CheckIcon, t.kept]

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Change, Place } from '../lostChange.ts';
+import { openConversation, say, wholeAnswer } from '../person.ts';
 import { aChoice, aSwitch, button, field, item, listed, place } from './shown.ts';
 
 const open = place('Knowledge');
@@ -68,6 +69,34 @@ export const knowledge: readonly Change[] = [
     },
     shown: sources,
     by: /\/knowledge\/sources$/,
+  },
+  {
+    name: 'a file of a message as a source',
+    async open({ page, desk }) {
+      const plan = join(desk.folder, 'Plan.pdf');
+      writeFileSync(plan, 'A plan');
+      await page.click(button('New chat'));
+      await page.click(button('Add'));
+      await page.click(item('Files…'));
+      await page.chooseFiles('input[type=file]', [plan]);
+      await page.waitForText('Plan.pdf');
+      await say(page, 'Here it is');
+      await wholeAnswer(page);
+    },
+    async act({ page }) {
+      await openConversation(page, 'Here it is');
+      await page.click(button('Add to your sources, for later answers too'));
+      await page.waitFor(() => document.querySelector('[aria-label="Added to your sources"]') !== null);
+      // What became of it is known there, however long nobody looked.
+      await page.click(button('New chat'));
+      await openConversation(page, 'Here it is');
+      await page.waitFor(() => document.querySelector('[aria-label="Added to your sources"]') !== null);
+    },
+    async shown(at) {
+      await open(at);
+      return sources(at);
+    },
+    by: /\/attachments$/,
   },
   {
     name: 'a folder of notes connected',

@@ -56,7 +56,7 @@ export const areaWords = {
   changeTemplate: { zh: '修改模板', en: 'Change template' },
   name: { zh: '名称', en: 'Name' },
   prompt: { zh: '内容', en: 'What to ask' },
-  reset: { zh: '恢复最初的模板', en: 'Back to the original ones' },
+  reset: { zh: '恢复最初的模板', en: 'Back to the originals' },
   sureToReset: {
     zh: '恢复最初的模板？你自己写的会删除。',
     en: 'Go back to the original templates? Those that you wrote are deleted.',
