@@ -80,7 +80,7 @@ function Agent({ agent }: { agent: NamedAgent }) {
             </Button>
           )}
           {!isDefault && (
-            <Menu align="end" trigger={<IconButton icon={MoreIcon} label={t.edit} />}>
+            <Menu align="end" trigger={<IconButton icon={MoreIcon} label={t.edit} disabled={removing.isBusy} />}>
               <MenuItem onClick={() => setOpen(true)}>{t.change}</MenuItem>
               {expectedRevision !== undefined && <MenuItem onClick={() => void remove()}>{t.remove}</MenuItem>}
             </Menu>

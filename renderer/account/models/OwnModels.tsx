@@ -47,6 +47,7 @@ export function OwnModels({ models, again }: OwnModelsProps) {
           key={models.map(({ modelId }) => modelId).join()}
           models={models}
           again={again}
+          isRemoving={removing.isBusy}
           onRemove={id => void remove(id)}
         />
       ) : (
@@ -65,8 +66,13 @@ export function OwnModels({ models, again }: OwnModelsProps) {
 
 const idsOf = (models: readonly ModelOption[]) => models.map(({ modelId }) => modelId);
 
+interface OrderProps extends OwnModelsProps {
+  isRemoving: boolean;
+  onRemove(modelId: string): void;
+}
+
 /** In the order in which they are offered. */
-function Order({ models, again, onRemove }: OwnModelsProps & { onRemove(modelId: string): void }) {
+function Order({ models, again, isRemoving, onRemove }: OrderProps) {
   const t = useWords(modelWords);
   const saving = useAction(api.modelSelection.reorderUserModels, async ids => {
     const now = await again();
@@ -135,7 +141,13 @@ function Order({ models, again, onRemove }: OwnModelsProps & { onRemove(modelId:
               <GripIcon />
             </button>
             <span className="OwnModels-name">{nameOf(id)}</span>
-            <IconButton icon={TrashIcon} label={t.remove(nameOf(id))} size="small" onClick={() => onRemove(id)} />
+            <IconButton
+              icon={TrashIcon}
+              label={t.remove(nameOf(id))}
+              size="small"
+              disabled={isRemoving}
+              onClick={() => onRemove(id)}
+            />
           </li>
         ))}
       </ol>

@@ -210,7 +210,7 @@ function Tools({ session }: { session: RemoteSession }) {
   }
   return (
     <>
-      <div className="Remote-tabs">
+      <div className="Remote-tabs" aria-busy={acting.isBusy || undefined}>
         {tabs.map(({ tabId, title, url, group }) => (
           <span key={tabId} title={group?.name} data-active={tabId === activeTabId || undefined}>
             <button

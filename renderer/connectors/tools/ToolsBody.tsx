@@ -181,7 +181,7 @@ function Yours() {
         return (
           <div key={userToolId} className="ConnectorBody-line">
             <span>{words}</span>
-            <Button size="small" kind="quiet" onClick={() => void remove()}>
+            <Button size="small" kind="quiet" disabled={removing.isBusy} onClick={() => void remove()}>
               {t.remove}
             </Button>
             <Switch

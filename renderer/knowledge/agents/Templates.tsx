@@ -85,6 +85,8 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
   // Missing where this Core has none. While Core is away, the lists above say so.
   if (!held) return null;
   const refusal = saving.refusal ?? resetting.refusal;
+  // All of them are kept together.
+  const isChanging = saving.isBusy || resetting.isBusy;
   return (
     <section>
       <div className="Knowledge-head">
@@ -95,7 +97,7 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
           </Button>
         )}
         {own.length > 0 && (
-          <Menu align="end" trigger={<IconButton icon={MoreIcon} label={t.templates} />}>
+          <Menu align="end" trigger={<IconButton icon={MoreIcon} label={t.templates} disabled={isChanging} />}>
             <MenuItem onClick={() => void reset()}>{t.reset}</MenuItem>
           </Menu>
         )}
@@ -112,7 +114,13 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
           ) : (
             <Rows isWhole>
               {all.map(one => (
-                <Row key={one.template.id} icon={ListIcon} title={one.template.title} about={one.template.prompt}>
+                <Row
+                  key={one.template.id}
+                  isBusy={isChanging}
+                  icon={ListIcon}
+                  title={one.template.title}
+                  about={one.template.prompt}
+                >
                   {chat && (
                     <Button size="small" onClick={() => use(one.template, chat)}>
                       {t.use}
