@@ -1,13 +1,13 @@
 /** What is done through the Local Runner for the person: folders, permissions, questions, files and changes. */
 
 import type { LocalPermissionPreset } from '../../core-contracts/runner/approvals/permissionPresets.ts';
+import type { TaskScopeOfferV1 } from '../../core-contracts/runner/approvals/taskScope.ts';
 import { COMMAND_RUN_PREFIX } from '../../core-contracts/runner/forms.ts';
 import { VPN_DAEMON_HOST_REQUEST_KIND } from '../../core-contracts/runner/hostRequest.ts';
 import type { LocalDataPolicy, LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
 import type { Clock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
-import { own } from '../../shared/reading/read.ts';
 import type { SessionEndReason } from '../account/session/sessionEndSignal.ts';
 import type { HeldDeletion } from '../approvals/heldDeletionConfirm.ts';
 import type { CoreRequest } from '../device-node/coreRequest.ts';
@@ -15,7 +15,7 @@ import type { DeviceIdentity } from '../device-node/keys/deviceIdentityCore.ts';
 import type { NativeConfirmOutcome } from '../shared/native/personAsked.ts';
 import { createThrottledLog } from '../shared/platform/throttledLog.ts';
 import { withoutEvent } from '../shared/window/requestRegistrar.ts';
-import { createLocalApprovals } from './approvals/approvals.ts';
+import { type ApprovalChoice, createLocalApprovals } from './approvals/approvals.ts';
 import { createBatchReview } from './approvals/batchReview.ts';
 import type { Confirmer } from './approvals/confirmThen.ts';
 import { createFolderPolicies } from './approvals/folderPolicy.ts';
@@ -388,12 +388,12 @@ export function openRunnerServices(options: RunnerServicesOptions) {
       'localRunner:reviewApproval': reviews.reviewForRenderer,
       'localRunner:fullAccessStatus': grants.fullAccessStatus,
 
-      'localRunner:requestTaskScope': (runId: string, rootId: string, offer: unknown) =>
+      'localRunner:requestTaskScope': (runId: string, rootId: string, offer: TaskScopeOfferV1) =>
         call(() => scopes.requestTaskScope(runId, rootId, offer), 'task_scope_failed'),
       'localRunner:listTaskScopes': (runId: string, rootId: string) =>
         call(() => scopes.listTaskScopes(runId, rootId), 'task_scope_failed'),
-      'localRunner:endTaskScope': (of: Record<string, unknown> | null) =>
-        call(() => scopes.endTaskScope(of ?? {}), 'task_scope_failed'),
+      'localRunner:endTaskScope': (of: { grantId: string } | { runId: string }) =>
+        call(() => scopes.endTaskScope(of), 'task_scope_failed'),
       'localRunner:suggestedRules': (runId: string) => call(() => scopes.suggestedRules(runId), 'task_scope_failed'),
       'localRunner:rememberRuleBatch': (runId: string, rootId: string, rules: unknown) =>
         call(() => scopes.rememberBatch(runId, rootId, rules), 'remember_batch_failed'),
@@ -433,22 +433,8 @@ export function openRunnerServices(options: RunnerServicesOptions) {
       'localRunner:getRemoteSettings': () => remoteSettings.getRemoteSettings(),
       'localRunner:setRemoteSettings': remoteSettings.setRemoteSettings,
     }),
-    'localRunner:decideApproval'(event: unknown, approvalId: string, decision: Record<string, unknown> | null) {
-      const choice = decision ?? {};
-      const isTrue = (key: string) => own(choice, key) === true;
-      return approvals.decideApproval(
-        approvalId,
-        {
-          approve: isTrue('approve'),
-          acknowledged: isTrue('acknowledged'),
-          grantScope: isTrue('grantScope'),
-          grantSite: isTrue('grantSite'),
-          remember: own(choice, 'remember'),
-          reviewDigest: own(choice, 'reviewDigest'),
-        },
-        senderFrameOf(event),
-      );
-    },
+    'localRunner:decideApproval': (event: unknown, approvalId: string, decision: ApprovalChoice) =>
+      approvals.decideApproval(approvalId, decision, senderFrameOf(event)),
     ...runs.handlers,
   };
 

@@ -165,7 +165,7 @@ async function binding(): Promise<BenchResult> {
     for (let round = -WARM_UP; round < ROUNDS; round++) {
       const listing = workTime(() => void listFiles(folder));
       const start = performance.now();
-      const bound = await desk.handlers['localRunner:bindFolder'](null, null);
+      const bound = await desk.handlers['localRunner:bindFolder'](null, {});
       if (round >= 0) ratios.push((performance.now() - start) / listing);
       if (!bound.ok || bound.value.binding.manifest?.fileCount !== FILES) throw new Error('The folder was not bound.');
       await desk.handlers['localRunner:revokeBinding'](null, bound.value.binding.rootId);

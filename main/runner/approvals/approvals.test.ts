@@ -31,7 +31,7 @@ test('a question waits for the person, who decides it once', async t => {
   const { desk, command, path, request } = await askingDesk(t);
   const { approvalId } = request;
   assert.deepEqual([request.kind, request.subject], ['command', 'sh -c echo two > a.txt']);
-  const decide = () => desk.handlers['localRunner:decideApproval'](null, approvalId, { approve: true });
+  const decide = () => desk.asPage('localRunner:decideApproval', approvalId, { approve: true });
   const answers = await Promise.all([decide(), decide()]);
   assert.deepEqual(answers.map(answer => (answer.ok ? answer.value.decision : answer.code)).sort(), [
     'approval_not_found',
@@ -45,7 +45,7 @@ test('a question waits for the person, who decides it once', async t => {
 test('an answer that is remembered stands at once among what the folder allows', async t => {
   const { desk, command, request } = await askingDesk(t);
   const decision = { approve: true, remember: request.suggestedRule };
-  assert.ok((await desk.handlers['localRunner:decideApproval'](null, request.approvalId, decision)).ok);
+  assert.ok((await desk.asPage('localRunner:decideApproval', request.approvalId, decision)).ok);
   await desk.until<LocalRunnerBindingSummary[]>(
     'localRunner:bindings',
     ([folder]) => folder?.policy.rules.length === 1,
@@ -57,8 +57,7 @@ for (const lose of ['late', 'cut'] as const) {
   test(`what the Runner has decided is told so and never asked again, though its answer got lost (${lose})`, async t => {
     const { desk, path, request } = await askingDesk(t, { requestTimeoutMs: 2_000 });
     desk.runner.set({ lose: { 'approval.decide': lose } });
-    const decide = (approve: boolean) =>
-      desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve });
+    const decide = (approve: boolean) => desk.asPage('localRunner:decideApproval', request.approvalId, { approve });
     const answer = await decide(true);
     assert.deepEqual(answer.ok && answer.value.decision, 'approved');
     assert.deepEqual(desk.handlers['localRunner:listApprovals'](null), []);
@@ -73,7 +72,7 @@ test('a yes in a box counts no more once somebody else has said no', async t => 
   desk.person.meanwhile = async () => {
     await desk.ask('approval.decide', { approvalId, rootId, approve: false });
   };
-  const answer = await desk.handlers['localRunner:decideApproval'](null, approvalId, { approve: true, remember });
+  const answer = await desk.asPage('localRunner:decideApproval', approvalId, { approve: true, remember });
   assert.deepEqual(answer, { ok: false, code: 'approval_already_denied' });
   assert.equal(desk.boxes[0]?.signal?.aborted, true, 'it is closed for the person');
   assert.equal(await command, 'approval_denied');
@@ -81,7 +80,7 @@ test('a yes in a box counts no more once somebody else has said no', async t => 
 
 test('only a literal yes approves, and what is refused does not run', async t => {
   const { desk, command, request } = await askingDesk(t);
-  const answer = await desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve: 'yes' });
+  const answer = await desk.asPage('localRunner:decideApproval', request.approvalId, { approve: 'yes' });
   assert.ok(answer.ok && answer.value.decision === 'denied');
   assert.equal(await command, 'approval_denied');
 });
@@ -101,7 +100,7 @@ test('what a run asked for is declined once the person has stopped that run', as
 test('a question of a folder that is unbound, or of a session that ended, is never approved later', async t => {
   const { desk, command, rootId, request } = await askingDesk(t);
   await desk.handlers['localRunner:revokeBinding'](null, rootId);
-  const late = await desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve: true });
+  const late = await desk.asPage('localRunner:decideApproval', request.approvalId, { approve: true });
   assert.deepEqual(late, { ok: false, code: 'approval_not_found' });
   assert.equal(await command, 'approval_denied');
 });
@@ -110,7 +109,7 @@ test('what the work of an earlier account asks is for nobody else to see or allo
   const { desk, request } = await askingDesk(t);
   desk.owner.key = 'owner-b';
   assert.deepEqual(desk.handlers['localRunner:listApprovals'](null), []);
-  const answer = await desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve: true });
+  const answer = await desk.asPage('localRunner:decideApproval', request.approvalId, { approve: true });
   assert.deepEqual(answer, { ok: false, code: 'approval_not_found' });
   desk.owner.key = 'owner-a';
   assert.equal(desk.handlers['localRunner:listApprovals'](null).length, 1);
@@ -251,9 +250,9 @@ test('what an older Runner asks for one command can only be refused, and goes wh
     return { outcome, ...(await desk.until<UnsandboxedRequest>('localRunner:approvalRequested', isNew)) };
   };
   const first = await ask();
-  const allowed = await handlers['localRunner:decideUnsandboxed'](null, first.approvalId, { approve: true });
+  const allowed = await desk.asPage('localRunner:decideUnsandboxed', first.approvalId, { approve: true });
   assert.deepEqual(allowed, { ok: false, code: 'approval_native_confirmation_required' });
-  assert.ok((await handlers['localRunner:decideUnsandboxed'](null, first.approvalId, { approve: false })).ok);
+  assert.ok((await desk.asPage('localRunner:decideUnsandboxed', first.approvalId, { approve: false })).ok);
   assert.equal(await first.outcome, 'approval_denied');
 
   const second = await ask();

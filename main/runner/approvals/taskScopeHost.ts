@@ -22,7 +22,6 @@ import {
   isLocalRootId,
   isRunnerApprovalId,
   isTaskRunId,
-  isTaskScopeGrantId,
   rootId as rootIdForm,
 } from '../../../core-contracts/runner/forms.ts';
 import { BoundedMap } from '../../../shared/boundedMap.ts';
@@ -88,9 +87,8 @@ export function createTaskScopeHost(options: TaskScopeHostOptions) {
   }
 
   return {
-    async requestTaskScope(runId: unknown, rootId: unknown, offer: unknown) {
-      const scope = sanitizeTaskScopeOffer(offer);
-      if (!isTaskRunId(runId) || !isLocalRootId(rootId) || !scope) throw invalid();
+    async requestTaskScope(runId: unknown, rootId: unknown, scope: TaskScopeOfferV1) {
+      if (!isTaskRunId(runId) || !isLocalRootId(rootId)) throw invalid();
       const answer = object(await ask('taskScope.request', { runId, rootId, ...scope })) ?? {};
       const approvalId = own(answer, 'approvalId');
       const granted = sanitizeTaskScopeOffer(answer);
@@ -118,9 +116,8 @@ export function createTaskScopeHost(options: TaskScopeHostOptions) {
       return sanitizeTaskScopeGrants(await ask('taskScope.list', params));
     },
 
-    async endTaskScope({ grantId, runId }: { grantId?: unknown; runId?: unknown }): Promise<{ ended: number }> {
-      if (grantId ? !isTaskScopeGrantId(grantId) : !isTaskRunId(runId)) throw invalid();
-      const answer = await ask('taskScope.end', grantId ? { grantId } : { runId });
+    async endTaskScope(of: { grantId: string } | { runId: string }): Promise<{ ended: number }> {
+      const answer = await ask('taskScope.end', of);
       return { ended: count(own(object(answer) ?? {}, 'ended')) ?? 0 };
     },
 

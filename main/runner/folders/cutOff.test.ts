@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync,
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { askAsPage } from '../../shared/window/testing/askAsPage.ts';
 import { runnerDesk } from '../testing/runnerDesk.ts';
 
 test('what the Runner did with a folder before its line was cut is told as done', async t => {
@@ -20,27 +21,27 @@ test('what the Runner did with a folder before its line was cut is told as done'
   app.start();
   await app.until('running');
   const { handlers } = app;
+  const asPage = askAsPage(handlers);
   const cut = <T>(method: string, asked: () => T): T => {
     desk.set({ lose: { [method]: 'cut' } });
     return asked();
   };
 
-  const bound = await cut('binding.create', () => handlers['localRunner:bindFolder'](null, null));
+  const bound = await cut('binding.create', () => asPage('localRunner:bindFolder', null));
   assert.ok(bound.ok, JSON.stringify(bound));
   const { rootId } = bound.value.binding;
   picked = moved;
   const rebound = await cut('binding.rebind', () => handlers['localRunner:rebindFolder'](null, rootId));
   assert.ok(rebound.ok && rebound.value.binding.displayPath === moved, JSON.stringify(rebound));
-  const read = await handlers['localRunner:filesRead'](null, rootId, 'a.txt', null);
+  const read = await asPage('localRunner:filesRead', rootId, 'a.txt', null);
   const expectedRevision = read.ok ? read.value.revision : '';
-  const file = [null, rootId, 'a.txt'] as const;
-  const write = () => handlers['localRunner:filesWrite'](...file, 'new', { expectedRevision });
+  const write = () => asPage('localRunner:filesWrite', rootId, 'a.txt', 'new', { expectedRevision });
   const written = await cut('files.write', write);
   assert.ok(written.ok, JSON.stringify(written));
   assert.equal(readFileSync(join(moved, 'a.txt'), 'utf8'), 'new');
   const { revision } = written.value;
   const deleted = await cut('files.delete', () =>
-    handlers['localRunner:filesDelete'](...file, { expectedRevision: revision }),
+    asPage('localRunner:filesDelete', rootId, 'a.txt', { expectedRevision: revision }),
   );
   assert.ok(deleted.ok && !existsSync(join(moved, 'a.txt')), JSON.stringify(deleted));
   const gone = await cut('binding.revoke', () => handlers['localRunner:revokeBinding'](null, rootId));

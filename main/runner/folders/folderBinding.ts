@@ -1,4 +1,5 @@
 /** Binds folders that the person picks, moves them to another place and lets them go. Nothing of their content is uploaded. */
+
 import { homedir } from 'node:os';
 import { basename, isAbsolute, resolve } from 'node:path';
 import {
@@ -13,8 +14,8 @@ import type { LocalDataPolicy } from '../../../core-contracts/runner/settings.ts
 import { createListeners } from '../../../shared/listeners.ts';
 import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
-import { cut, object, text } from '../../../shared/reading/values.ts';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
+import { object } from '../../../shared/reading/values.ts';
+import type { BindFolderOptions, LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { identityOf, isEmptyPlace } from '../../shared/files/folderIdentity.ts';
 import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
@@ -321,17 +322,13 @@ export function createFolderBinding(options: FolderBindingOptions) {
     /** Its listeners end what still waits for the folder. */
     onRevoked: revoked.add,
 
-    bindFolder: (asked: unknown) =>
+    bindFolder: ({ projectId = '', title = '', defaultPath = '' }: BindFolderOptions) =>
       call(async () => {
         requireConnection(link);
-        const given = object(asked) ?? {};
-        const projectId = cut(text()(own(given, 'projectId')) ?? '', 200) || null;
-        const title = cut(text()(own(given, 'title')) ?? '', 120) || 'Bind a folder to VeskBrell';
-        const at = text(4_096)(own(given, 'defaultPath'));
         const owner = ownerKey();
-        const path = await picked(title, at && isAbsolute(at) ? at : home);
+        const path = await picked(title || 'Bind a folder to VeskBrell', isAbsolute(defaultPath) ? defaultPath : home);
         if (ownerKey() !== owner) throw hostError('cancelled');
-        return { binding: await bindPickedFolder(path, projectId) };
+        return { binding: await bindPickedFolder(path, projectId || null) };
       }, 'binding_failed'),
 
     rebindFolder: (asked: unknown) =>

@@ -3,6 +3,7 @@ import { cpSync, mkdirSync, readdirSync, renameSync, rmdirSync, symlinkSync, wri
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { writeOptions } from '../../../window-contract/requests/runner/fileOptions.ts';
 import type { RunnerConnection } from '../connection/runnerLink.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
 import { createFolderRecords } from './folderRecords.ts';
@@ -42,14 +43,10 @@ test('a folder that moved keeps its project, and one that may not be bound is re
 
   desk.person.picks = join(desk.home, '.ssh', 'keys');
   for (const channel of ['localRunner:bindFolder', 'localRunner:rebindFolder'] as const) {
-    assert.deepEqual(
-      await desk.handlers[channel](null, rootId),
-      { ok: false, code: 'binding_path_protected' },
-      channel,
-    );
+    assert.deepEqual(await desk.asPage(channel, rootId), { ok: false, code: 'binding_path_protected' }, channel);
   }
   desk.person.picks = null;
-  assert.deepEqual(await desk.handlers['localRunner:bindFolder'](null, null), { ok: false, code: 'cancelled' });
+  assert.deepEqual(await desk.asPage('localRunner:bindFolder', null), { ok: false, code: 'cancelled' });
 });
 
 test('while the drive of a folder is gone, nothing is read, written or begun in its place', async t => {
@@ -62,8 +59,8 @@ test('while the drive of a folder is gone, nothing is read, written or begun in 
   const away = { ok: false, code: 'binding_root_unavailable' };
   const asked = {
     list: () => files.filesList(rootId),
-    write: () => files.filesWrite(rootId, 'b.txt', 'two'),
-    delete: () => files.filesDelete(rootId, 'a.txt'),
+    write: () => files.filesWrite(rootId, 'b.txt', 'two', writeOptions(null)!),
+    delete: () => files.filesDelete(rootId, 'a.txt', { expectedRevision: null }),
     reveal: () => boundFiles.revealBoundFile(rootId, '', 'reveal'),
     revert: () => changes.revert(rootId, 'run_1', null),
   };
@@ -82,7 +79,7 @@ test('while the drive of a folder is gone, nothing is read, written or begun in 
   // The Runner finds nothing to work in, and the person is told.
   assert.notEqual(runTargets.runTargetForProject(projectId), null);
   renameSync(drive, site);
-  assert.ok((await files.filesWrite(rootId, 'b.txt', 'two')).ok);
+  assert.ok((await files.filesWrite(rootId, 'b.txt', 'two', writeOptions(null)!)).ok);
   assert.deepEqual(readdirSync(site).sort(), ['a.txt', 'b.txt']);
   // It came back from a backup: the person chooses it again.
   renameSync(site, drive);
@@ -175,7 +172,7 @@ test("another account's folder is none, whoever asks for it", async t => {
   const { rootId, binding } = await desk.bind({ 'a.txt': 'mine' });
   desk.owner.key = 'owner-b';
   const refused = { ok: false, code: 'binding_not_found' };
-  assert.deepEqual(await desk.handlers['localRunner:filesRead'](null, rootId, 'a.txt', null), refused);
+  assert.deepEqual(await desk.asPage('localRunner:filesRead', rootId, 'a.txt', null), refused);
   assert.deepEqual(await desk.handlers['localRunner:listChanges'](null, rootId), refused);
   assert.deepEqual(await desk.handlers['localRunner:revealFile'](null, rootId, 'a.txt', 'reveal'), refused);
   assert.deepEqual(desk.handlers['localRunner:listBindings'](null), []);
@@ -188,22 +185,22 @@ test('files are read, written with what was last read, searched and deleted', as
   const desk = await boundDesk(t);
   const { rootId } = await desk.bind({ 'a.txt': 'one\ntwo\n' });
   const { handlers } = desk;
-  const read = await handlers['localRunner:filesRead'](null, rootId, 'a.txt', null);
+  const read = await desk.asPage('localRunner:filesRead', rootId, 'a.txt', null);
   assert.ok(read.ok);
   const stale = { expectedRevision: 'ab'.repeat(32) };
-  const refused = await handlers['localRunner:filesWrite'](null, rootId, 'a.txt', 'x', stale);
+  const refused = await desk.asPage('localRunner:filesWrite', rootId, 'a.txt', 'x', stale);
   assert.deepEqual(refused.ok ? null : [refused.code, refused.details], [
     'revision_conflict',
     { currentRevision: read.value.revision },
   ]);
-  const written = await handlers['localRunner:filesWrite'](null, rootId, 'a.txt', 'one\nthree\n', {
+  const written = await desk.asPage('localRunner:filesWrite', rootId, 'a.txt', 'one\nthree\n', {
     expectedRevision: read.value.revision,
     summary: 'a\nnote',
   });
   assert.ok(written.ok);
-  const found = await handlers['localRunner:filesSearch'](null, rootId, 'three', null);
+  const found = await desk.asPage('localRunner:filesSearch', rootId, 'three', null);
   assert.deepEqual(found.ok && found.value.matches, [{ path: 'a.txt', line: 2, preview: 'three' }]);
-  const deleted = await handlers['localRunner:filesDelete'](null, rootId, 'a.txt', {
+  const deleted = await desk.asPage('localRunner:filesDelete', rootId, 'a.txt', {
     expectedRevision: written.value.revision,
   });
   assert.ok(deleted.ok);
@@ -217,7 +214,7 @@ test('files are read, written with what was last read, searched and deleted', as
   ];
   for (const [path, options] of bad) {
     assert.deepEqual(
-      await handlers['localRunner:filesRead'](null, rootId, path, options),
+      await desk.asPage('localRunner:filesRead', rootId, path, options),
       {
         ok: false,
         code: 'files_request_invalid',
@@ -226,7 +223,7 @@ test('files are read, written with what was last read, searched and deleted', as
     );
   }
   const large = 'x'.repeat(4 * 1024 * 1024 + 1);
-  assert.deepEqual(await handlers['localRunner:filesWrite'](null, rootId, 'b', large, null), {
+  assert.deepEqual(await desk.asPage('localRunner:filesWrite', rootId, 'b', large, null), {
     ok: false,
     code: 'file_too_large',
   });
@@ -236,11 +233,11 @@ test('a Runner that turns out to lack deletion still reads', async t => {
   const desk = await boundDesk(t);
   const { rootId } = await desk.bind({ a: '1' });
   desk.runner.set({ refuse: { 'files.delete': 'method_not_found' } });
-  const remove = () => desk.handlers['localRunner:filesDelete'](null, rootId, 'a', null);
+  const remove = () => desk.asPage('localRunner:filesDelete', rootId, 'a', null);
   assert.deepEqual(await remove(), { ok: false, code: 'runner_files_delete_unsupported' });
   desk.runner.set({});
   assert.deepEqual(await remove(), { ok: false, code: 'runner_files_delete_unsupported' });
-  assert.ok((await desk.handlers['localRunner:filesRead'](null, rootId, 'a', null)).ok);
+  assert.ok((await desk.asPage('localRunner:filesRead', rootId, 'a', null)).ok);
 });
 
 test('what would run is shown in its folder, and no link leads out', async t => {

@@ -1,7 +1,6 @@
 /** Files of bound folders, through the Runner: it knows the place, keeps to the policy and notes every change. */
 import { createHash } from 'node:crypto';
 import {
-  fileRevision,
   isFileSearchQuery,
   LOCAL_FILES_DELETE_FEATURE,
   LOCAL_FILES_FEATURE,
@@ -17,8 +16,13 @@ import {
   LOCAL_RUNNER_EVENT_CHANNELS,
   type LocalRunnerChangesHint,
 } from '../../../core-contracts/runner/runs/eventChannels.ts';
-import { own } from '../../../shared/reading/read.ts';
-import { cut, int, object, text } from '../../../shared/reading/values.ts';
+import { cut } from '../../../shared/reading/values.ts';
+import type {
+  DeleteFileOptions,
+  ReadFileOptions,
+  SearchFileOptions,
+  WriteFileOptions,
+} from '../../../window-contract/requests/runner/fileOptions.ts';
 import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
@@ -36,10 +40,7 @@ export interface ProjectFilesOptions {
 }
 export type ProjectFiles = ReturnType<typeof createProjectFiles>;
 
-const { readBytes, writeBytes, listEntries, summaryChars, searchMatches } = LOCAL_FILES_LIMITS;
-const offsetForm = int(0);
-const lengthForm = int(1, readBytes);
-const limitForm = int(1, searchMatches);
+const { writeBytes, listEntries, summaryChars } = LOCAL_FILES_LIMITS;
 
 export function createProjectFiles({ link, records, unavailable, timings, emit }: ProjectFilesOptions) {
   const invalid = () => hostError('files_request_invalid');
@@ -76,16 +77,6 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
   const changed = (rootId: string, runId: string | null) =>
     emit(LOCAL_RUNNER_EVENT_CHANNELS.changes, { rootId, runId, source: 'run' } satisfies LocalRunnerChangesHint);
 
-  function revisionOf(options: unknown): { expectedRevision?: string } {
-    const given = own(object(options) ?? {}, 'expectedRevision') ?? null;
-    if (given === null || given === '') return {};
-    const expectedRevision = fileRevision(given);
-    if (expectedRevision === undefined) throw invalid();
-    return { expectedRevision };
-  }
-  const encodingOf = (options: unknown) =>
-    own(object(options) ?? {}, 'encoding') === 'base64' ? ('base64' as const) : ('utf8' as const);
-
   /** For a change whose answer was lost: the revision that the file has now, null where there is none. */
   async function revisionAfter(error: unknown, rootId: string, path: string): Promise<string | null> {
     if (!isUnanswered(error)) throw error;
@@ -111,30 +102,32 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
       return answered(sanitizeFileListing(await request('files.list', params), directory));
     }, 'files_list_failed');
 
-  const filesRead = (root: unknown, asked: unknown, options?: unknown) =>
+  const filesRead = (root: unknown, asked: unknown, options: ReadFileOptions) =>
     call(async () => {
       const rootId = checkedRoot(root);
       const path = checkedPath(asked);
       records.requireFolder(rootId);
-      const given = object(options) ?? {};
-      const offset = offsetForm(own(given, 'offset') ?? 0);
-      const length = lengthForm(own(given, 'length') ?? readBytes);
-      if (offset === undefined || length === undefined) throw invalid();
-      const params = { rootId, path, offset, length, encoding: encodingOf(options) };
+      const params = { rootId, path, ...options };
       return answered(sanitizeFileContent(await request('files.read', params), path));
     }, 'files_read_failed');
 
-  const filesWrite = (root: unknown, asked: unknown, content: unknown, options?: unknown) =>
+  const filesWrite = (root: unknown, asked: unknown, content: unknown, options: WriteFileOptions) =>
     call(async () => {
       const rootId = checkedRoot(root);
       const path = checkedPath(asked);
       if (typeof content !== 'string') throw invalid();
       records.requireFolder(rootId);
-      const encoding = encodingOf(options);
+      const { encoding, expectedRevision } = options;
       if (Buffer.byteLength(content, encoding) > writeBytes) throw hostError('file_too_large');
-      const told = text()(own(object(options) ?? {}, 'summary')) ?? '';
-      const summary = cut(told.replace(/[\u0000-\u001f\u007f]/g, ' ').trim(), summaryChars);
-      const params = { rootId, path, content, encoding, ...revisionOf(options), ...(summary && { summary }) };
+      const summary = cut(options.summary.replace(/[\u0000-\u001f\u007f]/g, ' ').trim(), summaryChars);
+      const params = {
+        rootId,
+        path,
+        content,
+        encoding,
+        ...(expectedRevision && { expectedRevision }),
+        ...(summary && { summary }),
+      };
       const bytes = Buffer.from(content, encoding);
       const receipt = await request('files.write', params, 60_000).then(
         answer => answered(sanitizeFileWriteReceipt(answer, path)),
@@ -148,31 +141,27 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
       return receipt;
     }, 'files_write_failed');
 
-  const filesDelete = (root: unknown, asked: unknown, options?: unknown) =>
+  const filesDelete = (root: unknown, asked: unknown, { expectedRevision }: DeleteFileOptions) =>
     call(async () => {
       const rootId = checkedRoot(root);
       const path = checkedPath(asked);
-      const revision = revisionOf(options);
       records.requireFolder(rootId);
-      const params = { rootId, path, ...revision };
+      const params = { rootId, path, ...(expectedRevision && { expectedRevision }) };
       const receipt = await request('files.delete', params, 60_000).then(
         answer => answered(sanitizeFileDeleteReceipt(answer, path)),
         async error => {
           if ((await revisionAfter(error, rootId, path)) !== null) throw error;
-          return { path, previousRevision: revision.expectedRevision ?? null, changeId: null, runId: null };
+          return { path, previousRevision: expectedRevision, changeId: null, runId: null };
         },
       );
       changed(rootId, receipt.runId);
       return receipt;
     }, 'files_delete_failed');
 
-  const filesSearch = (root: unknown, query: unknown, options?: unknown) =>
+  const filesSearch = (root: unknown, query: unknown, { limit, pathPrefix }: SearchFileOptions) =>
     call(async () => {
       const rootId = checkedRoot(root);
-      const given = object(options) ?? {};
-      const pathPrefix = own(given, 'pathPrefix') ?? '';
-      const limit = limitForm(own(given, 'limit') ?? searchMatches);
-      if (!isFileSearchQuery(query) || !isSafeDirectoryPath(pathPrefix) || limit === undefined) throw invalid();
+      if (!isFileSearchQuery(query)) throw invalid();
       records.requireFolder(rootId);
       const params = { rootId, q: query, limit, ...(pathPrefix && { pathPrefix }) };
       return answered(sanitizeFileSearchResult(await request('files.search', params, 30_000)));
@@ -199,13 +188,13 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
         unavailable: () => unavailable() ?? (has(LOCAL_FILES_FEATURE) ? null : ('runner_files_unsupported' as const)),
         /** What is there, not what it says. */
         async read(path: string) {
-          const answer = await filesRead(rootId, path, { length: 1, encoding: 'base64' });
+          const answer = await filesRead(rootId, path, { offset: 0, length: 1, encoding: 'base64' });
           if (!answer.ok) return answer;
           const { revision, size } = answer.value;
           return { ok: true as const, value: { revision, size } };
         },
         async write(path: string, base64: string, expectedRevision: string | null, summary: string) {
-          const options = { encoding: 'base64', expectedRevision, summary };
+          const options = { encoding: 'base64' as const, expectedRevision, summary };
           const answer = await filesWrite(rootId, path, base64, options);
           return answer.ok ? { ok: true as const, value: { revision: answer.value.revision } } : answer;
         },

@@ -18,7 +18,7 @@ test('what a run changed is shown, and undone where nobody worked on it since', 
   assert.deepEqual(diff.ok && [diff.value.before, diff.value.after], ['one\n', 'two\n']);
 
   writeFileSync(join(path, 'b.txt'), 'mine\n');
-  const undo = (paths: unknown) => desk.handlers['localRunner:revert'](null, rootId, runId, paths);
+  const undo = (paths: unknown) => desk.asPage('localRunner:revert', rootId, runId, paths);
   for (const bad of [undefined, [], ['../a'], Array(501).fill('a')]) {
     assert.deepEqual(await undo(bad), { ok: false, code: 'revert_request_invalid' }, JSON.stringify(bad));
   }

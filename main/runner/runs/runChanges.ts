@@ -13,7 +13,6 @@ import {
 } from '../../../core-contracts/runner/files/runChanges.ts';
 import { runNotesOf } from '../../../core-contracts/runner/files/runNotes.ts';
 import { isLocalRootId, isOpaqueRunnerId, isSafeRelativePath } from '../../../core-contracts/runner/forms.ts';
-import { LOCAL_RUNNER_SHADOW_LIMITS } from '../../../core-contracts/runner/limits.ts';
 import {
   LOCAL_RUNNER_EVENT_CHANNELS,
   type LocalRunnerChangesHint,
@@ -260,27 +259,22 @@ export function createRunChanges(options: RunChangesOptions) {
       }, 'diff_failed'),
 
     /** Null undoes all that the run changed; a missing list is a mistake. */
-    revert: (rootId: unknown, runId: unknown, paths: unknown) =>
+    revert: (rootId: unknown, runId: unknown, paths: string[] | null) =>
       call(() => {
-        const isList =
-          Array.isArray(paths) &&
-          paths.length > 0 &&
-          paths.length <= LOCAL_RUNNER_SHADOW_LIMITS.revertTargets &&
-          paths.every(isSafeRelativePath);
-        if (!isOpaqueRunnerId(runId) || (paths !== null && !isList)) throw hostError('revert_request_invalid');
+        if (!isOpaqueRunnerId(runId)) throw hostError('revert_request_invalid');
         const checked = checkedRoot(rootId, 'revert_request_invalid');
         records.requireFolder(checked);
-        return revert(checked, runId, paths as string[] | null);
+        return revert(checked, runId, paths);
       }, 'revert_failed'),
 
     pendingUnsandboxed: () => [...unsandboxed.values()],
     dropUnsandboxed,
     /** Refuses, whatever was clicked: leaving the sandbox needs a box of the system, which these never had. */
-    decideUnsandboxed: (approvalId: unknown, decision: unknown) =>
+    decideUnsandboxed: (approvalId: unknown, { approve }: { approve: boolean }) =>
       call(async () => {
         const request = unsandboxed.get(String(approvalId));
         if (!request) throw hostError('approval_not_found');
-        if (own(object(decision) ?? {}, 'approve') !== false) {
+        if (approve) {
           log.info(`Legacy one-shot approval ${approvalId}: approve refused (no native confirmation path).`);
           throw hostError('approval_native_confirmation_required');
         }

@@ -11,9 +11,14 @@ import { isOpaqueRunnerId } from '../../../core-contracts/runner/forms.ts';
 import { localRunEvidenceList } from '../../../core-contracts/runner/runs/evidenceList.ts';
 import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
-import { like, object } from '../../../shared/reading/values.ts';
+import { object } from '../../../shared/reading/values.ts';
 import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
-import type { EvidenceImage, EvidenceOverview } from '../../../window-contract/requests/runner/runnerRuns.ts';
+import {
+  type EvidenceImage,
+  type EvidenceOverview,
+  type EvidenceScope,
+  runnerEvidenceRef,
+} from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
@@ -26,7 +31,6 @@ export interface RunEvidenceOptions {
 
 export type RunEvidence = ReturnType<typeof createRunEvidence>;
 
-const reference = like(/^runner_evidence_[0-9a-f]{32}$/);
 const { listItems } = LOCAL_RUNNER_EVIDENCE_LIMITS;
 
 export function createRunEvidence({ link, timings, log }: RunEvidenceOptions) {
@@ -45,15 +49,11 @@ export function createRunEvidence({ link, timings, log }: RunEvidenceOptions) {
       return localRunEvidenceList(listed.items, listed.usage);
     }, 'evidence_list_failed');
 
-  const clearEvidence = (scope: unknown): Promise<OperationResult<{ cleared: number }>> =>
+  const clearEvidence = (scope: EvidenceScope): Promise<OperationResult<{ cleared: number }>> =>
     call(async () => {
-      const asked = object(scope) ?? {};
-      const runId = own(asked, 'runId');
-      const isAll = own(asked, 'all') === true;
-      if (!isAll && !isOpaqueRunnerId(runId)) throw hostError('evidence_request_invalid');
-      const answer = readLocalRunnerEvidenceClear(await request('evidence.clear', isAll ? { all: true } : { runId }));
+      const answer = readLocalRunnerEvidenceClear(await request('evidence.clear', scope));
       if (!answer) throw hostError('evidence_answer_invalid');
-      log.info(`Run evidence cleared (${isAll ? 'all' : 'one run'}): ${answer.cleared} screenshots.`);
+      log.info(`Run evidence cleared (${'all' in scope ? 'all' : 'one run'}): ${answer.cleared} screenshots.`);
       return answer;
     }, 'evidence_clear_failed');
 
@@ -76,7 +76,7 @@ export function createRunEvidence({ link, timings, log }: RunEvidenceOptions) {
 
     getEvidence: (localRef: unknown, variant?: unknown): Promise<OperationResult<EvidenceImage>> =>
       call(async () => {
-        if (reference(localRef) === undefined) throw hostError('evidence_request_invalid');
+        if (runnerEvidenceRef(localRef) === undefined) throw hostError('evidence_request_invalid');
         const params = { localRef, variant: variant === 'thumbnail' ? 'thumbnail' : 'full' };
         const image = readLocalRunnerEvidenceImage(await request('evidence.get', params));
         if (!image || image.evidence.ref !== localRef) throw hostError('evidence_answer_invalid');
@@ -84,10 +84,8 @@ export function createRunEvidence({ link, timings, log }: RunEvidenceOptions) {
       }, 'evidence_get_failed'),
 
     /** Clears the runs, whole, that hold one of these pictures. */
-    async clearEvidenceRefs(references: unknown): Promise<OperationResult<{ cleared: number; runs: number }>> {
-      const given = Array.isArray(references) ? references : [];
-      const wanted = new Set(given.filter(ref => reference(ref) !== undefined).slice(0, listItems));
-      if (wanted.size === 0) return { ok: false, code: 'evidence_request_invalid' };
+    async clearEvidenceRefs(references: string[]): Promise<OperationResult<{ cleared: number; runs: number }>> {
+      const wanted = new Set(references);
       const listed = await listEvidence();
       if (!listed.ok) return listed;
       const runs = listed.value.runs.filter(({ refs }) => refs.some(ref => wanted.has(ref)));

@@ -227,9 +227,14 @@ test('pictures of a run are kept by the Runner, shown and cleared', async t => {
   assert.deepEqual(shown.ok && shown.value.dataUrl, `data:image/png;base64,${data}`);
   const listed = await handlers['localRunner:listEvidence'](null, '');
   assert.deepEqual(listed.ok && [listed.value.runs[0]?.refs, listed.value.usage.count], [[ref], 1]);
-  const clear = handlers['localRunner:clearEvidenceRefs'];
-  assert.deepEqual(await clear(null, ['x']), { ok: false, code: 'evidence_request_invalid' });
-  assert.deepEqual(await clear(null, [ref]), { ok: true, value: { cleared: 1, runs: 1 } });
+  assert.deepEqual(await desk.asPage('localRunner:clearEvidenceRefs', ['x']), {
+    ok: false,
+    code: 'evidence_request_invalid',
+  });
+  assert.deepEqual(await desk.asPage('localRunner:clearEvidenceRefs', [ref]), {
+    ok: true,
+    value: { cleared: 1, runs: 1 },
+  });
   assert.deepEqual(await handlers['localRunner:getEvidence'](null, ref, 'full').then(answer => answer.ok), false);
   assert.ok(!JSON.stringify(desk.log.lines).includes(data));
 });

@@ -1,4 +1,5 @@
 /** A signed-in desktop with a real Runner of our own, and a folder for it to work in. */
+
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -7,6 +8,7 @@ import { recordingLog } from '../../../shared/log.ts';
 import { createNativeApprovalConfirmer } from '../../approvals/nativeApprovalConfirm.ts';
 import { deviceOnCore } from '../../device-node/testing/deviceOnCore.ts';
 import type { NativeConfirmOutcome } from '../../shared/native/personAsked.ts';
+import { askAsPage } from '../../shared/window/testing/askAsPage.ts';
 import { createJsonFileHostStore } from '../folders/hostStore.ts';
 import { openRunnerServices, type RunnerServices, type RunnerServicesOptions } from '../openRunnerServices.ts';
 import { startTestRunner, type TestRunnerOptions } from './testRunner.ts';
@@ -115,12 +117,14 @@ export async function boundDesk(
     ...changed,
   });
   const { handlers } = services;
+  const asPage = askAsPage(handlers);
 
   return {
     runner,
     device,
     services,
     handlers,
+    asPage,
     log,
     told,
     boxes,
@@ -150,7 +154,7 @@ export async function boundDesk(
         writeFileSync(join(path, file), content);
       }
       person.picks = path;
-      const bound = await handlers['localRunner:bindFolder'](null, null);
+      const bound = await asPage('localRunner:bindFolder', null);
       if (!bound.ok) throw new Error(`Not bound: ${bound.code}`);
       return { path, rootId: bound.value.binding.rootId, binding: bound.value.binding };
     },

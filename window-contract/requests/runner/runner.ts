@@ -7,10 +7,11 @@ import type {
   LocalPermissionPreset,
 } from '../../../core-contracts/runner/approvals/permissionPresets.ts';
 import type { PolicyInventory } from '../../../core-contracts/runner/approvals/policyInventory.ts';
-import type {
-  TaskScopeEvent,
-  TaskScopeGrant,
-  TaskScopeOfferV1,
+import {
+  sanitizeTaskScopeOffer,
+  type TaskScopeEvent,
+  type TaskScopeGrant,
+  type TaskScopeOfferV1,
 } from '../../../core-contracts/runner/approvals/taskScope.ts';
 import type {
   FileBatchDecision,
@@ -42,13 +43,17 @@ import type {
 } from '../../../core-contracts/runner/files/runChanges.ts';
 import type { RunNote } from '../../../core-contracts/runner/files/runNotes.ts';
 import type { LocalRunnerActivity } from '../../../core-contracts/runner/files/runnerActivity.ts';
+import { folderPath, taskRunId, taskScopeGrantId } from '../../../core-contracts/runner/forms.ts';
+import { LOCAL_RUNNER_SHADOW_LIMITS } from '../../../core-contracts/runner/limits.ts';
 import type { LocalRunnerChangesHint } from '../../../core-contracts/runner/runs/eventChannels.ts';
 import type { LocalDataPolicy } from '../../../core-contracts/runner/settings.ts';
-import { list, or } from '../../../shared/reading/read.ts';
-import { bool, object } from '../../../shared/reading/values.ts';
+import { either, list, nullable, optional, or, record, to } from '../../../shared/reading/read.ts';
+import { any, bool, is, object, text } from '../../../shared/reading/values.ts';
+import { flag } from '../arguments.ts';
 import { event } from '../group.ts';
-import { guardedRequest, request, unread } from '../request.ts';
-import type { OperationResult } from './operation.ts';
+import { guardedRequest, plainRequest, refusedWith, request } from '../request.ts';
+import { deleteOptions, readOptions, searchOptions, writeOptions } from './fileOptions.ts';
+import { type OperationResult, refused } from './operation.ts';
 import { id, options, path, rootId, wholeText, word } from './runnerArguments.ts';
 
 export interface CoreRegistration {
@@ -162,6 +167,19 @@ export interface ApprovalDecisionAsked {
   grantScope?: boolean;
   grantSite?: boolean;
 }
+/** Its rule and its digest are read with the question that it answers, which has a code for each. */
+const approvalDecision = or(
+  record({
+    approve: flag,
+    acknowledged: flag,
+    grantScope: flag,
+    grantSite: flag,
+    remember: optional(any),
+    reviewDigest: optional(any),
+  }),
+  { approve: false, acknowledged: false, grantScope: false, grantSite: false },
+);
+const bindOptions = record({ projectId: word(200), title: word(120), defaultPath: or(text(4_096), '') });
 export interface SuggestedRule {
   rootId: string;
   rule: PermissionRule;
@@ -193,7 +211,7 @@ type Asked<Value> = OperationResult<Value>;
 export const runnerRequests = {
   'localRunner:listBindings': request<[], LocalRunnerBindingSummary[]>()(),
   'localRunner:bindFolder': request<[options?: BindFolderOptions], Asked<{ binding: LocalRunnerBindingSummary }>>()(
-    options,
+    or(bindOptions, { projectId: '', title: '', defaultPath: '' }),
   ),
   'localRunner:rebindFolder': request<[rootId: string], Asked<{ binding: LocalRunnerBindingSummary }>>()(rootId),
   'localRunner:revokeBinding': request<
@@ -210,6 +228,7 @@ export const runnerRequests = {
   ),
 
   'localRunner:getPolicy': request<[rootId: string], Asked<FolderPolicyAnswer>>()(rootId),
+  /** The folder's own reader has a code for each fault of its policy. */
   'localRunner:setPolicy': guardedRequest(
     request<[rootId: string, policy: PermissionPolicyV2], Asked<PolicyChangeAnswer>>()(rootId, options),
   ),
@@ -225,7 +244,7 @@ export const runnerRequests = {
 
   'localRunner:listApprovals': request<[], LocalApprovalRequest[]>()(),
   'localRunner:decideApproval': guardedRequest(
-    request<[approvalId: string, decision: ApprovalDecisionAsked], Asked<ApprovalDecided>>()(id, options),
+    request<[approvalId: string, decision: ApprovalDecisionAsked], Asked<ApprovalDecided>>()(id, approvalDecision),
   ),
   'localRunner:rememberPackageRegistries': guardedRequest(
     request<[approvalId: string], Asked<PolicyChangeAnswer>>()(id),
@@ -235,7 +254,7 @@ export const runnerRequests = {
   'localRunner:decideUnsandboxed': guardedRequest(
     request<[approvalId: string, decision: { approve: false }], Asked<{ approvalId: string; decision: 'deny' }>>()(
       id,
-      options,
+      or(record({ approve: or(is(false), true) }), { approve: true }),
     ),
   ),
   /** Null from a Runner without reviews: the card then shows what it has. */
@@ -246,16 +265,29 @@ export const runnerRequests = {
   'localRunner:fullAccessStatus': request<[rootId: string, runId?: string], Asked<FullAccessStatus>>()(rootId, id),
 
   'localRunner:requestTaskScope': guardedRequest(
-    request<
-      [runId: string, rootId: string, offer: TaskScopeOfferV1],
-      Asked<{ approvalId: string } & TaskScopeOfferV1>
-    >()(id, rootId, options),
+    refusedWith(
+      refused('task_scope_invalid'),
+      request<
+        [runId: string, rootId: string, offer: TaskScopeOfferV1],
+        Asked<{ approvalId: string } & TaskScopeOfferV1>
+      >()(
+        id,
+        rootId,
+        to(sanitizeTaskScopeOffer, offer => offer ?? undefined),
+      ),
+    ),
   ),
   'localRunner:listTaskScopes': request<[runId?: string, rootId?: string], Asked<TaskScopeGrant[]>>()(id, rootId),
   'localRunner:endTaskScope': guardedRequest(
-    request<[of: { grantId: string } | { runId: string }], Asked<{ ended: number }>>()(options),
+    refusedWith(
+      refused('task_scope_invalid'),
+      plainRequest<Asked<{ ended: number }>>()(
+        either(record({ grantId: taskScopeGrantId }), record({ runId: taskRunId })),
+      ),
+    ),
   ),
   'localRunner:suggestedRules': request<[runId: string], Asked<SuggestedRule[]>>()(id),
+  /** Only rules that the Runner suggested: what is wrong with one is told when they are compared. */
   'localRunner:rememberRuleBatch': guardedRequest(
     request<[runId: string, rootId: string, rules: PermissionRule[]], Asked<{ remembered: number }>>()(
       id,
@@ -276,27 +308,40 @@ export const runnerRequests = {
   ),
 
   'localRunner:filesList': request<[rootId: string, directory?: string], Asked<LocalFileListing>>()(rootId, path),
-  'localRunner:filesRead': request<
-    [rootId: string, path: string, options?: FileReadOptions],
-    Asked<LocalFileContent>
-  >()(rootId, path, options),
-  'localRunner:filesWrite': guardedRequest(
-    request<
-      [rootId: string, path: string, content: string, options?: FileWriteOptions],
-      Asked<LocalFileWriteReceipt>
-    >()(rootId, path, wholeText, options),
-  ),
-  'localRunner:filesDelete': guardedRequest(
-    request<[rootId: string, path: string, options?: { expectedRevision: string }], Asked<LocalFileDeleteReceipt>>()(
+  'localRunner:filesRead': refusedWith(
+    refused('files_request_invalid'),
+    request<[rootId: string, path: string, options?: FileReadOptions], Asked<LocalFileContent>>()(
       rootId,
       path,
-      options,
+      readOptions,
     ),
   ),
-  'localRunner:filesSearch': request<
-    [rootId: string, query: string, options?: { limit?: number; pathPrefix?: string }],
-    Asked<LocalFileSearchResult>
-  >()(rootId, word(300), options),
+  'localRunner:filesWrite': guardedRequest(
+    refusedWith(
+      refused('files_request_invalid'),
+      request<
+        [rootId: string, path: string, content: string, options?: FileWriteOptions],
+        Asked<LocalFileWriteReceipt>
+      >()(rootId, path, wholeText, writeOptions),
+    ),
+  ),
+  'localRunner:filesDelete': guardedRequest(
+    refusedWith(
+      refused('files_request_invalid'),
+      request<[rootId: string, path: string, options?: { expectedRevision: string }], Asked<LocalFileDeleteReceipt>>()(
+        rootId,
+        path,
+        deleteOptions,
+      ),
+    ),
+  ),
+  'localRunner:filesSearch': refusedWith(
+    refused('files_request_invalid'),
+    request<
+      [rootId: string, query: string, options?: { limit?: number; pathPrefix?: string }],
+      Asked<LocalFileSearchResult>
+    >()(rootId, word(300), searchOptions),
+  ),
 
   'localRunner:listChanges': request<[rootId: string], Asked<RunChangesWithFacts[]>>()(rootId),
   /** How many files each run changed, undone ones aside: work in a folder may change thousands a minute. */
@@ -308,7 +353,14 @@ export const runnerRequests = {
   ),
   /** Null undoes all that the run changed. */
   'localRunner:revert': guardedRequest(
-    request<[rootId: string, runId: string, paths: string[] | null], Asked<LocalRevertResult>>()(rootId, id, unread),
+    refusedWith(
+      refused('revert_request_invalid'),
+      request<[rootId: string, runId: string, paths: string[] | null], Asked<LocalRevertResult>>()(
+        rootId,
+        id,
+        nullable(list(folderPath, LOCAL_RUNNER_SHADOW_LIMITS.revertTargets, 1)),
+      ),
+    ),
   ),
 
   'localRunner:listHeldDeletions': request<[rootId: string], Asked<HeldDeletionBatch[]>>()(rootId),

@@ -6,6 +6,8 @@ import type { ProjectUpdateReverted } from '../../../core-adapter/conversation-f
 import type { AssistantAgentNextAction } from '../../../core-adapter/run-step-facts/agent-task/agentNextActions.ts';
 import type { AssistantAgentTaskVerification } from '../../../core-adapter/run-step-facts/agent-task/agentTaskStepReaders.ts';
 import type { AppAccessRun } from '../../../core-adapter/tasks/appAccess.ts';
+import { LOCAL_RUNNER_EVIDENCE_LIMITS } from '../../../core-contracts/conversation-facts/runEvidence.ts';
+import { runnerId } from '../../../core-contracts/runner/forms.ts';
 import type { AgentCoreRejection } from '../../../core-contracts/runner/runs/agentRunFacts.ts';
 import type { AgentRunClarification } from '../../../core-contracts/runner/runs/clarification.ts';
 import type { DeviceAgentRunStatus, LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
@@ -14,12 +16,12 @@ import type { RunEvidenceGroup } from '../../../core-contracts/runner/runs/evide
 import type { LocalPreview, LocalPreviewFact } from '../../../core-contracts/runner/runs/previewFact.ts';
 import type { LocalProcessOutputEvent } from '../../../core-contracts/runner/runs/processOutput.ts';
 import type { AgentReflection } from '../../../core-contracts/runner/runs/reflections.ts';
-import { list, orNull } from '../../../shared/reading/read.ts';
-import { any, oneOf, text } from '../../../shared/reading/values.ts';
+import { either, list, orNull, type Read, readable, record, where } from '../../../shared/reading/read.ts';
+import { is, like, oneOf, text } from '../../../shared/reading/values.ts';
 import { event } from '../group.ts';
-import { guardedRequest, request } from '../request.ts';
-import type { OperationResult } from './operation.ts';
-import { id, options, path, rootId, word } from './runnerArguments.ts';
+import { guardedRequest, plainRequest, refusedWith, request } from '../request.ts';
+import { type OperationResult, refused } from './operation.ts';
+import { id, path, rootId, word } from './runnerArguments.ts';
 
 export interface LocalAgentRunView extends LocalAgentRun {
   /** Why Core refused the model, while the run waits for it. */
@@ -103,6 +105,10 @@ export interface EvidenceImage {
 
 type Asked<Value> = OperationResult<Value>;
 
+export const runnerEvidenceRef = like(/^runner_evidence_[0-9a-f]{32}$/);
+const evidenceScope = either(record({ all: is(true) }), record({ runId: runnerId }));
+export type EvidenceScope = Read<typeof evidenceScope>;
+
 export const runnerRunRequests = {
   /** Newest first. */
   'localRunner:listAgentRuns': request<[rootId?: string], Asked<LocalAgentRun[]>>()(rootId),
@@ -160,10 +166,15 @@ export const runnerRunRequests = {
     word(16),
   ),
   'localRunner:clearEvidence': guardedRequest(
-    request<[scope: { all: true } | { runId: string }], Asked<{ cleared: number }>>()(options),
+    refusedWith(refused('evidence_request_invalid'), plainRequest<Asked<{ cleared: number }>>()(evidenceScope)),
   ),
   'localRunner:clearEvidenceRefs': guardedRequest(
-    request<[references: string[]], Asked<{ cleared: number; runs: number }>>()(orNull(list(any))),
+    refusedWith(
+      refused('evidence_request_invalid'),
+      request<[references: string[]], Asked<{ cleared: number; runs: number }>>()(
+        where(readable(runnerEvidenceRef, { keep: LOCAL_RUNNER_EVIDENCE_LIMITS.listItems }), refs => refs.length > 0),
+      ),
+    ),
   ),
 };
 
