@@ -53,3 +53,40 @@ test('the pages of the browser are tabs of the pane, and the browser goes with i
   await page.waitFor(() => document.querySelector('.PaneBar') === null);
   await page.close();
 });
+
+test('among many pages the one in sight and the way back to the chat are seen, and who closes the last by its key writes on', async () => {
+  const page = await pages.open({ scene: 'browser-assistant', width: 1280 });
+  await page.waitFor(() => document.querySelectorAll('.TabStrip [role=tab]').length === 3);
+  const snapshot = await page.evaluate(async () => fake.answers['inAppBrowser:snapshot']!() as never);
+  const { tabs } = snapshot as { tabs: object[] };
+  const many = Array.from({ length: 40 }, (_, at) => ({ ...tabs[1], tabId: `m${at}`, groupId: null }));
+  const tell = (revision: number, all: object[], activeTabId: string | null) => {
+    const next = { ...(snapshot as object), revision, tabs: all, groups: [], activeTabId };
+    return page.emit('inAppBrowser:event' as never, { kind: 'snapshot', snapshot: next } as never);
+  };
+  await tell(2, many, 'm30');
+  const areSeen = (count: number) =>
+    page.waitFor(wanted => {
+      const row = document.querySelector('.PaneBar-tabs')!.getBoundingClientRect();
+      const isSeen = (tab: Element) => {
+        const { left, right } = tab.getBoundingClientRect();
+        return left >= row.left && right <= row.right;
+      };
+      const shown = document.querySelector('.PaneBar [aria-selected="true"]')!;
+      const all = document.querySelectorAll('.PaneBar [role=tab]');
+      return all.length === wanted && isSeen(all[0]!) === (wanted === 41) && isSeen(shown);
+    }, count);
+  await areSeen(40);
+  await page.protocol('Emulation.setDeviceMetricsOverride', {
+    width: 700,
+    height: 760,
+    deviceScaleFactor: 1,
+    mobile: false,
+  });
+  await areSeen(41);
+
+  await page.click({ role: 'textbox', name: 'Address or search' });
+  await tell(3, [], null);
+  await page.waitFor(() => document.activeElement?.matches('.Composer textarea'));
+  await page.close();
+});

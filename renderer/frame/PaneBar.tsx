@@ -50,16 +50,19 @@ export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
             {...(pane.tabs.length === 0 && { tabIndex: 0 })}
           />
         )}
-        {pane.tabs.map((tab, at) => (
-          <TabOfView
-            key={tab.id}
-            tab={tab}
-            isShown={at === pane.shown && !isPageInFront}
-            onShow={() => showTab(at)}
-            onClose={() => closeView(at)}
-          />
-        ))}
-        {canAdd && pane.tabs.length === 0 && <h2 className="PaneBar-title">{t.openBeside}</h2>}
+        {/* However many there are, the way back to the page stays in sight. */}
+        <div className="PaneBar-views" ref={keepShownInSight} onWheel={scroll}>
+          {pane.tabs.map((tab, at) => (
+            <TabOfView
+              key={tab.id}
+              tab={tab}
+              isShown={at === pane.shown && !isPageInFront}
+              onShow={() => showTab(at)}
+              onClose={() => closeView(at)}
+            />
+          ))}
+          {canAdd && pane.tabs.length === 0 && <h2 className="PaneBar-title">{t.openBeside}</h2>}
+        </div>
       </div>
       {canAdd && pane.tabs.length > 0 && <AddView />}
       {!isAlone && (
@@ -96,10 +99,18 @@ const TAB_ROW = {
     // A page may have to load first: it is shown once somebody says so.
     if (!tab?.hasAttribute('data-waits')) tab?.click();
   },
-  onWheel({ deltaY, currentTarget }: WheelEvent<HTMLElement>) {
-    currentTarget.scrollLeft += deltaY;
-  },
 };
+
+const scroll = ({ deltaY, currentTarget }: WheelEvent<HTMLElement>) => void (currentTarget.scrollLeft += deltaY);
+
+/** Also in a pane that has become narrower. */
+function keepShownInSight(views: HTMLElement | null) {
+  const sizes = new ResizeObserver(() => {
+    views!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  });
+  sizes.observe(views!);
+  return () => sizes.disconnect();
+}
 
 interface TabOfViewProps {
   tab: Tab;

@@ -92,8 +92,13 @@ test('what was typed and scrolled is there again after another tab, another chat
 
 test('an empty pane offers what can be looked at beside the chat, and a view without a folder lets one be chosen', async () => {
   const page = await pages.open({ scene: 'pane-empty', width: 1280 });
-  await page.click(button('Changes'));
+  await appears(page, '.FolderRows li:nth-child(2)');
+  await page.evaluate(() => document.querySelector<HTMLElement>('.FolderRows li:nth-child(2) button')!.focus());
+  await page.press('Enter');
   await appears(page, '.ChangesView-differences');
+  await page.waitFor(
+    () => document.activeElement?.closest('.Pane') && !document.activeElement.matches('[data-toggles]'),
+  );
   await page.click(button('Close “Changes and undo”'));
   await page.emit('app:menuCommand', { command: 'togglePane' });
   await page.click(button('Start a chat in sailing-club'));

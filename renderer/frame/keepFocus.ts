@@ -33,7 +33,10 @@ async function handOn(target: HTMLElement, region: Element) {
     if (!place) return;
     const isLeft = (one: HTMLElement) => one.isConnected && place.contains(one) && canFocus(one);
     const within = focusableIn(place);
+    // A view that has nothing to press yet is entered by its tab.
+    const tab = place.matches('.Pane') ? within.find(one => one.matches('[aria-selected="true"]')) : undefined;
     const next =
+      tab ??
       all.slice(at + 1).find(isLeft) ??
       all.slice(0, at).findLast(isLeft) ??
       // A page that opened begins below its header.

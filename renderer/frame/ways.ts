@@ -92,7 +92,11 @@ function goOn(step: 1 | -1) {
     const within = places.flatMap(focusableIn);
     const before = places.map(place => left.get(place)).find(one => one?.isConnected && canFocus(one));
     const next =
-      before ?? within.find(one => one.matches('textarea, [aria-current], [aria-selected="true"]')) ?? within[0];
+      before ??
+      within.find(one => one.matches('textarea, [aria-current], [aria-selected="true"]')) ??
+      // The pane with nothing in it begins below its bar.
+      within.find(one => !one.closest('.PaneBar')) ??
+      within[0];
     if (next) return next.focus();
   }
 }

@@ -11,5 +11,5 @@ export const isAtPane = (): boolean => wasAtPane;
 
 for (const name of ['pointerdown', 'focusin'] as const) {
   const note = ({ target }: Event) => void (wasAtPane = target instanceof Element && target.closest(OF_PANE) !== null);
-  document.addEventListener(name, note, true);
+  addEventListener(name, note, true);
 }

@@ -5,6 +5,7 @@ import { keptValues } from '../state/kept.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import type { Route } from '../state/route.ts';
 import { accountName, route, session } from '../state/stores.ts';
+import { isAtPane } from './atPane.ts';
 import { useOffers, viewOf } from './offered.ts';
 import { createPanes, NO_PANE, type Pane } from './panes.ts';
 
@@ -84,8 +85,13 @@ export function togglePane() {
   if (!panes.of(home).isOpen) leavePane();
 }
 
-/** What the view showed is gone, wherever its tab stands. */
-export const dropView = (kind: string, ref: unknown) => panes.drop(kind, ref);
+/** What the view showed is gone, wherever its tab stands. Who was in it goes on as if they had closed it. */
+export function dropView(kind: string, ref: unknown) {
+  const { tabs, shown, isOpen } = panes.of(openHome());
+  const seen = isOpen ? tabs[shown] : undefined;
+  panes.drop(kind, ref);
+  if (seen && isAtPane() && !panes.of(openHome()).tabs.some(({ id }) => id === seen.id)) leavePane(openers.get(seen));
+}
 
 /** Back to where the view was opened, else to where the person writes. Only for who was in the pane. */
 export function leavePane(opener?: Element | null) {
