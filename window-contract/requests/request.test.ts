@@ -121,6 +121,7 @@ test('a request reaches its handler with arguments of its own kind, or not at al
     ],
     ['project:files', ['x', '../y'], [null, null]],
     ['desktopControlGrant:update', [{ state: 'never', sensitiveStepsAsk: true }], [{ sensitiveStepsAsk: true }]],
+    ['localRunner:endTaskScope', [{ grantId: 'all', runId: 'r' }], { ok: false, code: 'task_scope_invalid' }],
     ['localRunner:updateSettings', [{ defaultPreset: 'full_access', appScript: false }], [{ appScript: false }]],
     [
       'knowledgeVault:setWriteBack',

@@ -86,7 +86,7 @@ export const terminalRequests = {
     refusedWith(
       { ok: false, code: 'terminal_view_session_invalid' },
       request<[asked: { sessionId: string; bounds: Bounds }], TerminalViewAnswer>()(
-        record({ sessionId: id, bounds: boundsOrNull }),
+        record({ sessionId: text(512), bounds: boundsOrNull }),
       ),
     ),
   ),

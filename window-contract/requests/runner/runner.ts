@@ -47,7 +47,7 @@ import { folderPath, taskRunId, taskScopeGrantId } from '../../../core-contracts
 import { LOCAL_RUNNER_SHADOW_LIMITS } from '../../../core-contracts/runner/limits.ts';
 import type { LocalRunnerChangesHint } from '../../../core-contracts/runner/runs/eventChannels.ts';
 import type { LocalDataPolicy } from '../../../core-contracts/runner/settings.ts';
-import { either, list, nullable, optional, or, record, to } from '../../../shared/reading/read.ts';
+import { either, exact, list, nullable, optional, or, record, to } from '../../../shared/reading/read.ts';
 import { any, bool, is, object, text } from '../../../shared/reading/values.ts';
 import { flag } from '../arguments.ts';
 import { event } from '../group.ts';
@@ -282,7 +282,7 @@ export const runnerRequests = {
     refusedWith(
       refused('task_scope_invalid'),
       plainRequest<Asked<{ ended: number }>>()(
-        either(record({ grantId: taskScopeGrantId }), record({ runId: taskRunId })),
+        either(exact({ grantId: taskScopeGrantId }), exact({ runId: taskRunId })),
       ),
     ),
   ),
@@ -385,6 +385,7 @@ export const runnerRequests = {
 
   /** What may be done to this computer through Core. Core answers the last four only when they were set. */
   'localRunner:getRemoteSettings': request<[], Asked<RunnerNodeSettings>>()(),
+  /** The switches of a node are read where the node's are: a change without any is refused there. */
   'localRunner:setRemoteSettings': guardedRequest(
     request<[patch: Partial<RunnerNodeSwitches>], Asked<RunnerNodeSettings>>()(options),
   ),
