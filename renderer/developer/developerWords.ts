@@ -1,6 +1,9 @@
 export const developerWords = {
   facts: { zh: '运行记录（开发）', en: 'Facts of the answers (developer)' },
-  requests: { zh: (count: number) => `每分钟 ${count} 次请求`, en: (count: number) => `${count} requests a minute` },
+  requests: {
+    zh: (count: number) => `每分钟 ${count} 次请求`,
+    en: (count: number) => (count === 1 ? '1 request a minute' : `${count} requests a minute`),
+  },
   run: { zh: '回答', en: 'Answer' },
   noRun: { zh: '这个对话里还没有回答。', en: 'There is no answer in this chat yet.' },
   unread: { zh: '未能读取', en: 'Not read' },
@@ -10,7 +13,7 @@ export const developerWords = {
   capabilities: { zh: '用到的能力', en: 'Capabilities used' },
   notTriggered: {
     zh: (count: number) => `另有 ${count} 项未触发`,
-    en: (count: number) => `${count} others not triggered`,
+    en: (count: number) => (count === 1 ? '1 other not triggered' : `${count} others not triggered`),
   },
   expected: { zh: '应有而没有', en: 'expected, but missing' },
   none: { zh: '无', en: 'None' },

@@ -7,7 +7,10 @@ export const planWords = {
     zh: '你的订阅有些不对，可能会重复收费。请在“管理”中检查，或联系支持团队。',
     en: 'Something is wrong with your subscription, and you might be charged twice. Check it under “Manage”, or ask support.',
   },
-  inHours: { zh: (hours: number) => `每 ${hours} 小时`, en: (hours: number) => `Every ${hours} hours` },
+  inHours: {
+    zh: (hours: number) => `每 ${hours} 小时`,
+    en: (hours: number) => (hours === 1 ? 'Every hour' : `Every ${hours} hours`),
+  },
   inWeek: { zh: '每周', en: 'Every week' },
   usedOf: {
     zh: (used: string, of: string) => `已用 ${used} / ${of}`,

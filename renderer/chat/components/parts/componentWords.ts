@@ -23,7 +23,8 @@ export const componentWords = {
   // Charts, diagrams and maps.
   chart: {
     zh: (marks: number) => `图表，共 ${marks} 个数据点，可用方向键查看`,
-    en: (marks: number) => `Chart with ${marks} marks: the arrow keys tell them one by one`,
+    en: (marks: number) =>
+      `Chart with ${marks === 1 ? '1 mark' : `${marks} marks`}: the arrow keys tell them one by one`,
   },
   places: { zh: '地点', en: 'Places' },
   drawLater: { zh: '现在无法绘制。', en: 'It can’t be drawn now.' },
@@ -38,8 +39,14 @@ export const componentWords = {
   whole: { zh: '请输入整数。', en: 'Please enter a whole number.' },
   atLeast: { zh: (least: number) => `不能小于 ${least}。`, en: (least: number) => `At least ${least}.` },
   atMost: { zh: (most: number) => `不能大于 ${most}。`, en: (most: number) => `At most ${most}.` },
-  longer: { zh: (least: number) => `至少 ${least} 个字符。`, en: (least: number) => `At least ${least} characters.` },
-  shorter: { zh: (most: number) => `最多 ${most} 个字符。`, en: (most: number) => `At most ${most} characters.` },
+  longer: {
+    zh: (least: number) => `至少 ${least} 个字符。`,
+    en: (least: number) => `At least ${least === 1 ? '1 character' : `${least} characters`}.`,
+  },
+  shorter: {
+    zh: (most: number) => `最多 ${most} 个字符。`,
+    en: (most: number) => `At most ${most === 1 ? '1 character' : `${most} characters`}.`,
+  },
   choose: { zh: '请选择', en: 'Choose' },
   submit: { zh: '提交', en: 'Submit' },
 
