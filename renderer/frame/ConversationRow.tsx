@@ -59,11 +59,7 @@ export function ConversationRow(props: ConversationRowProps) {
         <span className="ConversationRow-text" data-new={mark === 'new' || undefined}>
           {title}
         </span>
-        {mark && (
-          <span className={`ConversationRow-${mark}`} aria-hidden>
-            {mark === 'turn' && t.yourTurn}
-          </span>
-        )}
+        {mark && <span className={`ConversationRow-${mark}`}>{mark === 'turn' && t.yourTurn}</span>}
       </button>
       {!isLeaving && (
         <IconButton

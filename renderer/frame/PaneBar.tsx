@@ -34,6 +34,8 @@ export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
     <div className="PaneBar">
       {isAlone && (
         <>
+          {/* The page's own header is hidden then. */}
+          <h1 className="Unseen">{title}</h1>
           <SidebarButton isByView />
           <IconButton isByView icon={NewChatIcon} label={t.newChat} shortcut="CmdOrCtrl+N" onClick={startNewChat} />
         </>

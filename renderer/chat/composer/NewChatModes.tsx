@@ -33,10 +33,5 @@ export function NewChatModes() {
 
 export function NewChatModeName({ id, mode }: { id: string; mode: PermissionMode }) {
   const t = useWords(permissionWords);
-  // It describes the button, whose name is the model.
-  return (
-    <span id={id} aria-hidden>
-      · {t[mode]}
-    </span>
-  );
+  return <span id={id}>· {t[mode]}</span>;
 }
