@@ -71,6 +71,10 @@ test('while the changed page does not work, the one before it says that it is th
   await page.waitFor(() => !/repair/.test(document.body.textContent));
   await page.click({ role: 'button', name: 'Look again' });
   await page.waitFor(() => !document.body.textContent.includes('Another version is shown'));
-  const shown = await application.pageAt('/renderer/v1/pages/');
-  await shown.waitFor(() => document.querySelector('h2')?.textContent === 'broken');
+  // The older page may be there for a moment more, and go while it is asked.
+  const isThere = async () => {
+    const shown = await application.pageAt('/renderer/v1/pages/');
+    return shown.evaluate(() => document.querySelector('h2')?.textContent === 'broken');
+  };
+  while (!(await isThere().catch(() => false)));
 });
