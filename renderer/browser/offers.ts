@@ -55,6 +55,9 @@ function watch(changed: () => void) {
   return () => stops.forEach(stop => void stop());
 }
 
+/** Then one more page is meant, else those that there are. */
+const isHere = () => panes.of(openHome()).tabs.some(({ kind }) => kind === BROWSER);
+
 // Hardly anybody needs it at once.
 session.onIdentity(({ phase }) => void (phase === 'signedIn' && import('./elsewhere/tabGrants.ts')));
 
@@ -74,10 +77,9 @@ export const offers: Offers = {
         at: 0,
         words: browserWords.browser,
         about: browserWords.lookTogether,
-        isFull: () => browser.get().tabs.length >= IN_APP_BROWSER_LIMITS.tabs && browserWords.noRoom,
+        isFull: () => isHere() && browser.get().tabs.length >= IN_APP_BROWSER_LIMITS.tabs && browserWords.noRoom,
         async ref() {
-          const isHere = panes.of(openHome()).tabs.some(({ kind }) => kind === BROWSER);
-          await openBrowser(isHere ? '' : undefined);
+          await openBrowser(isHere() ? '' : undefined);
           return null;
         },
       },

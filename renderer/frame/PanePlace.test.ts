@@ -107,6 +107,11 @@ test('an empty pane offers what can be looked at beside the chat, and a view wit
   assert.equal(typeof asked[0]?.[1], 'string', 'the project of the folder');
   await page.close();
 
+  const stopped = await pages.open({ scene: 'pane-empty-no-runner', width: 1280 });
+  await stopped.click(button('Restart'));
+  await stopped.waitFor(() => fake.asked.some(([channel]) => channel === 'localRunner:restart'));
+  await stopped.close();
+
   const other = await pages.open({ scene: 'view-no-folder', width: 1280 });
   const folder = await other.evaluate(async () => fake.answers['localRunner:listBindings']!() as never);
   await other.answer('contextMenu:popup', (folder as { rootId: string }[])[0]!.rootId);

@@ -28,7 +28,7 @@ export function PanePlace() {
   const tab = pane.tabs[pane.shown];
   const isInSight = isOpen && !isPageInFront;
   const views = useWarmViews(isInSight ? tab : undefined);
-  const { views: kinds } = useOffers();
+  const { views: kinds, isWhole, hasFailed } = useOffers();
   const Tools = tab && kinds.find(({ kind }) => kind === tab.kind)?.Tools;
   const chat = chatOf(home);
   const canAdd = useCanAdd();
@@ -69,8 +69,10 @@ export function PanePlace() {
               <Suspense fallback={<Coming />}>
                 <OpenBeside key={home} chat={chat} />
               </Suspense>
-            ) : (
+            ) : isWhole || hasFailed ? (
               <p className="Pane-empty">{t.nothingOpen}</p>
+            ) : (
+              <Coming />
             ))}
         </div>
       </aside>

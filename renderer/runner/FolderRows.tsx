@@ -58,7 +58,8 @@ export function FolderRows({ chat, views, onOpen }: FolderRowsProps) {
           <Row isThin icon={FolderIcon} title={t.add} onPress={() => void choosing.run(pickFolder)} />
         ) : (
           views
-            .filter(({ add }) => folder || add.of === 'project')
+            // Until the folders are read there may be one: no row comes between the others later.
+            .filter(({ add }) => folder || list === null || add.of === 'project')
             .map(({ kind, icon, add }) => (
               <Row
                 key={kind}
