@@ -31,6 +31,17 @@ export const isUnclear = ({ unclear, code }: Refusal): boolean => unclear === tr
 export const lossOf = (answer: object): Pick<Refusal, 'unclear'> =>
   'unclear' in answer && answer.unclear === true ? { unclear: true } : {};
 
+/** What the other side has taken may show there a moment later. */
+const SHOWS_WITHIN_MS = 1_000;
+
+/** The answer was lost, and somebody has looked since: what was found, or whether it is known that it wasn't done. */
+function judged<Found>(answer: Refusal, found: Found | false | null): Found | Refusal {
+  if (found) return found;
+  if (found === null) return answer;
+  const { unclear: _, ...refusal } = answer;
+  return { ...refusal, ...(refusal.code === 'answer_unreadable' && { code: 'not_done' }) };
+}
+
 /**
  * What became of a change. Where its answer got lost, `find` looks whether it was done all the same: what it finds counts as
  * the answer, `false` means that it wasn't done, and null that nobody could look.
@@ -41,17 +52,18 @@ export async function settled<T, Found extends object | true = never>(
 ): Promise<T | Found | Refusal> {
   const answer = await ask(request);
   if (!find || !isRefusal(answer) || !isUnclear(answer)) return answer;
-  const found = await find().catch(() => null);
+  const look = () => find().catch(() => null);
+  const found = await look();
   if (found) return found;
-  const { unclear: _, ...refusal } = answer;
-  if (found === null) return answer;
-  return { ...refusal, ...(refusal.code === 'answer_unreadable' && { code: 'not_done' }) };
+  await new Promise(shown => setTimeout(shown, SHOWS_WITHIN_MS));
+  return judged(answer, await look());
 }
 
 /** For what is done once however often it is asked for, such as a deletion: asked again where the answer got lost. */
-export const asOftenAsNeeded = <T extends object>(request: () => Promise<T>): Promise<T | Refusal> =>
-  settled<T, T>(request(), async () => {
-    const again = await ask(request());
-    if (!isRefusal(again)) return again as T;
-    return isUnclear(again) ? null : false;
-  });
+export async function asOftenAsNeeded<T extends object>(request: () => Promise<T>): Promise<T | Refusal> {
+  const answer = await ask(request());
+  if (!isRefusal(answer) || !isUnclear(answer)) return answer;
+  const again = await ask(request());
+  if (!isRefusal(again)) return again;
+  return judged<never>(answer, isUnclear(again) ? null : false);
+}

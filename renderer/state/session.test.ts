@@ -114,3 +114,15 @@ test('a refused password leaves everything as it was, an accepted one signs in',
   await session.signIn('lena', 'y');
   assert.equal(session.get().phase, 'signedIn');
 });
+
+test('who registers is in, also when the answer was lost after the account was made', async () => {
+  const { session } = await started({
+    'app:getState': () => madeUpState(false),
+    'auth:register': () => ({ success: false, status: 503, error: 'HTTP 503', unclear: true }),
+    'auth:login': (email, password) =>
+      password === 'a long one' ? { success: true, user: { ...lena.user!, email } } : { success: false, status: 500 },
+  });
+  const made = await session.register({ email: 'lena@example.com', password: 'a long one' });
+  assert.equal(made.success, true);
+  assert.equal(session.get().phase, 'signedIn');
+});

@@ -4,7 +4,7 @@ import { sameProductContextBinding } from '../../core-adapter/core-access/produc
 import { withFields } from '../../shared/json.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { AuthUpdate, SignedIn, SignInAnswer } from '../../window-contract/requests/account.ts';
-import { ask, isRefusal, type Refusal } from './bridge.ts';
+import { ask, isRefusal, type Refusal, settled } from './bridge.ts';
 import { createStore } from './createStore.ts';
 
 export interface Session {
@@ -143,7 +143,13 @@ export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
     },
 
     signIn: (username: string, password: string) => entered(api.auth.login(username, password)),
-    register: (registration: Parameters<WindowApi['auth']['register']>[0]) => entered(api.auth.register(registration)),
+    /** Where its answer was lost, the account may be there: then its owner gets in. */
+    register: (registration: Parameters<WindowApi['auth']['register']>[0]) =>
+      settled(entered(api.auth.register(registration)), async () => {
+        const known = await entered(api.auth.login(registration.email, registration.password));
+        if (!isRefusal(known)) return known;
+        return known.code === 'auth_credentials_invalid' ? false : null;
+      }),
 
     /** Takes some seconds when Core does not answer, and always succeeds. */
     async signOut(): Promise<void> {

@@ -74,7 +74,9 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
     const { conversationId: chat, runId, budget, remainingExtensionCredits: left } = task;
     // Core may leave less than that, or nothing.
     const credits = Math.min(least, Math.floor(left ?? least));
-    const goesOn = () => isGone(again, one => one.runId === runId && one.group === 'budget_paused');
+    // While it still stands there nobody can tell: credits are never given twice on a guess.
+    const goesOn = async () =>
+      (await isGone(again, one => one.runId === runId && one.group === 'budget_paused')) || null;
     async function extend() {
       const answer = await settled(agentTasks.extendBudget(chat, runId, credits), goesOn);
       if (answer === true) return told(answer);

@@ -1,4 +1,5 @@
 import type { Change } from '../lostChange.ts';
+import { decide, say } from '../person.ts';
 import { aSwitch, button, field, item, listed, place } from './shown.ts';
 
 const open = place('Tasks');
@@ -53,5 +54,21 @@ export const tasks: readonly Change[] = [
     },
     shown,
     by: /\/routines\/[^/]+$/,
+  },
+  {
+    name: 'more credits for a task',
+    async open({ page }) {
+      await page.click(button('New chat'));
+      await say(page, '/budget');
+      await page.waitForText('Add 50 credits');
+    },
+    act: ({ page }) => decide(page, 'Add 50 credits'),
+    shown: ({ page }) =>
+      page.evaluate(() => [
+        document.querySelector('.Ask h2')?.textContent,
+        document.querySelector('article[aria-label="Assistant"] .Markdown')?.textContent,
+      ]),
+    // Core goes on with the task a moment after it has taken them.
+    by: /\/budget/,
   },
 ];
