@@ -17,5 +17,19 @@ export function whenOf(at: string, language: Language, now = Date.now()): string
   return new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(Math.ceil(away / ms), unit);
 }
 
+const DAY_MS = 86_400_000;
+const dayOf = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
+
+/** In short, for the end of a row: `10:14`, `Yesterday`, `3 days ago`, and from a week on the date. */
+export function clockOrDay(at: string, language: Language, now = Date.now()): string {
+  const date = new Date(at);
+  // A day may have an hour more or less.
+  const days = Math.round((dayOf(new Date(now)) - dayOf(date)) / DAY_MS);
+  if (days <= 0) return date.toLocaleTimeString(language, { timeStyle: 'short' });
+  if (days >= 7) return dateOf(at, language);
+  const said = new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(-days, 'day');
+  return said.charAt(0).toUpperCase() + said.slice(1);
+}
+
 export const dateOf = (at: string, language: Language): string =>
   new Date(at).toLocaleDateString(language, { dateStyle: 'medium' });

@@ -40,7 +40,9 @@ function DecidedThere({ ask, chat, where }: AskRowProps & { chat: string }) {
   const t = useWords(tasksWords);
   const say = useQuestionText();
   const language = useLanguage();
-  const { question, about, since, icon = ShieldIcon, isInWords } = ask;
+  const { question, since, icon = ShieldIcon, isInWords, choices } = ask;
+  // Where only the message field can answer it, the rest tells of that field.
+  const about = isInWords && choices.length === 0 ? undefined : ask.about;
   function open() {
     chosenAsk.set({ id: ask.id });
     route.openChat(chat);

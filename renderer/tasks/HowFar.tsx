@@ -1,6 +1,6 @@
 /** At the end of what goes on: how far it is, else for how long it has been at work, or when it ended. */
 import { useSyncExternalStore } from 'react';
-import { whenOf } from '../account/dates.ts';
+import { clockOrDay } from '../account/dates.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './HowFar.css';
 import { tasksWords } from './tasksWords.ts';
@@ -53,7 +53,7 @@ export function Since({ at }: { at: string | null | undefined }) {
   });
 }
 
-export function Ago({ at }: { at: string }) {
+export function EndedAt({ at }: { at: string }) {
   const language = useLanguage();
-  return usePassingTime(() => whenOf(at, language));
+  return usePassingTime(() => clockOrDay(at, language));
 }

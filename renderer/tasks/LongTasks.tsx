@@ -14,7 +14,7 @@ import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { type Text, useLanguage, useText, useWords } from '../words/useWords.ts';
 import { goOnWith } from './goOnWith.ts';
-import { Ago, Since, Steps } from './HowFar.tsx';
+import { EndedAt, Since, Steps } from './HowFar.tsx';
 import './LongTasks.css';
 import { Part } from './Part.tsx';
 import { taskList } from './stores.ts';
@@ -107,7 +107,7 @@ const EndedTask = memo(({ task, name, isNew }: TaskProps & { isNew: boolean }) =
       about={end.filter(Boolean).join(' · ')}
       end={
         <>
-          {updatedAt && <Ago at={updatedAt} />}
+          {updatedAt && <EndedAt at={updatedAt} />}
           {isNew && (
             <span className="NewMark">
               <span className="Unseen">{t.isNew}</span>

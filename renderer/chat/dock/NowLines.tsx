@@ -44,7 +44,7 @@ function NowLine({ words, about, progress, view, stop }: OngoingWork) {
     <>
       <i />
       <span>{say(words)}</span>
-      {about && <small>{say(about)}</small>}
+      {about && <small className="NowLine-about">{say(about)}</small>}
       {progress && <small>{t.doneOf(...progress)}</small>}
     </>
   );

@@ -200,6 +200,10 @@ const answers = (language: Language): FakeAnswers => ({
   'routines:list': () => routines(language),
   'agentTasks:list': () => listed(language),
   'agentTasks:load': () => waiting(language),
+  'continuity:getStatus': () => ({
+    success: true,
+    status: { handoffs: [{ id: 'h1', title: language === 'zh' ? '孩子们的生日' : 'The children’s birthday' }] },
+  }),
   'notifications:getState': () => ({ coreAvailable: true, unread: 1, items: [reminder] }),
   'notifications:raiseLocal': () => true,
   'notifications:rearmLocal': () => true,
