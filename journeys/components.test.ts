@@ -9,7 +9,7 @@ import { widgetOf } from '../stand-ins/core/components/widgetScript.ts';
 import { opening, step, write } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
 
 test('what stands in an answer can be used, and stays as it was left', async () => {
   await using desk = await setUpDesk();
@@ -99,6 +99,30 @@ test('a widget that keeps the window busy gives way to its text', async () => {
   await page.waitFor(() => document.querySelector('.Component-widget') === null);
   assert.ok(performance.now() - asked < 2_000, 'the window answers again');
   assert.equal(core.requests(runRoutes.uiComponentState).filter(({ method }) => method === 'PUT').length, 0);
+});
+
+const eagerPage = () => `<!doctype html><body tabindex="0"><script>
+setTimeout(() => document.body.focus(), 700);
+</script>`;
+
+test('a widget that takes the focus by itself gets nothing of what the person writes', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  core.runs.pace(1_000);
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, core.people.user);
+  core.runs.playNext(componentsWith({ eager: widgetOf(eagerPage) }));
+  await say(page, '/components eager');
+  await isIn(page);
+  const taken = page.waitFor(
+    () =>
+      new Promise(done => addEventListener('blur', () => done(document.activeElement?.matches('.Component-widget')))),
+  );
+  assert.ok(await taken);
+  await page.waitFor(() => document.activeElement?.matches('.Composer-field'));
+  await page.type('Mine');
+  await page.waitFor(() => document.querySelector<HTMLTextAreaElement>('.Composer-field')?.value === 'Mine');
 });
 
 test('a calculator is saved as a tool, which lies on this computer', async () => {

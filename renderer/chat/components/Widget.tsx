@@ -20,6 +20,7 @@ import { createBusyLimit } from './parts/busyLimit.ts';
 import { componentWords } from './parts/componentWords.ts';
 import { DrawLater } from './parts/DrawLater.tsx';
 import { Fallback } from './parts/Fallback.tsx';
+import { holdFocus } from './parts/heldFocus.ts';
 import { SendNote } from './parts/SendNote.tsx';
 import { type Colours, useColours } from './parts/useColours.ts';
 import { createWidgetStates } from './parts/widgetStates.ts';
@@ -105,6 +106,7 @@ function Frame({ address, height, title, whenTooBusy }: FrameProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a change of the colours is news.
   useEffect(() => showTheme(colours), [colours]);
 
+  useEffect(() => holdFocus(() => frame.current, tooBusy), []);
   useEffect(() => {
     let promptAt = Number.NEGATIVE_INFINITY;
     const states = createWidgetStates(runId, componentId);
