@@ -14,7 +14,7 @@ import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import './TabStrip.css';
 import { BrowserKeys } from './BrowserKeys.tsx';
-import { browser, readBrowser } from './browserStore.ts';
+import { browser, pageName, readBrowser } from './browserStore.ts';
 import { browserWords, colorWords } from './browserWords.ts';
 import { giveToChat } from './givenPages.ts';
 
@@ -184,7 +184,7 @@ function BrowserTab({ tab, at, group, isShown, isNew, onShow, onLast }: BrowserT
   return (
     <PaneTab
       icon={tab.favicon ? <Favicon of={tab.favicon} /> : <BrowserIcon />}
-      title={tab.title || tab.host || t.newTab}
+      title={pageName(tab) || t.newTab}
       isShown={isShown}
       mark={mark}
       color={group?.color}

@@ -4,7 +4,7 @@ import type { InAppBrowserSnapshot } from '../../window-contract/browser/inAppBr
 import { createFakeApi } from '../testing/fakeApi.ts';
 
 Object.assign(globalThis, { veskbrell: createFakeApi({}).api, addEventListener() {} });
-const { askingTab } = await import('./browserStore.ts');
+const { askingTab, pageName } = await import('./browserStore.ts');
 
 test('a question is about the page in which its run waits, and about none where several do', () => {
   const held = (...marks: [runId: string | null, state: string][]) => {
@@ -17,4 +17,13 @@ test('a question is about the page in which its run waits, and about none where 
     [held([null, 'confirm']), null, undefined],
   ];
   for (const [snapshot, runId, host] of cases) assert.equal(askingTab(snapshot, runId)?.host, host);
+});
+
+test('a page is called as it says, unless nobody could read that', () => {
+  const cases = [
+    ['Timetable\n2026', 'Timetable 2026'],
+    ['\u200b \u202e', 'ferry.example'],
+    ['', 'ferry.example'],
+  ] as const;
+  for (const [title, name] of cases) assert.equal(pageName({ title, host: 'ferry.example' }), name);
 });

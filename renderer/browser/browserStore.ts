@@ -1,5 +1,6 @@
 /** The tabs of the in-app browser, as the main process tells of them, and what is done with them. */
 import { createListeners } from '../../shared/listeners.ts';
+import { onOneLine } from '../../shared/shownText.ts';
 import type {
   InAppBrowserControlAction,
   InAppBrowserEvent,
@@ -64,6 +65,10 @@ export async function readBrowser(): Promise<void> {
 
 export const activeTab = ({ tabs, activeTabId }: InAppBrowserSnapshot): InAppBrowserTabState | null =>
   tabs.find(({ tabId }) => tabId === activeTabId) ?? null;
+
+/** Pages name themselves: what nobody can see is no name. */
+export const pageName = ({ title, host }: Pick<InAppBrowserTabState, 'title' | 'host'>): string | null =>
+  onOneLine(title).trim() || host;
 
 /** The page in which this run waits for the person's yes. Where there may be several, nobody can tell which one is meant. */
 export function askingTab({ tabs }: InAppBrowserSnapshot, runId: string | null): InAppBrowserTabState | null {

@@ -5,7 +5,7 @@ import { asks } from '../page/asks.ts';
 import { openHome, panes } from '../page/openView.ts';
 import type { Hand, Offers } from '../page/slots.ts';
 import { session } from '../state/stores.ts';
-import { activeTab, BROWSER, browser, control, openBrowser } from './browserStore.ts';
+import { activeTab, BROWSER, browser, control, openBrowser, pageName } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
 import { BROWSER_ELSEWHERE, OWN_BROWSER } from './elsewhere/kinds.ts';
 import { remoteHand, watchRemoteHand } from './elsewhere/watched.ts';
@@ -38,7 +38,7 @@ function hand(): Hand | null {
 
 function title() {
   const tab = activeTab(browser.get());
-  return tab?.title || tab?.host || browserWords.browser;
+  return (tab && pageName(tab)) || browserWords.browser;
 }
 
 /** Tells only of what stands outside the browser's own place: its tab, and who has the hand. */
