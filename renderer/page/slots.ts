@@ -160,7 +160,8 @@ export interface OngoingWork {
   /** Somebody uses the desktop: a bar of its own, since there is no view over which it could lie. */
   hand?: Hand;
   view?: readonly [kind: string, ref: unknown];
-  stop?(): void;
+  /** Ends once it is known what became of that. */
+  stop?(): Promise<unknown>;
 }
 
 interface Entry {

@@ -171,9 +171,11 @@ const BesideChat = memo(({ work, where }: { work: OngoingWork; where: string | u
   const t = useWords(tasksWords);
   const say = useText();
   const { chat, icon = ChatIcon, words, about = work.hand?.doing, progress, view, stop } = work;
+  const stopping = useAction(async () => (await stop?.()) ?? true);
   const title = say(words);
   return (
     <Row
+      isBusy={stopping.isBusy}
       icon={icon}
       title={title}
       about={[about && say(about), where].filter(Boolean).join(' · ')}
@@ -184,7 +186,7 @@ const BesideChat = memo(({ work, where }: { work: OngoingWork; where: string | u
       {(view || stop) && (
         <MoreMenu of={title}>
           {view && <MenuItem onClick={() => openView(...view)}>{t.details}</MenuItem>}
-          {stop && <MenuItem onClick={stop}>{t.stop}</MenuItem>}
+          {stop && <MenuItem onClick={() => void stopping.run()}>{t.stop}</MenuItem>}
         </MoreMenu>
       )}
     </Row>

@@ -41,7 +41,7 @@ export function createQueuedElsewhere({ api, now, others, clock = systemClock }:
           id: `elsewhere:${queueId}`,
           chat: of,
           words: { zh: phoneWords.waitsElsewhere.zh(text), en: phoneWords.waitsElsewhere.en(text) },
-          stop: () => void ask(api.deviceQueue.remove(of, queueId)).then(look),
+          stop: () => ask(api.deviceQueue.remove(of, queueId)).then(look),
         });
       }
       show(waiting.map(({ queueId }) => `elsewhere:${queueId}`));

@@ -129,7 +129,7 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
         id: `subtask:${taskId}`,
         chat,
         icon: TasksIcon,
-        stop: () => void stop(chat, task),
+        stop: () => stop(chat, task),
         view: [SUBTASK, { taskId, title, chat }],
         words: state ? { zh: `${title} · ${state.zh}`, en: `${title} · ${state.en}` } : title,
       });
@@ -153,7 +153,7 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
           ? { zh: `${title} · ${zh}`, en: `${title} · ${en}` }
           : [title, doing].filter(Boolean).join(' · '),
         ...(planned && { progress: [Math.min(done, planned), planned] as const }),
-        stop: () => void ask(api.run.cancel(runId, 'user_stop')).then(() => lookAfter(chat, SOON_MS)),
+        stop: () => ask(api.run.cancel(runId, 'user_stop')).then(() => lookAfter(chat, SOON_MS)),
       });
     }
   }

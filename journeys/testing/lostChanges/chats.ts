@@ -1,6 +1,7 @@
 import { dash } from '../hurry.ts';
 import type { Change, Place } from '../lostChange.ts';
-import { aChoice, settings } from './shown.ts';
+import { openConversation } from '../person.ts';
+import { aChoice, button, listed as rowsOf, settings } from './shown.ts';
 
 /** The first chats in the list, and which one is open. */
 const listed = ({ page }: Place) =>
@@ -60,6 +61,25 @@ export const chats: readonly Change[] = [
     shown: ({ page }) => page.waitFor(() => document.querySelector('.ModelMenu-trigger')?.textContent),
     by: /\/preferences\/conversations\//,
   }),
+  {
+    name: 'a report of an answer',
+    open: async () => {},
+    async act({ page, electron }) {
+      await page.click(button('Back to the chat'));
+      await openConversation(page, 'Sorting a list in TypeScript');
+      await electron.answerMenu('Report…');
+      await page.click('article[aria-label="Assistant"] .Markdown', { button: 'right' });
+      await page.click('input[name="reason"]');
+      await page.click(button('Send report'));
+      await page.waitForText('Thank you, your report was sent');
+      await page.click(button('Close'));
+    },
+    async shown(at) {
+      await settings('Support')(at);
+      return rowsOf('Your reports')(at);
+    },
+    by: /reports/,
+  },
   aChoice(settings('Models'), 'New chats begin with', /new-chat-default$/),
   aChoice(settings('Models'), 'Subtasks use', /\/delegation$/),
 ];

@@ -76,7 +76,7 @@ async function look(chat: string): Promise<void> {
       chat,
       words,
       view: [OWN_BROWSER, hostId],
-      stop: () => void end(id, chat),
+      stop: () => end(id, chat),
     });
   }
 }

@@ -201,7 +201,7 @@ test('what comes under a resting pointer is not pressed by mistake', async () =>
       const { ongoingWork, done } = window as unknown as { ongoingWork: typeof work; done: string[] };
       const now = performance.now();
       ongoingWork.clear();
-      ongoingWork.put({ id, chat: 'c0', words: 'Working', stop: () => void done.push(id) });
+      ongoingWork.put({ id, chat: 'c0', words: 'Working', stop: async () => done.push(id) });
       return now;
     }, id);
   const stop = '.NowLine .IconButton';

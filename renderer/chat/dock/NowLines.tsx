@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, CloseIcon } from '../../design/icons.tsx';
+import { useAction } from '../../page/answers.ts';
 import { ongoingWork } from '../../page/asks.ts';
 import { HandLine } from '../../page/HandLine.tsx';
 import { openView } from '../../page/openView.ts';
@@ -39,6 +40,7 @@ export function NowLines({ conversationId }: { conversationId: string | null }) 
 
 function NowLine({ words, about, progress, view, stop }: OngoingWork) {
   const { t } = useSpeech();
+  const stopping = useAction(async () => (await stop?.()) ?? true);
   const say = useText();
   const text = (
     <>
@@ -57,7 +59,16 @@ function NowLine({ words, about, progress, view, stop }: OngoingWork) {
       ) : (
         text
       )}
-      {stop && <IconButton size="small" icon={CloseIcon} label={t.stopThis(say(words))} side="top" onClick={stop} />}
+      {stop && (
+        <IconButton
+          size="small"
+          icon={CloseIcon}
+          label={t.stopThis(say(words))}
+          side="top"
+          disabled={stopping.isBusy}
+          onClick={() => void stopping.run()}
+        />
+      )}
     </div>
   );
 }

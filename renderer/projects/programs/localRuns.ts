@@ -84,7 +84,7 @@ export function createLocalRuns({ api: { localRunner }, chats, now, notices }: L
         run.state === 'paused'
           ? devicePauseText(run.pauseReason ?? '')
           : programWords[isFree ? 'atWorkFree' : 'atWork'],
-      stop: () => void ask(localRunner.cancelAgentRun(run.runId)).then(load),
+      stop: () => ask(localRunner.cancelAgentRun(run.runId)).then(load),
     });
   }
 

@@ -33,7 +33,7 @@ export function followPreparing({ api: { localRunner }, chats, now }: PreparingO
       chat,
       words: programWords.preparing,
       ...(done !== null && total !== null && total > 0 && { progress: [done, total] as const }),
-      ...(cancel && { stop: () => void ask(localRunner.cancelPreparing(runId, ...command)) }),
+      ...(cancel && { stop: () => ask(localRunner.cancelPreparing(runId, ...command)) }),
     });
   });
 }
