@@ -80,3 +80,18 @@ test('who quits in the middle of everything leaves nothing running, and finds ev
     ferry.close();
   }
 });
+
+test('who writes while Windows shuts down finds it at the next start', async () => {
+  await using desk = await setUpDesk();
+  const application = await desk.start();
+  await signIn(application.page, desk.core.people.user);
+  await application.page.type('And what about this?', { role: 'textbox', name: 'Message' });
+  assert.equal(await application.electron.endSession(), true);
+  assert.equal(await application.ended, 0);
+
+  await using next = await desk.start();
+  await isIn(next.page);
+  await next.page.waitFor(
+    () => document.querySelector<HTMLTextAreaElement>('.Composer textarea')?.value === 'And what about this?',
+  );
+});

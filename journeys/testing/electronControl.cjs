@@ -137,6 +137,17 @@ const commands = {
   leaveWindow: () => front().blur(),
   comeBack: () => front().focus(),
 
+  /** Windows shuts down. True when it waits for the application, as it does for none without a window in sight. */
+  endSession() {
+    const windows = BrowserWindow.getAllWindows();
+    const events = windows.map(window => {
+      const event = { defaultPrevented: false, preventDefault: () => Object.assign(event, { defaultPrevented: true }) };
+      window.emit('query-session-end', event);
+      return event;
+    });
+    return events.some(event => event.defaultPrevented) && windows.some(window => window.isVisible());
+  },
+
   /** The page's site asks who the person is, and the computer holds this certificate. Gives what the site learns. */
   askForCertificate: (id, subjectName) =>
     new Promise(resolve => {

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { app, BrowserWindow, nativeTheme, protocol, safeStorage, session } from 'electron';
+import { app, BrowserWindow, nativeTheme, powerMonitor, protocol, safeStorage, session } from 'electron';
 import { pause, systemClock } from '../../shared/clock.ts';
 import { localSandboxFrameAncestors } from '../previews/local/localArtifactCsp.ts';
 import { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
@@ -83,6 +83,7 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
   let isPageUp = () => false;
   let quitSignal = (): string | null => null;
   let hasFailed = false;
+  let isSystemEnding = false;
 
   const quit = createOrderedQuit({
     watchdog: createQuitWatchdog({
@@ -99,7 +100,8 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
         name: 'window',
         run() {
           savePlace();
-          mainWindow()?.hide();
+          // Windows waits for no application that has nothing to be seen.
+          if (!isSystemEnding) mainWindow()?.hide();
           nativeBoxes.close();
         },
       },
@@ -220,6 +222,14 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
     const { window } = created;
     keysOf(window);
     savePlace = created.savePlace;
+    // A system that shuts down asks nobody to quit, and waits only for who asks for a moment.
+    const endWithSystem = (event?: Pick<Electron.Event, 'preventDefault'>) => {
+      event?.preventDefault();
+      isSystemEnding = true;
+      app.quit();
+    };
+    window.on('query-session-end', endWithSystem);
+    powerMonitor.on('shutdown', endWithSystem);
     const page = createMainPage({
       window,
       url: devOrigin ? `${devOrigin}/` : RENDERER_INDEX_URL,

@@ -68,11 +68,6 @@ export function createMainWindow(options: MainWindowOptions): CreatedMainWindow 
     hideWindow(window);
   });
   window.on('closed', () => app.quit());
-  // Windows asks no application to quit before it shuts down, and ends it at once unless it asks for a moment.
-  window.on('query-session-end', event => {
-    event.preventDefault();
-    app.quit();
-  });
 
   keepInside(window.webContents, isTrustedRendererUrl);
   // Parts of answers run in frames here. No policy of theirs would keep them from calling other computers.

@@ -34,7 +34,7 @@ export interface WindowEvents {
   'leave-full-screen': [];
   move: [];
   resize: [];
-  /** Never raised: only Windows tells a window that the session ends. */
+  /** Windows alone tells a window that the session ends: here a test does. */
   'query-session-end': [event: PlatformEvent];
 }
 

@@ -64,6 +64,16 @@ export const pageControl = {
   leaveWindow: () => windows.focused()?.blur(),
   comeBack: () => windows.focusNext(),
 
+  /** Windows shuts down. True when it waits for the application, as it does for none without a window in sight. */
+  endSession(): boolean {
+    const events = windows.all().map(window => {
+      const event = platformEvent();
+      window.emit('query-session-end', event);
+      return event;
+    });
+    return events.some(event => event.defaultPrevented) && windows.all().some(window => window.isVisible());
+  },
+
   /** The page's site asks who the person is, and the computer holds this certificate. Gives what the site learns. */
   askForCertificate(id: number, subjectName: string): Promise<string | null> {
     const page = pageOf(id);
