@@ -110,6 +110,13 @@ test('an empty pane offers what can be looked at beside the chat, and a view wit
   const stopped = await pages.open({ scene: 'pane-empty-no-runner', width: 1280 });
   await stopped.click(button('Restart'));
   await stopped.waitFor(() => fake.asked.some(([channel]) => channel === 'localRunner:restart'));
+  await stopped.waitForText('3 files changed');
+  const [{ rootId }] = (await stopped.evaluate(async () => fake.answers['localRunner:listBindings']!() as never)) as [
+    { rootId: string },
+  ];
+  await stopped.answer('localRunner:listChanges', { ok: true, value: [] });
+  await stopped.perform({ emit: ['localRunner:changes', { rootId, runId: 'r2', source: 'broker' }] });
+  await stopped.waitFor(() => !document.body.textContent.includes('3 files changed'));
   await stopped.close();
 
   const other = await pages.open({ scene: 'view-no-folder', width: 1280 });

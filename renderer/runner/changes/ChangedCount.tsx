@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
@@ -14,7 +15,8 @@ export function ChangedCount({ projectId }: { projectId: string }) {
 
 function Count({ rootId }: { rootId: string }) {
   const t = useWords(changeWords);
-  const { answer } = useAnswer(() => operationAnswer(api.localRunner.listChanges(rootId)), rootId);
+  const { answer, again } = useAnswer(() => operationAnswer(api.localRunner.listChanges(rootId)), rootId);
+  useEffect(() => api.localRunner.onChanges(hint => void (hint.rootId === rootId && again())), [rootId, again]);
   const changed = answer?.flatMap(({ files }) => files).filter(({ state }) => state !== 'reverted') ?? [];
   const count = new Set(changed.map(({ path }) => path)).size;
   return count > 0 && t.files(count);
