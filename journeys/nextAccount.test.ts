@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { authRoutes } from '../core-contracts/account/routes.ts';
+import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, signOut, wholeAnswer } from './testing/person.ts';
 
@@ -13,7 +14,12 @@ test('after a sign-out offline the next account sees nothing of the first, and C
   await signIn(page, user);
   await say(page, 'A secret of Mia');
   await wholeAnswer(page);
-  await page.type('And another one');
+  core.steer(conversationRoutes.delete, { status: 403, times: 1 });
+  await electron.answerMessageBox('Delete');
+  await page.click({ role: 'button', name: 'More for this chat' });
+  await page.click({ role: 'menuitem', name: 'Delete…' });
+  await page.waitForText('was not deleted');
+  await page.type('And another one', { role: 'textbox', name: 'Message' });
   const before = core.accounts.sessionsOf(user.userId).length;
 
   core.setReachable(false);
@@ -25,10 +31,12 @@ test('after a sign-out offline the next account sees nothing of the first, and C
   await electron.set({ online: true });
   await signIn(page, admin);
   await page.waitForText('Your chats will appear here.');
+  assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), '');
+  await say(page, 'Hello');
+  await wholeAnswer(page);
   const shown = await page.evaluate(() => document.documentElement.outerHTML);
   assert.match(shown, /Ada/);
   assert.doesNotMatch(shown, /Mia|secret|another one|mia@/);
-  assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), '');
 
   assert.equal(await (await core.requestTo(authRoutes.logout)).end, 'answered');
   assert.equal(core.accounts.sessionsOf(user.userId).length, before - 1);
