@@ -89,6 +89,20 @@ test('what a person says in a project takes along files, a folder, a page and a 
     await page.waitFor(() => document.readyState === 'complete');
     await isIn(page);
     await page.waitFor(() => [...document.querySelectorAll('.Question')].at(-1)?.textContent?.includes('The end.'));
+
+    // What was said for a new chat goes along with it.
+    await page.click(button('New chat'));
+    // Whoever picks sooner has not seen the menu.
+    await electron.answerMenu([2], 500);
+    await page.click(button('Speak'));
+    core.steer(speechRoutes.transcribe, { status: 503, times: 1 });
+    await page.click(button('Stop recording'));
+    await page.waitForText('It is still here.');
+    await page.type('Good morning', field);
+    await page.press('Enter');
+    await wholeAnswer(page);
+    await page.click(button('Try again'));
+    await page.waitFor(text => document.querySelector('textarea')?.value === text, said);
   } finally {
     ferry.close();
   }

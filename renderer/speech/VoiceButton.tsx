@@ -10,18 +10,18 @@ import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { speechWords } from './speechWords.ts';
 import './VoiceButton.css';
-import { onSpeak, speak, stopVoice, throwAway, unwritten, voice, writeAgain } from './voice.ts';
+import { onSpeak, type Said, speak, stopVoice, throwAway, unwritten, voice, writeAgain } from './voice.ts';
 
 export interface VoiceProps {
   chat: string;
   /** What was said, for the message field; null when nothing came of it. */
-  onEnd(chat: string, text: string | null): void;
+  onEnd(said: Said): void;
 }
 
 export function VoiceButton({ chat, onEnd }: VoiceProps) {
   const t = useWords(speechWords);
   const { phase, since, chat: spokenFor } = useStore(voice, held => held);
-  const start = useCallback(async () => onEnd(chat, await speak(chat)), [chat, onEnd]);
+  const start = useCallback(async () => onEnd(await speak(chat)), [chat, onEnd]);
   useEffect(
     // The main process has seen the shortcut before the page, which never gets it.
     () => api.speech.onShortcut(() => (voice.get().phase === 'recording' ? stopVoice() : void start())),
@@ -81,7 +81,7 @@ export function VoiceProblem({ chat, onEnd }: VoiceProps) {
   if (isUnwritten && phase !== 'writing') {
     const ways = (
       <>
-        <Button size="small" disabled={phase !== 'idle'} onClick={async () => onEnd(chat, await writeAgain(chat))}>
+        <Button size="small" disabled={phase !== 'idle'} onClick={async () => onEnd(await writeAgain(chat))}>
           {common.retry}
         </Button>
         <Button size="small" kind="quiet" onClick={() => throwAway(chat)}>

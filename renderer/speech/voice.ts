@@ -32,6 +32,12 @@ losesOnReload(() => voice.get().phase !== 'idle' || unwritten.get().length > 0);
 const letGo = (spoken: Spoken) => unwritten.set(held => held.filter(one => one !== spoken));
 export const throwAway = (chat: string): void => unwritten.set(held => held.filter(one => one.chat !== chat));
 
+/** A new chat has got its conversation: what was said there belongs to it, also while it becomes text. */
+export function moveSpoken(from: string, to: string): void {
+  voice.set(held => (held.chat === from ? { ...held, chat: to } : held));
+  unwritten.set(held => held.map(one => (one.chat === from ? Object.assign(one, { chat: to }) : one)));
+}
+
 const listeners = createListeners<[]>();
 /** For the button that speaks into the field: it is pressed from elsewhere, too. */
 export const onSpeak = listeners.add;
@@ -94,13 +100,18 @@ session.onIdentity(() => {
 // Whatever takes the microphone away ends the recording.
 api.speech.onMicrophoneState(({ phase }) => void (phase === 'idle' && stopVoice()));
 
-/** Resolves with what was said; null when nothing came of it. */
-export async function speak(chat: string): Promise<string | null> {
-  if (voice.get().phase !== 'idle') return null;
+/** What was said, and for which chat by now; null when nothing came of it. */
+export interface Said {
+  chat: string;
+  text: string | null;
+}
+
+export async function speak(chat: string): Promise<Said> {
+  if (voice.get().phase !== 'idle') return { chat, text: null };
   voice.set({ ...IDLE, chat, phase: 'starting' });
   const end = (problem: Voice['problem'] = null) => {
-    voice.set({ ...IDLE, chat, problem });
-    return null;
+    voice.set(held => ({ ...IDLE, chat: held.chat, problem }));
+    return { chat, text: null };
   };
   const speaker = people;
   const isSpeaker = () => speaker === people;
@@ -112,7 +123,7 @@ export async function speak(chat: string): Promise<string | null> {
     if (!isSpeaker()) return end();
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
     try {
-      voice.set({ ...IDLE, chat, phase: 'recording', since: performance.now() });
+      voice.set(held => ({ ...held, phase: 'recording', since: performance.now() }));
       recording = await record(stream, grant.maxMs);
     } finally {
       for (const track of stream.getTracks()) track.stop();
@@ -124,23 +135,21 @@ export async function speak(chat: string): Promise<string | null> {
   }
   if (!isSpeaker()) return end();
   if (recording.size === 0) return end('noSound');
-  const spoken = { chat, recording, idempotencyKey: crypto.randomUUID(), attachmentId: null };
+  const spoken = { chat: voice.get().chat, recording, idempotencyKey: crypto.randomUUID(), attachmentId: null };
   unwritten.set(held => [...held, spoken]);
-  return writeDown(chat, [spoken]);
+  return writeDown([spoken]);
 }
 
-/** Tries once more with what was said for this chat, in its order. Resolves like `speak`. */
-export async function writeAgain(chat: string): Promise<string | null> {
-  if (voice.get().phase !== 'idle') return null;
-  return writeDown(
-    chat,
-    unwritten.get().filter(one => one.chat === chat),
-  );
+/** Tries once more with what was said for this chat, in its order. */
+export async function writeAgain(chat: string): Promise<Said> {
+  if (voice.get().phase !== 'idle') return { chat, text: null };
+  voice.set({ ...IDLE, chat });
+  return writeDown(unwritten.get().filter(one => one.chat === chat));
 }
 
-async function writeDown(chat: string, all: readonly Spoken[]): Promise<string | null> {
+async function writeDown(all: readonly Spoken[]): Promise<Said> {
   const speaker = people;
-  voice.set({ ...IDLE, chat, phase: 'writing' });
+  voice.set(({ chat }) => ({ ...IDLE, chat, phase: 'writing' }));
   const texts: string[] = [];
   let hasFailed = false;
   for (const spoken of all) {
@@ -152,6 +161,7 @@ async function writeDown(chat: string, all: readonly Spoken[]): Promise<string |
     if (text !== '') texts.push(text);
   }
   const isOwn = speaker === people;
+  const { chat } = voice.get();
   voice.set({ ...IDLE, chat, problem: isOwn && !hasFailed && texts.length === 0 ? 'noSound' : null });
-  return isOwn && texts.length > 0 ? texts.join(' ') : null;
+  return { chat, text: isOwn && texts.length > 0 ? texts.join(' ') : null };
 }

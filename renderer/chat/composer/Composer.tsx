@@ -8,6 +8,7 @@ import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
 import { VpnChip } from '../../runner/vpn/VpnChip.tsx';
 import { VoiceButton, VoiceProblem } from '../../speech/VoiceButton.tsx';
+import type { Said } from '../../speech/voice.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { Asks } from '../dock/Asks.tsx';
 import { Held } from '../dock/Held.tsx';
@@ -71,10 +72,10 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
   }, [chatId, field, asked]);
 
   const endVoice = useCallback(
-    (id: string, said: string | null) => {
-      if (said !== null) addSaid(id, said);
+    ({ chat, text: said }: Said) => {
+      if (said !== null) addSaid(chat, said);
       // The button that was pressed is gone, and what was said can be sent.
-      if (shown.current === id) offerFocus(field.current);
+      if (shown.current === chat) offerFocus(field.current);
     },
     [field],
   );

@@ -11,6 +11,7 @@ import { nextTasks } from '../../page/nextTask.ts';
 import { offered } from '../../page/offered.ts';
 import { panes } from '../../page/openView.ts';
 import { permissionModes } from '../../permissions/permissionMode.ts';
+import { moveSpoken } from '../../speech/voice.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import type { Conversation } from '../../state/conversations.ts';
 import { keptValues } from '../../state/kept.ts';
@@ -126,6 +127,7 @@ export const sending = createSending({
     shown: id => offered.attachments.flatMap(kind => kind.shown(id)),
     move(from, to) {
       for (const kind of offered.attachments) kind.move(from, to);
+      moveSpoken(from, to);
     },
     async leave(id, messageId, signal) {
       const left = await Promise.all(offered.attachments.map(kind => kind.leave(id, messageId, signal)));
