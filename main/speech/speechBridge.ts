@@ -3,6 +3,7 @@ import { ATTACHMENT_ID } from '../../core-contracts/factValues.ts';
 import { IDEMPOTENCY_KEY_HEADER } from '../../core-contracts/headers.ts';
 import { speechRoutes } from '../../core-contracts/speechRoutes.ts';
 import { boundedBody, boundedText } from '../../shared/boundedBody.ts';
+import { isMp3 } from '../../shared/firstBytes.ts';
 import { parsedJson } from '../../shared/json.ts';
 import { isRecord, type JsonRecord, own, type Read } from '../../shared/reading/read.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
@@ -11,7 +12,6 @@ import type {
   speechTranscriptionRequest,
   VoiceRecording,
 } from '../../window-contract/requests/speech.ts';
-import { isMp3 } from '../shared/pictures/firstBytes.ts';
 
 const RECORDINGS: Readonly<Record<VoiceRecording['mimeType'], string>> = {
   'audio/webm': 'webm',

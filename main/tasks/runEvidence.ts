@@ -14,10 +14,10 @@ import {
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
 import { BodyError, boundedBody, boundedText } from '../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
+import { type PictureType, pictureTypeOf } from '../../shared/firstBytes.ts';
 import { parsedJson } from '../../shared/json.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
 import type { RunEvidenceCleared, RunEvidenceImage, RunEvidenceList } from '../../window-contract/requests/tasks.ts';
-import { type PictureType, pictureTypeOf } from '../shared/pictures/firstBytes.ts';
 
 export interface RunEvidencePorts {
   /** Empty when signed out. */

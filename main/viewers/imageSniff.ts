@@ -1,10 +1,11 @@
 /** Decides by the bytes alone whether something is a picture that may be decoded. Only headers are read here. */
+
+import { pictureTypeOf } from '../../shared/firstBytes.ts';
 import {
   ISOLATED_IMAGE_LIMITS,
   type IsolatedImageCode,
   type IsolatedImageFacts,
 } from '../../window-contract/viewers/isolatedImage.ts';
-import { pictureTypeOf } from '../shared/pictures/firstBytes.ts';
 import { drawnPictureSize } from '../shared/pictures/pictureSize.ts';
 
 export type SniffedImage = ({ ok: true } & IsolatedImageFacts) | { ok: false; code: IsolatedImageCode };

@@ -97,7 +97,7 @@ const WORDS: Readonly<Record<string, Text>> = {
   unsupported_type: both('不支持这种文件', 'This kind of file can’t be added'),
   assistant_attachment_type_unsupported: both('不支持这种文件', 'This kind of file can’t be added'),
   assistant_attachment_content_invalid: both('内容与文件类型不符', 'It holds something else than its name says'),
-  office_other_content: both('已损坏，或不是名称所示的文档', 'Damaged, or not the document that its name says'),
+  other_content: both('已损坏，或不是名称所示的文件', 'Damaged, or not the file that its name says'),
   office_encrypted: both('有密码保护：请去掉密码后再添加', 'It has a password: add it without one'),
   duplicate: both('已经添加了', 'Already added'),
   lost: both('请重新添加', 'Add it again'),

@@ -1,4 +1,4 @@
-import { pictureTypeOf } from '../../shared/pictures/firstBytes.ts';
+import { pictureTypeOf } from '../../../shared/firstBytes.ts';
 
 const ascii = (bytes: Uint8Array, from: number, to: number) => String.fromCharCode(...bytes.subarray(from, to));
 const IMAGE_BRANDS: ReadonlySet<string> = new Set(['heic', 'heix', 'hevc', 'heim', 'heis', 'mif1', 'msf1', 'crx ']);

@@ -1,10 +1,10 @@
 /** Pictures, sound and films that came with a message, for the page to hand to the viewers. Nothing is decoded here. */
 import { attachmentRoutes } from '../../../core-contracts/attachments/routes.ts';
+import { pictureTypeOf } from '../../../shared/firstBytes.ts';
 import type { AttachmentContent } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import { ISOLATED_MEDIA_LIMITS } from '../../../window-contract/viewers/isolatedMedia.ts';
 import { type CoreReads, readBytes } from '../../shared/core-requests/readBytes.ts';
-import { pictureTypeOf } from '../../shared/pictures/firstBytes.ts';
 
 const TIMEOUT_MS = 60_000;
 const PICTURE = { accept: 'image/*', max: 20 * 1024 * 1024 };

@@ -5,11 +5,11 @@ import { attachmentRoutes } from '../../../core-contracts/attachments/routes.ts'
 import { VIDEO_ATTACHMENT_LIMITS } from '../../../core-contracts/attachments/video.ts';
 import { ATTACHMENT_ID } from '../../../core-contracts/factValues.ts';
 import { hexId } from '../../../core-contracts/ids.ts';
+import { pictureTypeOf } from '../../../shared/firstBytes.ts';
 import { parsedJson } from '../../../shared/json.ts';
 import type { CorePicture } from '../../../window-contract/requests/coreReads.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import { type BytesRead, type CoreReads, readBytes } from '../../shared/core-requests/readBytes.ts';
-import { pictureTypeOf } from '../../shared/pictures/firstBytes.ts';
 
 const MB = 1024 * 1024;
 export const ASSISTANT_ATTACHMENT_READ_MAX_BYTES = 8 * MB;

@@ -1,6 +1,6 @@
 /** Takes the bytes of one file from the page, and hands them on no faster than Core takes them. */
 import { AssistantAttachmentUploadError, fileChanged } from '../../../core-adapter/attachments/uploadErrors.ts';
-import { pictureTypeOf } from '../../shared/pictures/firstBytes.ts';
+import { pictureTypeOf } from '../../../shared/firstBytes.ts';
 
 export const UPLOAD_CHUNK_BYTES = 262_144;
 export const RENDERER_CHUNK_MAX = 1_048_576;

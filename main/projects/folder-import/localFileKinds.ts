@@ -1,6 +1,6 @@
 /** What a file of a folder is by its name, and whether its first bytes agree. */
 import { extname } from 'node:path';
-import { pictureTypeOf } from '../../shared/pictures/firstBytes.ts';
+import { pictureTypeOf } from '../../../shared/firstBytes.ts';
 
 export interface LocalFileKind {
   /** `metadata` and `unknown` travel by their facts alone. */

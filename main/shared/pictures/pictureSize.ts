@@ -1,4 +1,4 @@
-import { type PictureType, pictureTypeOf } from './firstBytes.ts';
+import { type PictureType, pictureTypeOf } from '../../../shared/firstBytes.ts';
 
 interface Size {
   width: number;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { isMp3, pictureTypeOf } from '../../../shared/firstBytes.ts';
 import { fillScreenshotRects, type Rectangle, type ScreenshotBitmap, screenshotPixelRects } from './bitmap.ts';
 import {
   applyDesktopScreenshotFilter,
@@ -9,7 +10,6 @@ import {
   registerDesktopScreenshotFilter,
   type ScreenshotMaskDeps,
 } from './desktopScreenshotMask.ts';
-import { isMp3, pictureTypeOf } from './firstBytes.ts';
 import { drawScreenshotGrid, drawScreenshotLabel, GLYPHS } from './grid.ts';
 
 const blank = (width: number, height: number): ScreenshotBitmap => ({

@@ -19,13 +19,18 @@ const limits = {
 test('what a file is called and what it holds decide, whatever type the system has for it', async () => {
   const word = compound(['WordDocument']);
   const cases: [name: string, type: string, content: BlobPart, becomes: string][] = [
-    ['a.heic', 'image/heif', 'ftypheic', 'image/heic'],
-    ['a.HEIF', 'image/heif', 'ftypheic', 'image/heic'],
+    ['a.heic', 'image/heif', '\0\0\0 ftypheic', 'image/heic'],
+    ['a.HEIF', 'image/heif', '\0\0\0 ftypmif1', 'image/heic'],
+    ['a.jpg', 'image/jpeg', '\0\0\0 ftypheic', 'image/heic'],
+    ['a.jpg', 'image/jpeg', 'RIFFsizeWEBP', 'image/webp'],
+    ['a.heic', '', new Uint8Array([0xff, 0xd8, 0xff, 0xe0]), 'image/jpeg'],
+    ['a.png', 'image/png', '<html>', 'other_content'],
     ['a.pl', 'application/x-perl', 'print "so"', 'text/plain'],
     ['a.bin', 'application/x-perl', '\0\u0001', 'unsupported_type'],
     ['a.doc', 'application/msword', word, 'application/msword'],
-    ['a.xls', 'application/vnd.ms-excel', word, 'office_other_content'],
-    ['a.doc', '', 'PK and so on', 'office_other_content'],
+    ['a.xls', 'application/vnd.ms-excel', word, 'other_content'],
+    ['a.csv', 'application/vnd.ms-excel', 'a,b', 'text/plain'],
+    ['a.doc', '', 'PK and so on', 'other_content'],
     ['a.doc', '', compound(['EncryptionInfo', 'EncryptedPackage']), 'office_encrypted'],
   ];
   for (const [name, type, content, becomes] of cases) {

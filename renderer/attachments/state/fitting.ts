@@ -12,6 +12,7 @@ import {
   sniffLegacyOffice,
 } from '../../../core-adapter/attachments/legacyOffice.ts';
 import { encodeBase64 } from '../../../shared/base64.ts';
+import { pictureTypeOf } from '../../../shared/firstBytes.ts';
 import type { ChosenFile, FileTrouble } from './chosenFiles.ts';
 
 /** Enough to know a text by. */
@@ -35,7 +36,19 @@ export interface FittedFile {
 async function officeTrouble(file: File, mimeType: string): Promise<FileTrouble | null> {
   const found = sniffLegacyOffice(new Uint8Array(await file.arrayBuffer()));
   if (found.ok && found.kind === legacyOfficeKindOfMime(mimeType)) return null;
-  return { code: !found.ok && found.reason === 'encrypted_ooxml' ? 'office_encrypted' : 'office_other_content' };
+  return { code: !found.ok && found.reason === 'encrypted_ooxml' ? 'office_encrypted' : 'other_content' };
+}
+
+/** Goes up only as what its first bytes say. */
+const HELD_AGAINST_BYTES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', 'image/webp']);
+const BRANDS = { heic: /^ftyp(?:hei[cxms]|hev[cxms]|mif1|msf1)/, avif: /^ftypavi[fs]/ } as const;
+
+/** What a picture is: many are saved under the ending of another kind. */
+async function pictureType(file: File): Promise<string | null> {
+  const bytes = new Uint8Array(await file.slice(0, 12).arrayBuffer());
+  const box = String.fromCharCode(...bytes.subarray(4));
+  if (BRANDS.heic.test(box)) return 'image/heic';
+  return BRANDS.avif.test(box) ? 'image/avif' : pictureTypeOf(bytes);
 }
 
 export async function fitFiles(
@@ -53,11 +66,21 @@ export async function fitFiles(
       const isUnknown = () => !found.ok && found.code === 'unsupported_type';
       // The browser takes the type from the ending, and each system has other ones for the same.
       if (isUnknown()) found = fits({ mimeType: '' });
+      // Where Excel or Word are installed, tables of text and other documents may have their type, too.
+      if (found.ok && isLegacyOfficeMimeType(found.mimeType)) {
+        const named = fits({ mimeType: '' });
+        if (named.ok) found = named;
+      }
       let trouble: FileTrouble | null = null;
       try {
         await file.slice(0, 1).arrayBuffer();
         if (isUnknown() && size > 0) found = fits({ mimeType: '', base64: await beginning(file) });
         if (found.ok && isLegacyOfficeMimeType(found.mimeType)) trouble = await officeTrouble(file, found.mimeType);
+        if (found.ok && found.mimeType.startsWith('image/')) {
+          const is = await pictureType(file);
+          if (is === null && HELD_AGAINST_BYTES.has(found.mimeType)) trouble = { code: 'other_content' };
+          if (is !== null && is !== found.mimeType) found = fits({ mimeType: is });
+        }
       } catch {
         trouble = { code: 'unreadable' };
       }
