@@ -1,4 +1,4 @@
-// The quick check: format, lint, borders between the folders, and types, side by side.
+// The quick check: format, lint, borders between the folders, types, and what nothing reaches, side by side.
 import { spawn } from 'node:child_process';
 import { writeStandInTypes } from './standInTypes.ts';
 
@@ -8,6 +8,7 @@ const checks: [string, string[]][] = [
   ['biome', ['check', '--error-on-warnings', '--diagnostic-level=warn', ...(fix ? ['--write'] : []), '.']],
   ['tsc', ['--project', 'tsconfig.json', '--pretty']],
   ['tsc', ['--project', 'tsconfig.stand-in.json', '--pretty']],
+  ['knip', ['--production']],
 ];
 
 function run([command, args]: [string, string[]]): Promise<boolean> {
@@ -30,4 +31,4 @@ function run([command, args]: [string, string[]]): Promise<boolean> {
 writeStandInTypes();
 const results = await Promise.all(checks.map(run));
 if (results.includes(false)) process.exit(1);
-console.log('Format, lint, borders and types are fine.');
+console.log('Format, lint, borders and types are fine, and nothing is left over.');
