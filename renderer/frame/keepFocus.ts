@@ -9,19 +9,26 @@ export const focusableIn = (place: Element) => [...place.querySelectorAll<HTMLEl
 /** Who gives the focus away in their own way comes first; after that, what comes in its place may have to load. */
 const LOOKS_AFTER_MS = [60, 200, 600, 1_500];
 
-function pathTo(region: Element, target: Element): readonly Element[] {
+interface Place {
+  target: HTMLElement;
+  /** What it lies in, from the inside. */
+  path: readonly Element[];
+  /** All that takes the focus in its region, in order. */
+  all: readonly HTMLElement[];
+}
+function placeOf(target: HTMLElement): Place | null {
+  const region = target.closest('.Frame > *');
+  if (!region) return null;
   const path: Element[] = [];
   for (let at = target.parentElement; at && region.contains(at); at = at.parentElement) path.push(at);
-  return path;
+  return { target, path, all: focusableIn(region) };
 }
 
 /** Nobody's next Enter decides what they have not read: the question itself takes the focus, not its first answer. */
 const questionAround = (button: HTMLElement) =>
   button.closest('.AskChoices') && button.closest<HTMLElement>('[data-question]');
 
-async function handOn(target: HTMLElement, region: Element) {
-  const path = pathTo(region, target);
-  const all = focusableIn(region);
+async function handOn({ target, path, all }: Place) {
   const at = all.indexOf(target);
   for (const after of LOOKS_AFTER_MS) {
     await pause(systemClock, after);
@@ -48,11 +55,18 @@ async function handOn(target: HTMLElement, region: Element) {
 
 export function keepFocus(): () => void {
   let isByKeyboard = false;
+  /** The button of the menu that is open: both may go at once. */
+  let opener: Place | null = null;
   const onInput = ({ type }: Event) => void (isByKeyboard = type === 'keydown');
   const onFocusOut = ({ target, relatedTarget }: FocusEvent) => {
-    if (!isByKeyboard || relatedTarget || !(target instanceof HTMLElement)) return;
-    const region = target.closest('.Frame > *');
-    if (region) void handOn(target, region);
+    if (!isByKeyboard || !(target instanceof HTMLElement)) return;
+    const isInMenu = (one: Element) => one.closest('[role="menu"]') !== null;
+    if (relatedTarget instanceof Element) {
+      if (isInMenu(relatedTarget) && !isInMenu(target)) opener = placeOf(target);
+      return;
+    }
+    const place = isInMenu(target) ? opener : placeOf(target);
+    if (place) void handOn(place);
   };
   const listeners = { keydown: onInput, pointerdown: onInput, focusout: onFocusOut } as const;
   const entries = Object.entries(listeners) as [string, (event: Event) => void][];

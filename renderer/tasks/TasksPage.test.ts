@@ -93,5 +93,18 @@ test('with the keys one goes from row to row, and back to the row whose details 
   await page.waitFor(() => document.querySelector('.TaskView') !== null);
   await page.click('.PaneTab-close');
   await page.waitFor(name => document.activeElement?.getAttribute('aria-label') === name, more(HEATING).name);
+
+  // It ends while its menu is open.
+  await page.press('Enter');
+  await page.waitFor(() => document.activeElement?.closest('[role="menu"]') !== null);
+  await page.evaluate(() => {
+    const list = fake.answers['agentTasks:list']!;
+    fake.answers['agentTasks:list'] = async (...query) => {
+      const answer = await list(...query);
+      return 'tasks' in answer ? { ...answer, tasks: answer.tasks.filter(one => one.conversationId !== 'c5') } : answer;
+    };
+    dispatchEvent(new Event('focus'));
+  });
+  await page.waitFor(name => document.activeElement?.textContent?.startsWith(name), 'Budget for the kitchen');
   await page.close();
 });
