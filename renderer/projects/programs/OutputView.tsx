@@ -66,7 +66,7 @@ export function OutputView({ of }: ViewProps) {
         {answer => (
           <>
             <header className="OutputView-head">
-              <h3>{answer.goal}</h3>
+              <h2>{answer.goal}</h2>
               {answer.rootId !== null && <StartServer runId={runId} />}
               {isAtWork && (
                 <Button size="small" busy={stopping.isBusy} onClick={() => void stopping.run().then(again)}>

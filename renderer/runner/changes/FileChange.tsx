@@ -53,7 +53,7 @@ export const FileChange = memo((props: FileChangeProps) => {
     // biome-ignore lint/a11y/useSemanticElements: no form, and a hundred regions would be none.
     <section ref={place} className="FileChange" role="group" aria-label={nameOf(file)} tabIndex={-1} data-path={path}>
       <header>
-        <h3 title={nameOf(file)}>{nameOf(file)}</h3>
+        <h2 title={nameOf(file)}>{nameOf(file)}</h2>
         {notes.length > 0 && <small>{notes.join(' · ')}</small>}
         {(isUndone || canUndo(source, file)) && (
           <UndoButton
