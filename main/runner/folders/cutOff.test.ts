@@ -48,3 +48,37 @@ test('what the Runner did with a folder before its line was cut is told as done'
   assert.ok(gone.ok, JSON.stringify(gone));
   assert.deepEqual(handlers['localRunner:listBindings'](null), []);
 });
+
+test('of two folders with one name, each is known by its own files, although no answer came', async t => {
+  const desk = runnerDesk(t);
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'cut-')));
+  t.after(() => rmSync(home, { recursive: true, force: true }));
+  const sites = ['a', 'b'].map(name => join(home, name, 'site'));
+  for (const site of sites) {
+    mkdirSync(site, { recursive: true });
+    writeFileSync(join(site, 'where.txt'), site);
+  }
+  const next = [...sites];
+  const app = desk.open(
+    { pickFolder: async () => next.shift()!, timings: { healthTimeoutMs: 5_000, stableAfterMs: 0 } },
+    { ownerKey: () => 'owner-a' },
+  );
+  app.start();
+  await app.until('running');
+  desk.set({ lose: { 'binding.create': 'cut' } });
+  const bound = await Promise.all(sites.map(() => app.handlers['localRunner:bindFolder'](null, {})));
+  for (const [at, one] of bound.entries()) {
+    if (!one.ok) continue;
+    const { rootId, displayPath } = one.value.binding;
+    const read = await app.handlers['localRunner:filesRead'](null, rootId, 'where.txt', {
+      offset: 0,
+      length: 1_000,
+      encoding: 'utf8',
+    });
+    assert.deepEqual([displayPath, read.ok && read.value.content], [sites[at], sites[at]]);
+  }
+  assert.ok(
+    bound.some(({ ok }) => ok),
+    JSON.stringify(bound),
+  );
+});

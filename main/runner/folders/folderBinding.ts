@@ -16,7 +16,7 @@ import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { object } from '../../../shared/reading/values.ts';
 import type { BindFolderOptions, LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
-import { identityOf, isEmptyPlace } from '../../shared/files/folderIdentity.ts';
+import { type FolderIdentity, identityOf, isEmptyPlace } from '../../shared/files/folderIdentity.ts';
 import { noteFound } from '../../shared/platform/lostAnswers.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call, failureDetails } from '../connection/operation.ts';
@@ -65,6 +65,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
   const { link, records, registration, issueRuntimeSpec, control, pickFolder, ownerKey, timings, log } = options;
   const { userData, home = homedir() } = options;
   const creating = new Set<Promise<unknown>>();
+  const newestOfName = new Map<string, Promise<unknown>>();
   const changeAtRunner = createFolderChange({ link, timeoutMs: timings.healthTimeoutMs });
   const revoked = createListeners<[rootId: string]>(error => log.warn('What follows an unbound folder failed.', error));
 
@@ -149,9 +150,17 @@ export function createFolderBinding(options: FolderBindingOptions) {
   }
 
   function bindPickedFolder(path: string, projectId: string | null): Promise<LocalRunnerBindingSummary> {
-    const bound = createBinding(path, projectId);
+    // A lost answer is found by the folder's name: two of one name would be taken for each other.
+    const name = basename(path);
+    const before = newestOfName.get(name);
+    const create = () => createBinding(path, projectId);
+    const bound = before ? before.then(create, create) : create();
     creating.add(bound);
-    const end = () => void creating.delete(bound);
+    newestOfName.set(name, bound);
+    const end = () => {
+      creating.delete(bound);
+      if (newestOfName.get(name) === bound) newestOfName.delete(name);
+    };
     bound.then(end, end);
     return bound;
   }
@@ -163,6 +172,8 @@ export function createFolderBinding(options: FolderBindingOptions) {
     const owner = ownerKey();
     // Without an account it would belong to every one.
     if (owner === null) throw hostError('not_signed_in');
+    // Its drive may go while the Runner looks through it.
+    const root = identityOf(path);
     const since = Date.now();
     const created = await rpc
       .request(
@@ -184,7 +195,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
       generation: row.generation,
       label: row.label ?? basename(path),
       displayPath: records.displayPathOf(path),
-      root: identityOf(path),
+      root,
       editStrategy: row.editStrategy,
       preset,
       policy: null,
@@ -211,6 +222,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
   async function rebindToPath(rootId: string, path: string, migration?: FolderMigration) {
     checkMove(rootId, path);
     const before = records.hostRecord(rootId)?.generation ?? 0;
+    const to = { path, root: identityOf(path) };
     const answer = await changeAtRunner(
       'binding.rebind',
       { rootId, path },
@@ -218,16 +230,21 @@ export function createFolderBinding(options: FolderBindingOptions) {
         timeoutMs: timings.bindingCreateTimeoutMs,
         isDone: now => now !== null && now.generation > before,
         onLate: late =>
-          void takeMoved(rootId, path, late).catch(error =>
+          void takeMoved(rootId, to, late).catch(error =>
             log.warn(`A folder that moved late is not known there (${codeOfFailure(error, 'rebind_failed')}).`),
           ),
       },
     );
-    return takeMoved(rootId, path, answer, migration);
+    return takeMoved(rootId, to, answer, migration);
   }
 
   /** What follows once the Runner has the folder in its new place. */
-  async function takeMoved(rootId: string, path: string, answer: unknown, migration?: FolderMigration) {
+  async function takeMoved(
+    rootId: string,
+    { path, root }: { path: string; root: FolderIdentity | null },
+    answer: unknown,
+    migration?: FolderMigration,
+  ) {
     const row = sanitizeRunnerBinding(own(object(answer) ?? {}, 'binding') ?? answer);
     if (!row) throw hostError('runner_binding_invalid');
     const { rpc } = requireConnection(link);
@@ -237,7 +254,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
       attached: false,
       label: row.label ?? basename(path),
       displayPath: records.displayPathOf(path),
-      root: identityOf(path),
+      root,
     });
     if (!folder) throw hostError('binding_not_found');
     if (!folder.workspaceBindingId) {
