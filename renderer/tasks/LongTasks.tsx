@@ -75,6 +75,7 @@ export const RunningTask = memo(({ task, name }: TaskProps) => {
       icon={TasksIcon}
       is={isStuck ? 'turn' : undefined}
       title={name}
+      isBusy={stopping.isBusy}
       about={stopping.isBusy ? t.stopping : about(task)}
       end={at && of ? <Steps at={at} of={of} /> : <Since at={startedAt} />}
       onPress={() => route.openChat(conversationId)}

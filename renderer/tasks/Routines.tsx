@@ -135,6 +135,7 @@ function RoutineRow({ routine, onEdit, again }: RowProps) {
       title={name}
       about={about}
       end={running.answer && startedAfter === lastRunAt && t.started}
+      isBusy={running.isBusy || removing.isBusy}
       onPress={onEdit}
       below={refusal && <Refused refusal={refusal}>{t.notDone}</Refused>}
     >
