@@ -72,6 +72,7 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['press_key', 'the comment', { key: 'Control+Enter' }, null, /publish/],
     ['click', 'Details', {}, null, /Buy now.* lies over it/],
     ['click', 'Help', {}, 'asked for help'],
+    ['click', 'More about it', {}, 'read more'],
   ],
 };
 

@@ -242,6 +242,18 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     return { ok: true };
   }`,
 
+  /** Of what has no box of its own but that of all it holds, such as a link around a whole card. */
+  innerBox: `function () {
+    const view = this.ownerDocument.defaultView;
+    if (view !== view.parent || view.getComputedStyle(this).display !== 'contents') return null;
+    const range = this.ownerDocument.createRange();
+    range.selectNodeContents(this);
+    const first = [...this.querySelectorAll('*')].find(one => one.getClientRects().length > 0);
+    if (first) first.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+    const { x, y, width, height } = range.getBoundingClientRect();
+    return { x, y, width, height };
+  }`,
+
   scrollIntoCenter: `function () {
     const { width, height } = this.getBoundingClientRect();
     const shown = width * height < 2 && this.labels && this.labels[0] ? this.labels[0] : this;

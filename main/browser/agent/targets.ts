@@ -62,6 +62,12 @@ interface PressPlace extends Box {
 }
 const OWN_ALONE = 3;
 
+function readBox(value: unknown): Box | null {
+  const { x, y, width, height } = isRecord(value) ? value : {};
+  const isBox = [x, y, width, height].every(side => typeof side === 'number' && Number.isFinite(side));
+  return isBox ? ({ x, y, width, height } as Box) : null;
+}
+
 function readPressPlace(value: unknown): PressPlace | null {
   if (!isRecord(value)) return null;
   const number = (name: string) => (typeof value[name] === 'number' && Number.isFinite(value[name]) ? value[name] : 0);
@@ -212,8 +218,11 @@ export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { c
     ]);
     if (seen !== null && document !== null && document !== seen)
       throw new Failure('element_not_found', NOT_IN_SNAPSHOT);
-    const [, model, viewport] = measured ?? [];
-    const box = quadBox(model?.model?.border) ?? quadBox(model?.model?.content);
+    const isInner = !measured && mayBeEmpty;
+    const [, model, viewport = isInner ? await viewportOf(cdp) : undefined] = measured ?? [];
+    const box = isInner
+      ? readBox(await orNull(callOn(cdp, backendNodeId, EXECUTOR_FIXED_FUNCTIONS.innerBox)))
+      : (quadBox(model?.model?.border) ?? quadBox(model?.model?.content));
     if (!viewport || !box || (!mayBeEmpty && (box.width <= 0 || box.height <= 0))) {
       const { present, fact } = await diagnoseHidden(cdp, backendNodeId);
       if (!measured && !present) throw new Failure('element_not_found', GONE);
