@@ -32,7 +32,7 @@ export const goalWords = {
   },
   unchanged: {
     zh: (rounds: number) => `最近 ${rounds} 轮没有进展`,
-    en: (rounds: number) => `nothing new for ${rounds} rounds`,
+    en: (rounds: number) => `nothing new for ${rounds === 1 ? '1 round' : `${rounds} rounds`}`,
   },
   rounds: { zh: '进展', en: 'What was done' },
   round: { zh: (round: number) => `第 ${round} 轮`, en: (round: number) => `Round ${round}` },

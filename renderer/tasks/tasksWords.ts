@@ -49,7 +49,10 @@ export const tasksWords = {
   until: { zh: (time: string) => `最晚到 ${time}`, en: (time: string) => `until ${time} at the latest` },
   didNotWork: { zh: '没有成功', en: 'Did not work' },
   isDone: { zh: '已完成的步骤', en: 'Steps done' },
-  tries: { zh: (times: number) => `试了 ${times} 次`, en: (times: number) => `Tried ${times} times` },
+  tries: {
+    zh: (times: number) => `试了 ${times} 次`,
+    en: (times: number) => (times === 1 ? 'Tried once' : `Tried ${times} times`),
+  },
   review: { zh: '查看', en: 'Review' },
   answerThere: { zh: '在对话中回答', en: 'Answer in the chat' },
   openChat: { zh: '打开对话', en: 'Open chat' },
