@@ -73,6 +73,35 @@ test('who presses what then goes with all that was beside it goes on in the next
   await page.close();
 });
 
+test('a dialog that fills an empty list, and so takes away the button it was opened with, hands the focus on', async () => {
+  const page = await pages.open({ scene: 'knowledge-page' });
+  await page.waitForText('The club meets');
+  await page.evaluate(() => {
+    const list = fake.answers['assistantMemory:list']!;
+    const all = list({ status: 'active' } as never) as unknown as { memories: unknown[] };
+    let isEmpty = true;
+    Object.assign(fake.answers, {
+      'assistantMemory:list': () => (isEmpty ? { ...all, memories: [] } : all),
+      'assistantMemory:create': () => {
+        isEmpty = false;
+        return { success: true, memory: all.memories[0] };
+      },
+    });
+  });
+  await page.click({ role: 'button', name: 'Projects' });
+  await disappears(page, '.Knowledge-head');
+  await page.click({ role: 'button', name: 'Knowledge' });
+  await appears(page, '.Answered-nothing [aria-label="Add a memory"]');
+  await page.evaluate(() => document.querySelector<HTMLElement>('[aria-label="Add a memory"]')!.focus());
+  await page.press('Enter');
+  await appears(page, '[role="dialog"] textarea:focus');
+  await page.type('The club meets');
+  await page.evaluate(() => document.querySelector<HTMLElement>('[role="dialog"] [type="submit"]')!.focus());
+  await page.press('Enter');
+  await hasFocus(page, '.Knowledge-head [aria-label="Add a memory"]');
+  await page.close();
+});
+
 test('nothing is deleted without a yes, and a refusal is told', async () => {
   const page = await pages.open({ scene: 'frame' });
   await page.answer('conversation:delete', { success: false, error: 'fetch failed' });

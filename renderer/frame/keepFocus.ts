@@ -34,6 +34,8 @@ async function handOn({ target, path, all }: Place) {
     await pause(systemClock, after);
     // Somebody has it by now, such as a native view.
     if (target.isConnected || document.activeElement !== document.body || !document.hasFocus()) return;
+    // Nothing behind a dialog is used while it is open.
+    if (document.querySelector('[role="dialog"]')) continue;
     // At last the next place outwards takes it.
     const isLastLook = after === LOOKS_AFTER_MS.at(-1);
     const place = path.find(one => one.isConnected && (!isLastLook || focusableIn(one).length > 0));
@@ -55,17 +57,17 @@ async function handOn({ target, path, all }: Place) {
 
 export function keepFocus(): () => void {
   let isByKeyboard = false;
-  /** The button of the menu that is open: both may go at once. */
+  /** The button of the menu or dialog that is open: what is done there may take the button away. */
   let opener: Place | null = null;
   const onInput = ({ type }: Event) => void (isByKeyboard = type === 'keydown');
   const onFocusOut = ({ target, relatedTarget }: FocusEvent) => {
     if (!isByKeyboard || !(target instanceof HTMLElement)) return;
-    const isInMenu = (one: Element) => one.closest('[role="menu"]') !== null;
+    const liesOver = (one: Element) => one.closest('[role="menu"], [role="dialog"]') !== null;
     if (relatedTarget instanceof Element) {
-      if (isInMenu(relatedTarget) && !isInMenu(target)) opener = placeOf(target);
+      if (liesOver(relatedTarget) && !liesOver(target)) opener = placeOf(target);
       return;
     }
-    const place = isInMenu(target) ? opener : placeOf(target);
+    const place = liesOver(target) ? opener : placeOf(target);
     if (place) void handOn(place);
   };
   const listeners = { keydown: onInput, pointerdown: onInput, focusout: onFocusOut } as const;
