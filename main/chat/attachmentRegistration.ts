@@ -7,6 +7,7 @@ import type { JsonRecord } from '../../shared/reading/read.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
 import type { ConversationScopes } from '../shared/core-requests/chatRequests.ts';
 import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
+import { askedAgain } from '../shared/platform/lostAnswers.ts';
 
 const TIMEOUT_MS = 30_000;
 /** The parts of a message that was too long to be sent as text. */
@@ -36,25 +37,44 @@ export function createAttachmentRegistration(options: AttachmentRegistrationOpti
   const { askBff, scopes, token, sessionId, signal, rejected } = options;
   const refusal: AttachmentRefusal = {};
   let chunks = 0;
+  let isUnheard = false;
+
+  /** By its key Core knows it again, so it is asked once more where the answer was lost. */
+  async function heard(ask: () => ReturnType<AskBff>) {
+    try {
+      return await askedAgain(async () => {
+        const answer = await ask();
+        if (answer.status >= 500) throw new Error(durableRunError(answer.data, answer.status));
+        return answer;
+      });
+    } catch (error) {
+      isUnheard = true;
+      throw error;
+    }
+  }
 
   return {
     /** What Core refused, for the window. */
     refusal,
     /** Into how many parts the message was split. */
     chunks: () => chunks,
+    /** Core has refused nothing: its answer never came. */
+    isUnheard: () => isUnheard,
     async register(request: JsonRecord, idempotencyKey: string): Promise<unknown> {
       const { kind, mimeType, fileName } = request;
       const isPart = kind === MARKDOWN_KIND;
       if (isPart) chunks = markdownChunkTotalOfFileName(fileName) ?? chunks;
-      const { ok, status, data } = await askBff(attachmentRoutes.register.path(), {
-        token,
-        signal,
-        scopeOf: sessionId,
-        body: request,
-        method: 'POST',
-        headers: { [IDEMPOTENCY_KEY_HEADER]: idempotencyKey },
-        timeoutMs: TIMEOUT_MS,
-      });
+      const { ok, status, data } = await heard(() =>
+        askBff(attachmentRoutes.register.path(), {
+          token,
+          signal,
+          scopeOf: sessionId,
+          body: request,
+          method: 'POST',
+          headers: { [IDEMPOTENCY_KEY_HEADER]: idempotencyKey },
+          timeoutMs: TIMEOUT_MS,
+        }),
+      );
       scopes.noteObjects(sessionId, data);
       if (ok) return data;
       const code = coreErrorCode(data);

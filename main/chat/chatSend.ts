@@ -336,6 +336,7 @@ export function createChatSend(options: ChatSendOptions) {
       } else {
         logChatSendFailure('attachments', { ...sent, chunks: chunks(), code, error }, sendFailures);
       }
+      if (registration.isUnheard()) return unclearAnswer(error);
       return {
         ...failedAnswer(typeof code === 'string' ? code : 'attachment_failed', messageOf(error)),
         ...registration.refusal,

@@ -82,4 +82,20 @@ export const chats: readonly Change[] = [
   },
   aChoice(settings('Models'), 'New chats begin with', /new-chat-default$/),
   aChoice(settings('Models'), 'Subtasks use', /\/delegation$/),
+  {
+    name: 'a model added',
+    open: settings('Models'),
+    async act({ page }) {
+      await page.click(button('Add models…'));
+      await page.click('.Catalog li .Button');
+      await page.waitFor(() => document.querySelector('.Catalog-added') !== null);
+      await page.press('Escape');
+    },
+    shown: ({ page }) =>
+      page.waitFor(() => {
+        const names = [...document.querySelectorAll('.OwnModels-name')].map(one => one.textContent);
+        return names.length > 0 && [...names, document.querySelector('[role="dialog"]') && 'a dialog is open'];
+      }),
+    by: /\/user-models/,
+  },
 ];

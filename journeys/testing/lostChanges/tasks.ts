@@ -1,10 +1,20 @@
-import type { Change } from '../lostChange.ts';
-import { decide, say } from '../person.ts';
+import { nodeIdOf } from '../../../stand-ins/core/runner/agentRuns.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import type { Change, Place } from '../lostChange.ts';
+import { decide, openConversation, say } from '../person.ts';
 import { aSwitch, button, field, item, listed, place } from './shown.ts';
+
+declare const veskBrell: WindowApi;
 
 const open = place('Tasks');
 const more = button('More for “News”');
 const shown = listed('Routines');
+/** What waits for the person in the open chat, and what was answered there. */
+const asked = ({ page }: Place) =>
+  page.evaluate(() => [
+    document.querySelector('.Ask h2')?.textContent,
+    document.querySelector('article[aria-label="Assistant"] .Markdown')?.textContent,
+  ]);
 
 export const tasks: readonly Change[] = [
   {
@@ -63,12 +73,51 @@ export const tasks: readonly Change[] = [
       await page.waitForText('Add 50 credits');
     },
     act: ({ page }) => decide(page, 'Add 50 credits'),
+    shown: asked,
+    // Core goes on with the task a moment after it has taken them.
+    by: /\/budget/,
+  },
+  {
+    name: 'a goal is begun',
+    async open({ page }) {
+      await page.click(button('New chat'));
+      await say(page, '/goal');
+      await page.waitForText('Start on this goal?');
+    },
+    act: ({ page }) => decide(page, 'Start'),
+    shown: asked,
+    by: /\/control$/,
+  },
+  {
+    name: 'a chat may write to another',
+    async open({ page }) {
+      await page.click(button('New chat'));
+      await say(page, '/relay');
+      await page.waitForText('Always to this chat');
+    },
+    act: ({ page }) => decide(page, 'Always to this chat'),
+    shown: asked,
+    by: /\/cross-chat\//,
+  },
+  {
+    name: 'a message from the phone is sent here',
+    async open({ page, desk }) {
+      const { conversations, deviceQueue, devices, people } = desk.core;
+      const { userId } = people.user;
+      await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
+      await page.evaluate(() => veskBrell.localRunner.setRemoteSettings({ allowRemoteTaskStart: false }));
+      const { conversationId } = conversations.of(userId).find(({ title }) => title === 'Packing for the coast')!;
+      await openConversation(page, 'Packing for the coast');
+      const nodeId = nodeIdOf(devices.of(userId)[0]!.deviceId);
+      deviceQueue.add({ conversationId, nodeId, userText: 'From the train' });
+      await page.waitForText('From the train');
+    },
+    act: ({ page }) => decide(page, 'Send here'),
     shown: ({ page }) =>
       page.evaluate(() => [
         document.querySelector('.Ask h2')?.textContent,
-        document.querySelector('article[aria-label="Assistant"] .Markdown')?.textContent,
+        [...document.querySelectorAll('article.Question')].at(-1)?.textContent,
       ]),
-    // Core goes on with the task a moment after it has taken them.
-    by: /\/budget/,
+    by: /claim$/,
   },
 ];

@@ -94,6 +94,20 @@ export const work: readonly Change[] = [
   },
   aSwitch(connectors, 'Use Club archive', /\/configs\/[^/]+\/enabled$/),
   {
+    name: 'what a connector may do',
+    open: connectors,
+    async act({ page }) {
+      await page.click(button('Calendar New: choose what it may do'));
+      await page.click('.ConnectorBody .Button[data-kind="primary"]');
+    },
+    shown: ({ page }) =>
+      page.waitFor(() => {
+        const rows = [...document.querySelectorAll('.Rows > li')].map(one => one.textContent);
+        return rows.find(one => one.startsWith('Calendar'));
+      }),
+    by: /\/approve$/,
+  },
+  {
     name: 'a folder that is let go',
     open: projects,
     async act(at) {
