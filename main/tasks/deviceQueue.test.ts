@@ -161,7 +161,7 @@ test('Core fails after the claim: the same run is asked for until it is there', 
   assert.equal(new Set(asked).size, 1);
 });
 
-test('killed between claim and send, the next start sends it; killed before the answer, it says so', async t => {
+test('killed between claim and send, the next start sends it; killed before the answer, it comes back', async t => {
   const core = await createLocalCore();
   t.after(core.close);
   const { store, open } = openTestStore(t);
@@ -191,6 +191,20 @@ test('killed between claim and send, the next start sends it; killed before the 
   await until(() => last.notices.length > 0);
   assert.deepEqual(last.notices, ['A message from your iPhone could not be sent on this computer']);
   assert.equal((await questions(last)).length, 1);
+  // Its text was listed before: it is in the field of its chat.
+  const left = (await last.handlers['conversation:loadMessages'](null, conversationId)).at(-1);
+  assert.deepEqual([left?.status, left?.content], ['unsent', 'Lost']);
+});
+
+test('a message whose claim was not answered is in its chat again, and the window looks there', async t => {
+  const desk = await startDesk(t);
+  desk.core.steer(deviceQueueClaim, { lose: 'cut', times: 1 });
+  phone(desk, 'From the tunnel');
+  desk.queue.start();
+  await until(() => desk.told.some(([, payload]) => 'sent' in payload && desk.chat.unsent.messages().length > 0));
+  const [left] = await desk.handlers['conversation:loadMessages'](null, desk.conversationId);
+  assert.deepEqual([left?.status, left?.content], ['unsent', 'From the tunnel']);
+  assert.deepEqual(desk.core.requests(runRoutes.create), []);
 });
 
 test('what is claimed while somebody else signs in waits for whom it belongs to', async t => {

@@ -113,7 +113,9 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
       return { ok: false, status: 400, code: 'device_queue_request_invalid' };
     }
     if (chat.sending.isBusy(conversationId)) return { ok: false, status: 409, code: 'conversation_busy' };
-    const answer = await claims.claim(conversationId, queueId);
+    const listed = await queue.list(conversationId);
+    const item = listed.ok ? listed.items.find(one => one.queueId === queueId) : undefined;
+    const answer = await claims.claim(conversationId, queueId, item);
     return answer.ok ? { ok: true, item: answer.item } : answer;
   }
 

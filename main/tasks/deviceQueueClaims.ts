@@ -1,7 +1,7 @@
 /**
  * Takes a message that waits for this computer, and makes a run of it: one, or a notice that it was not sent. Core forgets
- * the text as soon as it hands it over. So the claim is noted on the disk before it is made, and the text is there, in the
- * chat's store of unsent messages, before anything else happens with it.
+ * the text as soon as it hands it over. So the claim is noted on the disk before it is made, with the text as it was listed,
+ * and the text is there, in the chat's store of unsent messages, before anything else happens with it.
  */
 import { randomUUID } from 'node:crypto';
 import {
@@ -12,17 +12,23 @@ import {
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import { DEVICE_QUEUE_ORIGINS } from '../../core-contracts/tasks/deviceQueue.ts';
 import type { Log } from '../../shared/log.ts';
-import { type Read, readable, record } from '../../shared/reading/read.ts';
+import { ifReads, type Read, readable, record } from '../../shared/reading/read.ts';
 import { like, oneOf, text } from '../../shared/reading/values.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
 import type { UnsentMessage, UnsentMessages } from '../chat/unsent.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import type { DeviceQueueFailure, DeviceQueueRequests } from './deviceQueueRequests.ts';
 
-const note = record({ queueId: like(ID_FORMS.queueId), conversationId: text(128), origin: text(64) });
+const note = record({
+  queueId: like(ID_FORMS.queueId),
+  conversationId: text(128),
+  origin: text(64),
+  text: ifReads(text(undefined, 0)),
+});
 type Note = Read<typeof note>;
 const readNotes = readable(note);
 
+const NOT_SENT = 'device_queue_send_failed';
 /** Of chats that nobody opens. */
 const MAX_REFUSED = 50;
 
@@ -75,6 +81,19 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
     for (const { clientMessageId } of refused.slice(0, -MAX_REFUSED)) unsent.letGo(clientMessageId, account);
   }
 
+  /** The claim had taken the text, and its answer never came: what was listed before comes back to the field of its chat. */
+  function lost({ queueId, conversationId, origin, text: listed = '' }: Note, account: string) {
+    forget(account, queueId);
+    if (listed === '') return told('lost', conversationId, originOf(origin));
+    const ids = { clientMessageId: queueId, runId: randomUUID(), assistantMessageId: randomUUID() };
+    const refusal = { success: false, errorCode: NOT_SENT };
+    keepRefused(
+      { ...ids, sessionId: conversationId, text: listed, attachments: [], choices: {}, origin, refusal },
+      account,
+    );
+    told('failed', conversationId, originOf(origin));
+  }
+
   /** Sends what is on the disk already. */
   async function send(message: UnsentMessage, account: string): Promise<boolean> {
     const { clientMessageId: id, sessionId } = message;
@@ -89,7 +108,7 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
       // It goes when this person is here again, or when the application is.
       const isLeft = !answer.success && (ownerKey() !== owner || isQuitting());
       if (isLeft) return false;
-      const code = answer.errorCode ?? 'device_queue_send_failed';
+      const code = answer.errorCode ?? NOT_SENT;
       // Nobody but this computer has the text: it comes back to the field of its chat, which a waiting page does at once.
       if (answer.success || isAwaited || code === 'conversation_ended') letGo();
       else keepRefused({ ...message, refusal: { ...answer, errorCode: code } }, account);
@@ -107,7 +126,8 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
   async function claim(
     conversationId: string,
     queueId: string,
-    origin: DeviceQueueOrigin = null,
+    /** As it waited there. */
+    listed?: SessionDeviceQueuedMessageV1,
   ): Promise<ClaimedMessage | DeviceQueueFailure> {
     const [owner, account] = [ownerKey(), unsent.account()];
     const gone = { ok: false, status: 0, code: 'remote_control_auth_changed' } as const;
@@ -117,15 +137,16 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
       const projectId = await projectOf(conversationId);
       if (ownerKey() !== owner || isQuitting()) return gone;
       const notes = notesOf(account);
-      const isRepeated = notes.some(one => one.queueId === queueId);
-      if (!isRepeated) write(account, [...notes, { queueId, conversationId, origin: origin ?? 'other' }]);
+      const before = notes.find(one => one.queueId === queueId);
+      const { originSurface, userText } = listed ?? {};
+      const note = { queueId, conversationId, origin: originSurface ?? 'other', ...(userText && { text: userText }) };
+      if (!before) write(account, [...notes, note]);
       const answer = await queue.claim(conversationId, queueId);
       if (!answer.ok) {
         const isClear = answer.status >= 400 && answer.status < 500 && ![408, 425, 429].includes(answer.status);
         if (isClear) {
-          forget(account, queueId);
-          // The first claim had taken the text, and its answer never came.
-          if (isRepeated) told('lost', conversationId, origin);
+          if (before) lost(before, account);
+          else forget(account, queueId);
         }
         return answer;
       }
@@ -169,7 +190,8 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
         const { origin, refusal, clientMessageId: id } = message;
         if (origin !== undefined && !refusal && !beingSent.has(id)) void send(message, account);
       }
-      for (const { queueId, conversationId, origin } of notesOf(account)) {
+      for (const note of notesOf(account)) {
+        const { queueId, conversationId } = note;
         if (claiming.has(queueId)) continue;
         const answer = await queue.list(conversationId);
         if (ownerKey() !== owner || claiming.has(queueId)) return;
@@ -177,9 +199,7 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
         const isGone = answer.ok
           ? !answer.items.some(one => one.queueId === queueId)
           : answer.status === 404 && answer.code !== 'device_queue_unavailable';
-        if (!isGone) continue;
-        forget(account, queueId);
-        told('lost', conversationId, originOf(origin));
+        if (isGone) lost(note, account);
       }
     },
   };

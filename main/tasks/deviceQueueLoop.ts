@@ -102,6 +102,8 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
   const currentOwner = () => (isSignedIn() ? ownerKey() : null);
 
   function notify(kind: QueueNotice, conversationId: string, origin: DeviceQueueOrigin, count = 1) {
+    // Its text is in the chat again.
+    if (kind === 'failed') state.sentSince.add(conversationId);
     // The chat shows all but what is lost.
     const isSeen = kind !== 'lost' && conversationId === viewing && options.isForeground();
     if (isSeen || !options.notificationsEnabled()) return;
@@ -195,13 +197,14 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
     let isHeldUp = false;
     let wasTold = false;
     const job = async () => {
-      for (const { queueId, originSurface } of items) {
+      for (const item of items) {
+        const { queueId } = item;
         if (!isRunning || owner !== asker || currentOwner() !== asker) return;
         if (busy(conversationId)) {
           isHeldUp = true;
           return;
         }
-        const claimed = await claims.claim(conversationId, queueId, originSurface);
+        const claimed = await claims.claim(conversationId, queueId, item);
         if (!claimed.ok) {
           isHeldUp = !REFUSED_CLAIMS.has(claimed.code);
           // The window is about to send it.
@@ -249,6 +252,8 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
     if (asker === null || node === '' || asker === revokedOwner) return;
     await claims.settle();
     if (currentOwner() !== asker) return;
+    // Core may have nothing new to tell of the queue: then the next look takes long.
+    if (state.sentSince.size > 0) tellWindow(state.waiting);
     const polled = await readLongPoll(node, asker);
     const conversations = polled === undefined ? await readPlaced(node, asker) : polled;
     if (conversations === null) return;
@@ -279,11 +284,15 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
     state.waiting = summary;
     // One may have come while another went.
     const text = JSON.stringify([summary, ids]);
-    const sent = [...state.sentSince];
-    if (text === lastSummary && sent.length === 0) return;
+    if (text === lastSummary && state.sentSince.size === 0) return;
     lastSummary = text;
+    tellWindow(summary);
+  }
+
+  function tellWindow(conversations: Waiting) {
+    const sent = [...state.sentSince];
     state.sentSince.clear();
-    options.emit('deviceQueue:summary', { conversations: summary, ...(sent.length > 0 && { sent }) });
+    options.emit('deviceQueue:summary', { conversations, ...(sent.length > 0 && { sent }) });
   }
 
   function nextDelay(): number {

@@ -31,9 +31,20 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
   const lines = new Set<string>();
   let turn = 0;
 
+  /** It waits there no more. */
+  async function isTaken(conversationId: string, queueId: string) {
+    const listed = await deviceQueue.list(conversationId);
+    return listed.ok ? !listed.items.some(one => one.queueId === queueId) : null;
+  }
   async function send(conversationId: string, queueId: string): Promise<Refusal | null> {
-    const claimed = await ask(deviceQueue.claim(conversationId, queueId));
-    if (!('ok' in claimed) || !claimed.ok) return refusalOf(claimed);
+    const claim = async () => {
+      const answer = await ask(deviceQueue.claim(conversationId, queueId));
+      return 'ok' in answer && answer.ok ? answer : refusalOf(answer);
+    };
+    // Where it was taken all the same, the main process gives its text back to the field.
+    const claimed = await settled(claim(), () => isTaken(conversationId, queueId));
+    if (isRefusal(claimed)) return claimed;
+    if (claimed === true) return null;
     const { clientMessageId, userText } = claimed.item;
     if (clientMessageId !== null) void show(conversationId, { id: clientMessageId, text: userText ?? '' });
     return null;
@@ -43,10 +54,7 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
       const answer = await ask(deviceQueue.remove(conversationId, queueId));
       return 'ok' in answer && answer.ok ? true : refusalOf(answer);
     };
-    const answer = await settled(removed(), async () => {
-      const listed = await deviceQueue.list(conversationId);
-      return listed.ok ? !listed.items.some(one => one.queueId === queueId) : null;
-    });
+    const answer = await settled(removed(), () => isTaken(conversationId, queueId));
     return isRefusal(answer) ? answer : null;
   }
 

@@ -1,10 +1,6 @@
-import { nodeIdOf } from '../../../stand-ins/core/runner/agentRuns.ts';
-import type { WindowApi } from '../../../window-contract/api.ts';
 import type { Change, Place } from '../lostChange.ts';
-import { decide, openConversation, say } from '../person.ts';
+import { decide, say } from '../person.ts';
 import { aSwitch, button, field, item, listed, place } from './shown.ts';
-
-declare const veskBrell: WindowApi;
 
 const open = place('Tasks');
 const more = button('More for “News”');
@@ -98,26 +94,5 @@ export const tasks: readonly Change[] = [
     act: ({ page }) => decide(page, 'Always to this chat'),
     shown: asked,
     by: /\/cross-chat\//,
-  },
-  {
-    name: 'a message from the phone is sent here',
-    async open({ page, desk }) {
-      const { conversations, deviceQueue, devices, people } = desk.core;
-      const { userId } = people.user;
-      await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
-      await page.evaluate(() => veskBrell.localRunner.setRemoteSettings({ allowRemoteTaskStart: false }));
-      const { conversationId } = conversations.of(userId).find(({ title }) => title === 'Packing for the coast')!;
-      await openConversation(page, 'Packing for the coast');
-      const nodeId = nodeIdOf(devices.of(userId)[0]!.deviceId);
-      deviceQueue.add({ conversationId, nodeId, userText: 'From the train' });
-      await page.waitForText('From the train');
-    },
-    act: ({ page }) => decide(page, 'Send here'),
-    shown: ({ page }) =>
-      page.evaluate(() => [
-        document.querySelector('.Ask h2')?.textContent,
-        [...document.querySelectorAll('article.Question')].at(-1)?.textContent,
-      ]),
-    by: /claim$/,
   },
 ];
