@@ -257,3 +257,16 @@ test('files and long messages go to Core before their run, and a refusal names w
   assert.deepEqual([errorCode, (issues as { code: string }[])[0]?.code], ['assistant_attachment_invalid', 'empty']);
   assert.equal(hub.core.requests(runRoutes.create).length, 1);
 });
+
+test('a file whose answer was lost goes along once, and one that nobody heard of was not refused', async t => {
+  const hub = await startTestChat(t);
+  hub.core.steer(attachmentRoutes.register, { lose: 'cut', times: 1 });
+  const { success, attachments } = await sendWith(hub, 'Look');
+  assert.deepEqual([success, attachments?.length], [true, 1]);
+  const keys = hub.core.requests(attachmentRoutes.register).map(({ headers }) => headers['idempotency-key']);
+  assert.deepEqual([keys.length, new Set(keys).size], [2, 1]);
+
+  hub.core.steer(attachmentRoutes.register, { status: 503, body: refused });
+  const { errorCode, attachment } = await sendWith(hub, 'And this');
+  assert.deepEqual([errorCode, attachment], ['core_unreachable', undefined]);
+});
