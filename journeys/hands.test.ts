@@ -62,6 +62,8 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['click', 'the picture', { x: 10, y: 175 }, null, /payment/],
     ['click', 'the frame', { x: 20, y: 380 }, null, /payment/],
     ['click', 'Voucher', {}, null],
+    ['press_key', 'what was copied', { key: 'Control+v' }, null, /is theirs alone/],
+    ['click', 'Voucher', { button: 'middle' }, null, /is theirs alone/],
     ['press_key', 'to the button', { key: 'Tab' }, null],
     ['press_key', 'the button', { key: 'Shift+Enter' }, null, /payment/],
     ['press_key', 'past the picture', { key: 'Tab' }, null],

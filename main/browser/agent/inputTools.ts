@@ -17,6 +17,7 @@ import {
   type ActionResult,
   type Call,
   CallAborted,
+  CallRefused,
   Covered,
   Failure,
   MAY_HAVE_COUNTED,
@@ -27,7 +28,7 @@ import {
 import type { CursorOverlay } from './cursor.ts';
 import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
-import { isShiftAlone, parseKey } from './keyParsing.ts';
+import { isPaste, isShiftAlone, parseKey } from './keyParsing.ts';
 import { NAVIGATION_CURSOR_POINT, type Navigation } from './navigation.ts';
 import {
   type Cdp,
@@ -120,6 +121,7 @@ const REPLACED = 'The text replaced what the field held.';
 const HOLDS_NOTHING = 'The field holds nothing now: take a new browser.snapshot to see what became of the text.';
 const ONLY_ONCE = 'Clicked once: then something else was there, which only the user may set off.';
 const isFrame = ({ tag }: InspectFacts) => /^i?frame$/.test(tag);
+const CLIPBOARD = 'What the user has copied or selected is theirs alone: use browser.type.';
 const MAX_SHOWN = 200;
 const bare = (text: string) => text.replace(/\s+/g, '');
 const IN_NEW_TAB = 'It opened a new tab of this task: see browser.tabs {"action":"list"}.';
@@ -350,6 +352,8 @@ export function createInputTools(options: InputToolsOptions) {
     const { button = 'left', doubleClick = false } =
       'button' in call.args || 'doubleClick' in call.args ? call.args : {};
     if (!isClick) return runs.done(call, tabId, target.extra);
+    // On Linux that pastes what is selected anywhere on this computer.
+    if (button === 'middle' && target.facts?.editable) throw new CallRefused('argument_forbidden', CLIPBOARD);
     // Both at once: nothing can come between a press and its end.
     const send = (clickCount: number) =>
       sendInput(tabId, () =>
@@ -493,6 +497,8 @@ export function createInputTools(options: InputToolsOptions) {
     const { tabId, cdp } = tab;
     const parsed = parseKey(call.args.key);
     if (!parsed) throw new Failure('key_unknown', 'Unknown key.');
+    // It may be a password, and the page would have it.
+    if (isPaste(parsed)) throw new CallRefused('argument_forbidden', CLIPBOARD);
     const isEnter = parsed.key === 'Enter';
     const typesText = parsed.text !== undefined && !isEnter;
     if (typesText || isEnter) {

@@ -70,6 +70,11 @@ function ofCharacter(character: string, modifiers: number): Named {
   return named(character, isLetter || isDigit ? upper.charCodeAt(0) : 0, types ? character : undefined, code);
 }
 
+/** In the way of any system. */
+export const isPaste = ({ key, modifiers }: ParsedKey): boolean =>
+  (key.toLowerCase() === 'v' && (modifiers & (CONTROL | META)) !== 0) ||
+  (key === 'Insert' && (modifiers & SHIFT) !== 0);
+
 export const isShiftAlone = ({ modifiers }: ParsedKey): boolean => modifiers === SHIFT;
 
 export function parseKey(raw: string): ParsedKey | null {
