@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
+import { opening, write } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { openConversation, signIn } from './testing/person.ts';
+import { openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const TITLE = 'Everything about the house';
 const LIST = '[aria-label="Messages"]';
@@ -75,4 +76,34 @@ test('a conversation of 2,000 messages opens at its end, and what comes above mo
   await openConversation(page, TITLE);
   await page.waitFor(selector => document.querySelector(`${selector} [data-placed]`) !== null, LIST);
   assertStillThere(await inView(page), left);
+});
+
+test('a list of any length holds up nothing while it is written', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  core.runs.pace(1_000_000);
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, core.people.user);
+  const list = Array.from(
+    { length: 1_500 },
+    (_, at) => `${at + 1}. Bring **water**, a [map](https://a.b) and \`code\`.`,
+  );
+  core.runs.playNext(function* (turn) {
+    yield* opening(turn);
+    yield* write(list.join('\n\n'), 'answer', 8);
+  });
+  await page.evaluate(() => {
+    let last = performance.now();
+    const { dataset } = document.body;
+    setInterval(() => {
+      const now = performance.now();
+      dataset['longest'] = String(Math.max(Number(dataset['longest'] ?? 0), now - last));
+      last = now;
+    }, 10);
+  });
+  await say(page, 'All that we need');
+  await wholeAnswer(page);
+  // Some tenths of a second; it took more than twenty.
+  assert.ok((await page.waitFor(() => Number(document.body.dataset['longest']))) < 5_000);
 });

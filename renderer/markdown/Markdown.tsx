@@ -10,6 +10,7 @@ import { Groups } from './Groups.tsx';
 import { Link } from './Link.tsx';
 import type { Token, Tokens } from './lexer.ts';
 import './Markdown.css';
+import { useInTime } from './useInTime.ts';
 import { writtenPictures } from './writtenPictures.ts';
 
 export interface MarkdownProps {
@@ -29,7 +30,7 @@ export interface BetweenNode {
 
 export function Markdown({ text, isGrowing = false, between = [] }: MarkdownProps) {
   const held = useRef<MarkdownBlocks | undefined>(undefined);
-  held.current = readMarkdown(text, isGrowing, held.current);
+  held.current = readMarkdown(useInTime(text, isGrowing), isGrowing, held.current);
   const { blocks } = held.current;
   const parts: ReactNode[] = [];
   let from = 0;
