@@ -47,9 +47,22 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.type('beans', { role: 'searchbox', name: 'Search in files' });
   await page.click(button('beds/south.md Beans Line 1'));
   await page.waitFor(() => document.querySelector('.FilesView code')?.textContent?.trim() === 'Beans');
-  await page.type('Write short lists.', { role: 'textbox', name: 'New rule' });
+  // On a slow line: what is typed after the press stays.
+  const newRule = { role: 'textbox', name: 'New rule' };
+  const slow = Promise.withResolvers<void>();
+  const isRule = ({ method, path }: { method: string; path: string }) => method === 'POST' && path.endsWith('/memory');
+  desk.core.steerAll({ until: slow.promise, times: 1, when: isRule });
+  await page.type('Write short lists.', newRule);
   await page.click(button('Add'));
+  await page.type(' Often.', newRule);
+  slow.resolve();
   await page.waitForText('Write short lists.');
+  await page.waitFor(() =>
+    [...document.querySelectorAll('input')].some(({ value }) => value === 'Write short lists. Often.'),
+  );
+  await page.click(newRule);
+  await page.press('Control+a');
+  await page.press('Backspace');
   await page.click('.ProjectRules-whole > summary');
   await page.waitForText('- Write short lists.');
 
