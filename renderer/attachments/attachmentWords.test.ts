@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { documentTrouble } from './attachmentWords.ts';
+import { documentTrouble, troubleText } from './attachmentWords.ts';
 
 test('of a document that stays on this computer nobody hears that its upload failed', () => {
   const said = ['runner_not_ready', 'local_command_limit', 'anything_new'].map(code => documentTrouble(code));
@@ -9,4 +9,9 @@ test('of a document that stays on this computer nobody hears that its upload fai
     { zh: '文档太多：请先移除一些', en: 'Too many documents: remove some first' },
     { zh: '没有添加，请重试', en: 'It wasn’t added: try again' },
   ]);
+});
+
+test('a code is never shown in the place of words', () => {
+  const failed = { zh: '没有上传成功，请重试', en: 'Upload failed: try again' };
+  assert.deepEqual(troubleText({ code: 'http_503', message: 'http_503' }), failed);
 });

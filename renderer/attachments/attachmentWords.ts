@@ -169,7 +169,8 @@ export function troubleText({ code, maximum, message }: FileTrouble, otherwise: 
       ? both(`合计超过 ${size}`, `More than ${size} in total`)
       : both(`超过 ${size}`, `Larger than ${size}`);
   }
-  return WORDS[code] ?? message ?? otherwise;
+  // An answer without words brings its code in their place.
+  return WORDS[code] ?? (message && message !== code ? message : otherwise);
 }
 
 const DOWNLOAD_WORDS: Readonly<Record<string, Text>> = {
