@@ -61,6 +61,7 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['click', 'the sign', { x: 10, y: 135 }, null, /payment/],
     ['click', 'the picture', { x: 10, y: 175 }, null, /payment/],
     ['click', 'the frame', { x: 20, y: 380 }, null, /payment/],
+    ['click', 'the flowers', { x: 345, y: 12 }, 'flowers'],
     ['click', 'Voucher', {}, null],
     ['press_key', 'what was copied', { key: 'Control+v' }, null, /is theirs alone/],
     ['click', 'Voucher', { button: 'middle' }, null, /is theirs alone/],

@@ -95,12 +95,13 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       const others = [...near].filter(one => one !== element && !isUnseen(one));
       return [...near].some(isUnseen) && others.length <= (isAround ? 1 : 0);
     };
-    // What pictures show, and what is only told to those who can't see them.
+    // What only those hear who can't see it, and, where nothing is written, what pictures show.
     const isOwn = one => [null, element].includes(one.closest(CONTROLS)) || one.closest(CONTROLS).contains(element);
     const toldBy = one => [one.getAttribute('aria-label'), one.getAttribute('alt'), one.getAttribute('title'), one.localName === 'title' && one.textContent];
-    const told = () => [
+    const told = isWritten => [
       ...said('aria-labelledby').split(/\\s+/).map(id => id && element.getRootNode().getElementById?.(id)?.textContent),
-      ...[element, ...element.querySelectorAll('[aria-label],[alt],[title],title')].slice(0, 50).filter(isOwn).flatMap(toldBy),
+      said('aria-label'),
+      ...(isWritten ? [] : [element, ...element.querySelectorAll('[aria-label],[alt],[title],title')].slice(0, 50).filter(isOwn).flatMap(toldBy)),
     ];
     const words = isButton ? element.innerText || element.value : isText || tag === 'select' ? labels : ownWords();
     return {
@@ -119,7 +120,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       isInert: element.matches(':disabled'),
       disabled: Boolean(element.disabled) || said('aria-disabled') === 'true',
       words: String(words || said('aria-label') || said('alt') || '').trim().replace(/\\s+/g, ' ').slice(0, 120),
-      told: told().filter(Boolean).join(' ').trim().replace(/\\s+/g, ' ').slice(0, 200),
+      told: told(words.trim() !== '').filter(Boolean).join(' ').trim().replace(/\\s+/g, ' ').slice(0, 200),
       hint: ['aria-label', 'placeholder', 'title', 'name', 'id'].map(said).filter(Boolean).join(' ').replace(/[-_]+/g, ' ').slice(0, 200),
       pressable: isButton || tag === 'summary' || (tag === 'a' && element.hasAttribute('href')) || (tag === 'input' && type === 'file') || /^(button|link|menuitem)$/.test(said('role')) ||
         // Others listen to keys as well, unless they are a part of the page.
