@@ -65,9 +65,9 @@ const sealKey = exact({
 });
 const ssh = to(
   exact({
-    host: text(253),
+    host: words(253),
     port: int(1, 65_535),
-    username: text(64),
+    username: words(64),
     hostKeySha256: maybe(like(/^SHA256:[A-Za-z0-9+/]{43}=?$/)), // assumed: as ssh-keygen writes it
     secretKind: maybe(runnerCode),
     prompt: maybe(prompt),

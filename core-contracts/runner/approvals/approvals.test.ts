@@ -110,6 +110,8 @@ test('strict records refuse what they do not know', () => {
   const ssh = { host: 'h', port: 22, username: 'me' };
   const file = { kind: 'attachment', attachmentId: `assistant_attachment_${'0a'.repeat(16)}`, fileName: 'hosts.txt' };
   assert.deepEqual(sanitizeApprovalSshFacts({ ...ssh, targetSource: file })?.targetSource, file);
+  // It stands right before the host, and would turn that round.
+  assert.equal(sanitizeApprovalSshFacts({ ...ssh, username: 'me\u202e' })?.username, 'me');
   for (const bad of [
     { port: 0 },
     { port: 65_536 },
