@@ -256,5 +256,8 @@ test('what waits under Tasks is reached without deciding it, also right after a 
   await page.press('Enter');
   await page.press(' ');
   assert.deepEqual(await page.asked('desktopControlGrant:update'), []);
+  // Nobody asks for it in a chat.
+  await page.emit('app:menuCommand', { command: 'toggleSidebar' });
+  await appears(page, '[aria-label="Show sidebar: something there is waiting for you"]');
   await page.close();
 });

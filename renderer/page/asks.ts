@@ -82,6 +82,6 @@ export function withoutEchoes(list: readonly Ask[]): readonly Ask[] {
   });
 }
 
-/** Whether a chat other than the open one waits, for the way to the list of chats. */
+/** Whether anything waits that the open chat doesn't ask, for the way to all of it. What is asked in no chat counts too. */
 export const useOthersWait = (open: string | null): boolean =>
-  useStore(asks, ({ list }) => list.some(({ chat }) => chat !== open));
+  useStore(asks, ({ list }) => list.some(({ chat }) => chat === null || chat !== open));

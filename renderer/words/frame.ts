@@ -39,7 +39,7 @@ export const frameWords = {
   month: { zh: '过去 30 天', en: 'Previous 30 days' },
 
   yourTurn: { zh: '轮到你', en: 'Your turn' },
-  othersWait: { zh: '显示侧边栏（另一个对话在等你）', en: 'Show sidebar: another chat is waiting for you' },
+  othersWait: { zh: '显示侧边栏（那里有事等你处理）', en: 'Show sidebar: something there is waiting for you' },
   othersNew: { zh: '显示侧边栏（另一个对话有新回答）', en: 'Show sidebar: another chat has a new answer' },
   endedElsewhere: { zh: (title: string) => `“${title}”有新回答`, en: (title: string) => `“${title}” has a new answer` },
   notDecided: { zh: '没有送达，请再试一次。', en: 'That didn’t get through. Please try again.' },
