@@ -129,6 +129,10 @@ test('the card of a fresh reply follows it as soon as Core can show the version'
   assert.deepEqual([complete?.message.id, complete?.message.assistantArtifact], [message.id, undefined]);
   assert.equal(message.assistantArtifact?.artifactKind, 'document');
   assert.equal(core.requests(artifactRoutes.version).length, 2);
+  // The card before it learns that this is its newer version.
+  await handlers['chat:send'](null, '/document', 'c', [], {});
+  const followed = await heard('conversation:artifact', one => !!one.message.assistantArtifact?.series?.supersededBy);
+  assert.equal(followed.message.id, message.id);
 });
 
 test('a reply that no stream brought to its end is told once Core is asked for it', async t => {

@@ -64,13 +64,17 @@ export function ArtifactCard(of: ArtifactPartProps) {
   );
 }
 
-/** What the chat made of it last. */
+/** What the chat made of it last. The next one may have been followed too. */
 function useNewest(chat: string, artifactId: string | undefined) {
-  const newest = useStore(chats, all =>
-    artifactId === undefined
-      ? undefined
-      : all.get(chat)?.messages.findLast(({ assistantArtifact: one }) => one?.artifactId === artifactId)
-          ?.assistantArtifact,
-  );
+  const newest = useStore(chats, all => {
+    const made = all.get(chat)?.messages ?? [];
+    const seen = new Set<string>();
+    let found: (typeof made)[number]['assistantArtifact'];
+    for (let next = artifactId; next !== undefined && !seen.has(next); next = found?.series?.supersededBy?.artifactId) {
+      seen.add(next);
+      found = made.findLast(({ assistantArtifact: one }) => one?.artifactId === next)?.assistantArtifact ?? found;
+    }
+    return found;
+  });
   return newest && shownArtifactOf(newest);
 }
