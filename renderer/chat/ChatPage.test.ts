@@ -209,6 +209,15 @@ test('a new chat begins with a tile, also by its keys, and with one of the folde
   await page.click('.EmptyChat li:nth-child(2) button');
   while ((await page.asked('conversation:create')).length === 0) await pause(20);
   assert.deepEqual((await page.asked('conversation:create'))[0], ['', 'p1']);
+  await page.waitForText('Works in Club site');
+
+  // The same folder again changes nothing, and one that can't be had is told.
+  await page.click('.EmptyChat li:nth-child(2) button');
+  await page.answer('contextMenu:popup', 'other');
+  await page.answer('localRunner:bindFolder', { success: false, code: 'binding_failed' } as never);
+  await page.click('.EmptyChat li:nth-child(2) button');
+  await page.waitForText('Nothing was changed.');
+  assert.equal((await page.asked('conversation:create')).length, 1);
   await page.close();
 });
 

@@ -80,7 +80,7 @@ export function EmptyChat({ conversationId, field }: EmptyChatProps) {
                     <start.icon />
                   </span>
                   <b>{say(start.words)}</b>
-                  <small>{say(start.about())}</small>
+                  <small>{say(start.about(chat))}</small>
                 </button>
               </li>
             ))}

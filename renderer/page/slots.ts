@@ -274,8 +274,8 @@ export interface Start {
   id: string;
   icon: Icon;
   words: Text;
-  /** The line below: what there is, or what it is good for. */
-  about(): Text;
+  /** The line below: what there is, what the chat has of it already, or what it is good for. */
+  about(chat: string): Text;
   /** `chat` is '' for a new one. */
   run?(chat: string): void;
   /** The beginning of a sentence, for the message field. */

@@ -1,17 +1,19 @@
 import { lazy } from 'react';
 import { FolderIcon, ListIcon } from '../design/icons.tsx';
 import { ToolsPlace } from '../page/InTools.tsx';
+import { say } from '../page/say.ts';
 import type { Offers } from '../page/slots.ts';
 import { isRefusal } from '../state/bridge.ts';
+import type { Text } from '../words/useWords.ts';
 // Whoever works on this computer may ask at any time.
 import './approvals/approvals.ts';
 import { RememberRules } from './approvals/RememberRules.tsx';
 import { ChangedFiles } from './changes/ChangedFiles.tsx';
 import { changeWords } from './changes/changeWords.ts';
 import { chatIn } from './folders/chatIn.ts';
-import { besideRef, chooseFolder, folders, isOfProject } from './folders/chooseFolder.ts';
+import { besideRef, chooseFolder, folders, isDeclined, isOfProject, projectOfChat } from './folders/chooseFolder.ts';
 import { folderName } from './folders/folderName.ts';
-import { folderWords } from './folders/folderWords.ts';
+import { folderProblems, folderWords } from './folders/folderWords.ts';
 
 export const offers: Offers = {
   views: [
@@ -36,13 +38,19 @@ export const offers: Offers = {
       id: 'folder',
       icon: FolderIcon,
       words: folderWords.aFolder,
-      about() {
-        const names = (folders.get().list ?? []).filter(isOfProject).map(folderName);
-        return names.length > 0 ? names.join(', ') : folderWords.youSee;
+      about(chat) {
+        const known = (folders.get().list ?? []).filter(isOfProject);
+        const own = known.find(({ projectId }) => projectId === projectOfChat(chat));
+        if (own) return { zh: folderWords.worksIn.zh(folderName(own)), en: folderWords.worksIn.en(folderName(own)) };
+        return known.length > 0 ? known.map(folderName).join(', ') : folderWords.youSee;
       },
-      async run() {
+      async run(chat) {
         const projectId = await chooseFolder();
-        if (projectId !== null && !isRefusal(projectId)) await chatIn(projectId);
+        if (projectId === null || projectId === projectOfChat(chat)) return;
+        const refusal = [isRefusal(projectId) ? projectId : await chatIn(projectId)].find(isRefusal);
+        if (!refusal || isDeclined(refusal)) return;
+        const problems: Partial<Record<string, Text>> = folderProblems;
+        say(chat, 'folder', problems[refusal.code ?? ''] ?? folderWords.refused);
       },
       needsCore: true,
       watch: folders.subscribe,

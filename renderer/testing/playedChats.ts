@@ -275,11 +275,11 @@ export function playedChats({
   }
 
   return {
-    'conversation:create': () => ({
+    'conversation:create': (_title, projectId = null) => ({
       id: 'made',
       label: 'New conversation',
       titleSource: 'auto',
-      projectId: null,
+      projectId,
       createdAt: Date.now(),
       updatedAt: Date.now(),
       messageCount: 0,

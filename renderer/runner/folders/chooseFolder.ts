@@ -45,7 +45,11 @@ function choose(projectId: string) {
 type FolderOfProject = LocalRunnerBindingSummary & { projectId: string };
 export const isOfProject = (folder: LocalRunnerBindingSummary): folder is FolderOfProject => folder.projectId !== null;
 
-const projectOfChat = (chat: string | null) =>
+/** The person closed a box of the system: nothing has to be told. */
+export const isDeclined = (refusal: Refusal | null): boolean =>
+  ['cancelled', 'policy_native_dialog_cancelled'].includes(refusal?.code ?? '');
+
+export const projectOfChat = (chat: string | null) =>
   conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? null;
 
 /** The project of the chat if it has a folder here, else the one whose folder was chosen last, else any. */

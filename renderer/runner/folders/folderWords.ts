@@ -9,6 +9,7 @@ export const folderWords = {
   another: { zh: '其他文件夹…', en: 'Another folder…' },
   aFolder: { zh: '文件夹', en: 'A folder' },
   youSee: { zh: '每处改动你都看得到', en: 'You see each change' },
+  worksIn: { zh: (name: string) => `在 ${name} 中工作`, en: (name: string) => `Works in ${name}` },
   folder: { zh: '文件夹', en: 'Folder' },
   notSeen: { zh: '这个对话看不到该文件夹。', en: 'This chat doesn’t see the folder.' },
   startIn: { zh: (name: string) => `在 ${name} 中开始对话`, en: (name: string) => `Start a chat in ${name}` },
