@@ -46,7 +46,19 @@ test('the pages of the browser are tabs of the pane, and the browser goes with i
   assert.equal(await page.evaluate(() => document.querySelector('.PaneBar') !== null), true);
   const snapshot = await page.evaluate(async () => fake.answers['inAppBrowser:snapshot']!() as never);
   const { tabs } = snapshot as { tabs: unknown[] };
-  const left = { ...(snapshot as object), revision: 2, tabs: tabs.slice(0, 1), groups: [] };
+  // Another page comes in it, its chat gets a title, and the work is done.
+  const placeOfClose = () =>
+    page.evaluate(() => document.querySelector('.PaneTab > .PaneTab-close')!.getBoundingClientRect().x);
+  const before = await placeOfClose();
+  const renamed = [{ ...(tabs[0] as object), title: 'Ferry' }, ...tabs.slice(1)];
+  const [group] = (snapshot as { groups: object[] }).groups;
+  const groups = [{ ...group, name: 'A', taskState: 'done' }];
+  const anew = { ...(snapshot as object), revision: 2, tabs: renamed, groups };
+  await page.emit('inAppBrowser:event' as never, { kind: 'snapshot', snapshot: anew } as never);
+  await page.waitFor(() => document.querySelector('.PaneTab span')?.textContent === 'Ferry');
+  assert.equal(await page.evaluate(() => document.querySelector('.TabStrip > .PaneTab-close') !== null), true);
+  assert.equal(await placeOfClose(), before);
+  const left = { ...(snapshot as object), revision: 3, tabs: tabs.slice(0, 1), groups: [] };
   await page.emit('inAppBrowser:event' as never, { kind: 'snapshot', snapshot: left } as never);
   await page.waitFor(() => document.querySelectorAll('.TabStrip [role=tab]').length === 1);
   await page.click(close);

@@ -42,7 +42,7 @@ export function PaneTab({ icon, title, isShown, mark, color, onShow, onClose, ..
         onKeyDown={event => event.key === 'Delete' && onClose?.()}
       >
         {icon}
-        <span data-title={title}>{title}</span>
+        <span>{title}</span>
         {mark && (
           <i data-mark={mark}>
             <span className="Unseen">{t[MARKS[mark]]}</span>
