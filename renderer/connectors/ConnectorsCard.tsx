@@ -4,6 +4,7 @@ import { Row } from '../design/Rows.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { openView } from '../page/openView.ts';
+import { isAddedAbove } from '../page/useAnswer.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
 import {
   type Connector,
@@ -39,7 +40,7 @@ export function ConnectorsCard() {
     <section>
       <header className="CatalogList-head">
         <h2>{t.connectors}</h2>
-        {connectors.answer?.list.length !== 0 && more}
+        {isAddedAbove(connectors.answer?.list, connectors.refusal) && more}
       </header>
       <Refused refusal={switches.refusal}>{t.notSwitched}</Refused>
       <Answered of={connectors} lines={4}>

@@ -1,6 +1,8 @@
 /** Long tasks of agents: those that go on, and those that are over. */
 import { memo } from 'react';
 import type { AssistantAgentTaskPause } from '../../core-adapter/run-step-facts/agent-task/agentTaskState.ts';
+import { runningIn } from '../chat/state/chatState.ts';
+import { chats } from '../chat/state/stores.ts';
 import { Button } from '../design/Button.tsx';
 import { AlertIcon, CheckIcon, CloseIcon, TasksIcon } from '../design/icons.tsx';
 import { MenuItem } from '../design/Menu.tsx';
@@ -141,7 +143,9 @@ export function EndedTasks({ nameOf }: { nameOf(task: ListedTask): string }) {
     () => api.notifications.markAllRead(),
     async () => (await isSo(api.notifications.refresh, ({ items }) => items.every(one => one.read))) || null,
   );
-  const ended = tasks.filter(isEnded);
+  // It is told as running until its answer is there.
+  const going = useStore(chats, all => [...all.values()].map(chat => runningIn(chat)?.runId).join(' '));
+  const ended = tasks.filter(task => isEnded(task) && !going.split(' ').includes(task.runId));
   if (ended.length === 0) return null;
   const unread = reminders.filter(one => !one.read);
   return (

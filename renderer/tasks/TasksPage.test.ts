@@ -108,3 +108,47 @@ test('with the keys one goes from row to row, and back to the row whose details 
   await page.waitFor(name => document.activeElement?.textContent?.startsWith(name), 'Budget for the kitchen');
   await page.close();
 });
+
+test('what adds a routine comes with the list, and stays where it came', async () => {
+  const page = await openTasks();
+  await page.emit('app:menuCommand', { command: 'newChat' });
+  await page.waitFor(() => document.querySelector('.TasksPart') === null);
+  await page.evaluate(() => {
+    const none = new Promise(tell => Object.assign(window, { tell: () => tell({ success: true, routines: [] }) }));
+    fake.answers['routines:list'] = () => none as never;
+  });
+  await page.click('.SideRow');
+  await page.waitForText('Routines');
+  const isThere = () => /New routine/.test(document.querySelector('.PlacePage')!.textContent!);
+  assert.equal(await page.evaluate(isThere), false);
+  await page.evaluate(() => (window as unknown as { tell(): void }).tell());
+  await page.waitFor(isThere);
+  await page.close();
+});
+
+test('a task is over once its answer is there', async () => {
+  const page = await openTasks();
+  const isOver = (wanted: boolean) =>
+    page.waitFor(is => /Done in 12 steps/.test(document.querySelector('.PlacePage')?.textContent ?? '') === is, wanted);
+  await isOver(true);
+  await page.evaluate(() => {
+    const rows = [...document.querySelectorAll<HTMLElement>('.TasksPart .Row-press')];
+    rows.find(one => one.textContent!.includes('Done in 12 steps'))!.click();
+  });
+  await page.waitFor(() => document.querySelector('.PlacePage') === null);
+  const tell = (pending: boolean) =>
+    page.emit('runtime:run', {
+      sessionId: 'c7',
+      runId: 'r7',
+      messageId: '',
+      requestId: '',
+      run: { pending, status: pending ? 'executing' : 'succeeded', events: [] },
+    } as never);
+  await tell(true);
+  await page.click('.SideRow');
+  await page.waitForText('Finished');
+  await isOver(false);
+  await tell(false);
+  await isOver(true);
+  await page.close();
+});

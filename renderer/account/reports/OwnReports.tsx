@@ -18,7 +18,7 @@ export function OwnReports() {
   const reports = useAnswer(readOwnReports);
   return (
     <Section title={t.ownReports}>
-      <Answered of={reports} lines={2}>
+      <Answered of={reports} lines={1}>
         {all =>
           all.length === 0 ? (
             <Nothing>{t.noReports}</Nothing>
