@@ -73,6 +73,11 @@ test('a person browses beside the chat, and is still signed in to a site after a
     const shop = await running.pageAt('shop.example.com');
     await shop.waitFor(() => document.hasFocus());
     await shop.press('Tab');
+    // Without a mouse there is one way out of the page and back.
+    await shop.press('F6');
+    await page.waitFor(() => document.hasFocus());
+    await page.press('Shift+F6');
+    await shop.waitFor(() => document.hasFocus());
     await running.electron.clickApplicationMenu('New Chat');
     await page.type('Which ferry?');
     await running.electron.clickApplicationMenu('Zoom In');

@@ -32,7 +32,10 @@ export type MenuCommand =
   | 'togglePane'
   | 'search'
   /** To what waits for the person. */
-  | 'goToWhatWaits';
+  | 'goToWhatWaits'
+  /** Out of the native view in the pane, to the region after or before it. */
+  | 'leaveView'
+  | 'leaveViewBack';
 interface OfRun extends OfConversation {
   runId: string;
 }

@@ -240,7 +240,8 @@ export function createPageEvents(options: PageEventsOptions) {
     // The first is silent about frames of other sites, the second about keys, touch and the wheel.
     page.on('before-mouse-event', heard('before-mouse-event'));
     page.on('before-input-event', (event, input) => {
-      tellInput('before-input-event', input.type);
+      // It leads the person out of the page, and takes nothing over there.
+      if (input.key !== 'F6') tellInput('before-input-event', input.type);
       if (isLive() && options.onKey(tab, input)) event.preventDefault();
     });
   };

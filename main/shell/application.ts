@@ -220,7 +220,9 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
         !quit.isQuitting() && !isReplaced && !page.hasFailed() && to.store.get('minimizeToTray') === true,
     });
     const { window } = created;
-    keysOf(window);
+    keysOf(window).whenLeft(isBack =>
+      to.sendToRenderer('app:menuCommand', { command: isBack ? 'leaveViewBack' : 'leaveView' }),
+    );
     savePlace = created.savePlace;
     // A system that shuts down asks nobody to quit, and waits only for who asks for a moment.
     const endWithSystem = (event?: Pick<Electron.Event, 'preventDefault'>) => {

@@ -181,10 +181,11 @@ test('who cannot see the chat hears how an answer stands, and how it ended', asy
   await page.press('Escape');
   await hears('Stopped');
   await say(page, '/question');
-  await hears('Waiting for you');
   await page.waitFor(() =>
     [...document.querySelectorAll('[role="status"]')].some(one => one.textContent?.includes('For how many people?')),
   );
+  // It is said once, with the question.
+  await hears('');
   await page.press('Escape');
   await say(page, '/search');
   await hears('The answer is complete');
@@ -334,6 +335,12 @@ test('what an answer offers stays under the pointer when the files that it chang
   await tell('localRunner:bindings', [{ rootId }]);
   await page.waitForText('3 files changed');
   assert.equal(await place(), before);
+
+  await page.click({ role: 'button', name: '3 files changed' });
+  // The focus stays in the answer: who cannot see the pane is told of it.
+  await page.waitFor(() =>
+    [...document.querySelectorAll('[role="status"]')].some(one => one.textContent === 'Shown beside: Changes and undo'),
+  );
   await page.close();
 });
 

@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import { cut } from '../../shared/reading/values.ts';
+import { asks } from '../page/asks.ts';
 import { useStore } from '../state/createStore.ts';
+import { spokenWords } from './spokenWords.ts';
 import { type Chat, EMPTY_CHAT, isWaitingForUser, runningIn } from './state/chatState.ts';
 import type { Speech } from './state/lines.ts';
 import type { LiveRun } from './state/liveRun.ts';
@@ -24,16 +26,16 @@ function endOf({ run }: LiveRun, { t }: Speech): string {
 /** Of a longer answer the beginning; all of it can be read in its place. */
 const MOST_SPOKEN = 1_000;
 
-/** `followed`: the run that went on before the eyes of the person. */
-function spoken(chat: Chat, followed: string | null, speech: Speech): string {
+/** `followed`: the run that went on before the eyes of the person. `isAsked`: what it waits for is spoken with its question. */
+function spoken(chat: Chat, followed: string | null, isAsked: boolean, speech: Speech): string {
   const running = runningIn(chat);
+  if (running && isWaitingForUser(running)) return isAsked ? '' : speech.t.waiting;
   // Core writes the same words as we do, with other dots: they would be spoken twice.
-  if (running)
-    return isWaitingForUser(running) ? speech.t.waiting : statusOf(running, speech).text.replace(/[.…]+$/, '');
+  if (running) return statusOf(running, speech).text.replace(/[.…]+$/, '');
   const ended = followed === null ? undefined : chat.runs.get(followed);
   if (!ended) return '';
   const reply = chat.messages.findLast(({ role, runId }) => role === 'assistant' && runId === followed)?.content ?? '';
-  return [endOf(ended, speech), cut(reply.replace(/[*_`#>|~]+/g, ''), MOST_SPOKEN)].filter(Boolean).join('. ');
+  return [endOf(ended, speech), cut(spokenWords(reply), MOST_SPOKEN)].filter(Boolean).join('. ');
 }
 
 /**
@@ -45,7 +47,8 @@ export function SpokenState({ chatId }: { chatId: string }) {
   const runId = useStore(chats, all => runningIn(all.get(chatId) ?? EMPTY_CHAT)?.runId);
   const [followed, setFollowed] = useState<string | null>(null);
   if (runId && runId !== followed) setFollowed(runId);
-  const text = useStore(chats, all => spoken(all.get(chatId) ?? EMPTY_CHAT, followed, speech));
+  const isAsked = useStore(asks, ({ list }) => list.some(({ chat }) => chat === chatId));
+  const text = useStore(chats, all => spoken(all.get(chatId) ?? EMPTY_CHAT, followed, isAsked, speech));
   return (
     <p className="Unseen" role="status">
       {text}

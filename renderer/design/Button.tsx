@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, createContext, type ReactNode, useContext } from 'react';
 import './Button.css';
 import type { Icon } from './icons.tsx';
 import { Spinner } from './Spinner.tsx';
@@ -13,6 +13,9 @@ export interface ButtonProps extends Omit<ComponentProps<'button'>, 'children'> 
   busy?: boolean;
 }
 
+/** The id of what the buttons are about, such as the title of their row: “View” alone doesn't say what. */
+export const ButtonsAbout = createContext<string | undefined>(undefined);
+
 export function Button({
   children,
   kind = 'plain',
@@ -23,6 +26,7 @@ export function Button({
   onClick,
   ...rest
 }: ButtonProps) {
+  const about = useContext(ButtonsAbout);
   return (
     <button
       type="button"
@@ -32,6 +36,7 @@ export function Button({
       aria-busy={busy || undefined}
       // Not `disabled`: that would take the focus away from who pressed it.
       aria-disabled={busy || undefined}
+      aria-describedby={rest['aria-label'] ? undefined : about}
       onClick={busy ? event => event.preventDefault() : onClick}
       {...rest}
     >

@@ -2,6 +2,7 @@ import { Dialog as Base } from '@base-ui/react/dialog';
 import type { ReactNode } from 'react';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
+import { ButtonsAbout } from './Button.tsx';
 import { coverRef } from './covers.ts';
 import './Dialog.css';
 import { IconButton } from './IconButton.tsx';
@@ -29,8 +30,11 @@ export function Dialog({ open, onClose, title, about, children, actions, width =
         <Base.Popup className="Dialog" style={{ width }}>
           <Base.Title className="Dialog-title">{title}</Base.Title>
           {about && <Base.Description className="Dialog-about">{about}</Base.Description>}
-          {children && <div className="Dialog-body">{children}</div>}
-          {actions && <footer className="Dialog-actions">{actions}</footer>}
+          {/* It may belong to a row, whose name says nothing of these buttons. */}
+          <ButtonsAbout value={undefined}>
+            {children && <div className="Dialog-body">{children}</div>}
+            {actions && <footer className="Dialog-actions">{actions}</footer>}
+          </ButtonsAbout>
           {/* Last, so that the first field or button of the dialog gets the focus. */}
           <IconButton className="Dialog-close" icon={CloseIcon} label={t.close} size="small" onClick={onClose} />
         </Base.Popup>

@@ -1,4 +1,5 @@
 import { type ReactNode, useId, useState } from 'react';
+import { ButtonsAbout } from './Button.tsx';
 import { ChevronRightIcon, type Icon } from './icons.tsx';
 import './Rows.css';
 import { stepThrough } from './stepThrough.ts';
@@ -54,9 +55,12 @@ export interface RowProps {
 export function Row(props: RowProps) {
   const { icon: Icon, mark, title, about, isTrouble, end, onPress, isOpen, leads, isShown, is, isThin, isBusy } = props;
   const endId = useId();
+  const titleId = useId();
   const words = (
     <>
-      <span className="Row-title">{title}</span>
+      <span className="Row-title" id={titleId}>
+        {title}
+      </span>
       {about && (
         <>
           {' '}
@@ -89,7 +93,11 @@ export function Row(props: RowProps) {
             {end}
           </span>
         )}
-        {props.children && <div className="Row-actions">{props.children}</div>}
+        {props.children && (
+          <div className="Row-actions">
+            <ButtonsAbout value={titleId}>{props.children}</ButtonsAbout>
+          </div>
+        )}
         {(leads || isOpen !== undefined) && <ChevronRightIcon size={14} className="Row-arrow" />}
       </div>
       {props.below && (

@@ -196,6 +196,22 @@ test('who asks for a new chat can write at once, also where one is open', async 
   await page.close();
 });
 
+test('who cannot see the list hears what a search has found there', async () => {
+  const page = await pages.open({ scene: 'frame' });
+  await appears(page, row('c0'));
+  await page.click('[type="search"]');
+  const hears = (words: string) =>
+    page.waitFor(
+      wanted => [...document.querySelectorAll('nav [role="status"]')].some(one => one.textContent === wanted),
+      words,
+    );
+  await page.type('Lisbon');
+  await hears('1 chat found');
+  await page.type('!');
+  await hears('No title with “Lisbon!”');
+  await page.close();
+});
+
 test('whoever begins to type means the message, unless they were at the pane', async () => {
   const page = await pages.open({ scene: 'dock', width: 1280 });
   await hasFocus(page, 'textarea');

@@ -19,6 +19,7 @@ import { MissingNotice } from './MissingNotice.tsx';
 import { offerTheRest } from './offers.ts';
 import { PanePlace } from './PanePlace.tsx';
 import { SettingsPage } from './SettingsPage.tsx';
+import { ShownBeside } from './ShownBeside.tsx';
 import { Sidebar } from './Sidebar.tsx';
 import { usePageTitle } from './usePageTitle.ts';
 import { startWays } from './ways.ts';
@@ -49,6 +50,7 @@ export function Frame() {
         </main>
         <PanePlace />
         <EndedElsewhere />
+        <ShownBeside />
       </div>
     </TooltipProvider>
   );

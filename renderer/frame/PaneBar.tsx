@@ -73,7 +73,7 @@ export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
           icon={PaneIcon}
           label={t.hidePane}
           shortcut="CmdOrCtrl+J"
-          aria-pressed="true"
+          data-pressed
           onClick={togglePane}
           {...TOGGLES_PANE}
         />

@@ -132,9 +132,18 @@ function Older() {
   const place = useStore(chatPlaces, held => held.shown);
   const { isBusy, refusal, run } = useAction(place ? showOlderOfPlace : conversations.loadOlder);
   if (place ? !place.ids || place.next === null : !hasOlder) return null;
+  const rows = () => document.querySelectorAll<HTMLElement>('.ConversationList [data-conversation]');
+  async function show() {
+    const before = rows().length;
+    await run();
+    // With the last of them the button goes: whoever pressed it goes on at the first that came.
+    requestAnimationFrame(() => {
+      if (document.activeElement === document.body) rows()[before]?.focus({ preventScroll: true });
+    });
+  }
   return (
     <div className="Sidebar-words">
-      <Button size="small" kind="quiet" busy={isBusy} onClick={() => void run()}>
+      <Button size="small" kind="quiet" busy={isBusy} onClick={() => void show()}>
         {t.showOlder}
       </Button>
       {refusal && <p role="alert">{t.olderNotLoaded}</p>}
@@ -198,8 +207,25 @@ function Found({ query, scroller, isComing }: FoundProps) {
       {found?.length === 0 && !failure && (
         <p className="Sidebar-words">{query ? t.noneFound(query) : place ? t.noneThere : t.none}</p>
       )}
+      <Heard words={query && found ? (found.length > 0 ? t.titlesFound(found.length) : t.noneFound(query)) : ''} />
       {query !== '' && <MessagesFound query={query} />}
       {query !== '' && <WebFound key={query} query={query} />}
     </div>
+  );
+}
+
+const TYPING_MS = 600;
+
+/** Whoever searches without seeing the list hears what it has become, once they have written their words. */
+function Heard({ words }: { words: string }) {
+  const [said, setSaid] = useState('');
+  useEffect(() => {
+    const timer = setTimeout(() => setSaid(words), TYPING_MS);
+    return () => clearTimeout(timer);
+  }, [words]);
+  return (
+    <p className="Unseen" role="status">
+      {said}
+    </p>
   );
 }

@@ -1,11 +1,12 @@
 /** The ways through the window by keyboard: from the menu, and from region to region. */
 
+import type { MenuCommand } from '../../window-contract/eventPayloads.ts';
 import { asks } from '../page/asks.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { togglePane } from '../page/openView.ts';
 import { leaveSidebar, toggleSidebar } from '../page/sidebarPlace.ts';
 import type { Ask } from '../page/slots.ts';
-import { api } from '../state/bridge.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 import { canFocus, focusableIn, keepFocus } from './keepFocus.ts';
 
@@ -74,30 +75,41 @@ const COMMANDS = {
   togglePane,
   search,
   goToWhatWaits,
+  leaveView: () => goOn(1, VIEW),
+  leaveViewBack: () => goOn(-1, VIEW),
 };
+/** These lead on from where the person is, which may be the sidebar. */
+const STAYS = new Set<MenuCommand>(['toggleSidebar', 'search', 'leaveView', 'leaveViewBack']);
 
-const REGIONS = ['.Sidebar', '.PageHeader, .Transcript, .EmptyChat, .PlacePage', '.Composer', '.Pane'];
+/** The last one holds a page of its own, which only the main process can give the keys to. */
+const REGIONS = ['.Sidebar', '.PageHeader, .Transcript, .EmptyChat, .PlacePage', '.Composer', '.Pane', '.ViewPlace'];
+const VIEW = REGIONS.length - 1;
 
 /** Each region is entered where it was left, else at what is chosen there, else at its beginning. */
 const left = new WeakMap<Element, HTMLElement>();
 
-function goOn(step: 1 | -1) {
+async function goOn(step: 1 | -1, from?: number) {
   const regions = REGIONS.map(selector => [...document.querySelectorAll(selector)]);
   const { activeElement: active } = document;
-  const at = regions.findIndex(places => places.some(place => place.contains(active)));
+  const at = from ?? regions.findIndex(places => places.some(place => place.contains(active)));
   const here = regions[at]?.find(place => place.contains(active));
   if (here && active instanceof HTMLElement) left.set(here, active);
   for (let tries = 1; tries <= regions.length; tries++) {
-    const places = regions[(at + step * tries + 2 * regions.length) % regions.length]!;
+    const next = (at + step * tries + 2 * regions.length) % regions.length;
+    const places = regions[next]!;
+    if (next === VIEW && places.length > 0) {
+      const entered = await ask(api.view.enter());
+      if (!isRefusal(entered) && entered.success) return;
+    }
     const within = places.flatMap(focusableIn);
     const before = places.map(place => left.get(place)).find(one => one?.isConnected && canFocus(one));
-    const next =
+    const target =
       before ??
       within.find(one => one.matches('textarea, [aria-current], [aria-selected="true"]')) ??
       // The pane with nothing in it begins below its bar.
       within.find(one => !one.closest('.PaneBar')) ??
       within[0];
-    if (next) return next.focus();
+    if (target) return target.focus();
   }
 }
 
@@ -111,13 +123,13 @@ export function startWays(): () => void {
     }
     if (event.key !== 'F6' || event.defaultPrevented || document.querySelector('[role="dialog"]')) return;
     event.preventDefault();
-    goOn(event.shiftKey ? -1 : 1);
+    void goOn(event.shiftKey ? -1 : 1);
   };
   document.addEventListener('keydown', onKeyDown);
   const stops = [
     api.on('app:menuCommand', ({ command }) => {
       COMMANDS[command]?.();
-      if (command !== 'toggleSidebar' && command !== 'search') leaveSidebar();
+      if (!STAYS.has(command)) leaveSidebar();
     }),
     api.on('app:openSupport', () => route.openSettings('support')),
     () => document.removeEventListener('keydown', onKeyDown),

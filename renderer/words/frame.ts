@@ -25,6 +25,10 @@ export const frameWords = {
     zh: (query: string) => `没有标题包含“${query}”的对话`,
     en: (query: string) => `No title with “${query}”`,
   },
+  titlesFound: {
+    zh: (count: number) => `找到 ${count} 个对话`,
+    en: (count: number) => (count === 1 ? '1 chat found' : `${count} chats found`),
+  },
   none: { zh: '你的对话会出现在这里。', en: 'Your chats will appear here.' },
   notLoaded: {
     zh: '对话列表没有载入。会自动重试。',
@@ -97,6 +101,7 @@ export const frameWords = {
     zh: 'VeskBrell 有一部分没能载入：这里可能缺少一些页面，以及等你决定的事项。你写的内容都会保留。',
     en: 'Part of VeskBrell couldn’t be loaded: pages may be missing here, and so may questions that wait for you. What you have written is kept.',
   },
+  shownBeside: { zh: (title: string) => `已在旁边显示：${title}`, en: (title: string) => `Shown beside: ${title}` },
   nothingOpen: { zh: '这里会显示你打开的内容。', en: 'Anything you open appears here.' },
   isNew: { zh: '新', en: 'New' },
   waitsHere: { zh: (count: number) => `${count} 项等你处理`, en: (count: number) => `${count} waiting for you` },

@@ -8,8 +8,8 @@ export interface PlacedView {
   place(placement: ViewPlacement): Promise<ViewPlacedAnswer>;
 }
 
-/** The views that pages keep a place for, by the id under which their subject opened them. */
-export function createPlacedViews() {
+/** The views that pages keep a place for, by the id under which their subject opened them. `enter` gives the keys to one. */
+export function createPlacedViews(enter: () => boolean) {
   const views = new Map<string, PlacedView>();
   return {
     /** Answers what takes it back. A newer view of the same id replaces the older one. */
@@ -20,6 +20,7 @@ export function createPlacedViews() {
     handlers: {
       'view:place': async (_event: unknown, id: string, placement: ViewPlacement): Promise<ViewPlacedAnswer> =>
         (await views.get(id)?.place(placement)) ?? { success: false },
+      'view:enter': () => ({ success: enter() }),
     },
   };
 }

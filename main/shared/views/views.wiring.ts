@@ -3,6 +3,7 @@ import { app, session, WebContentsView } from 'electron';
 import { logger } from '../platform/logger.ts';
 import { createSandboxedChildView } from '../platform/sandboxPolicy.ts';
 import { mainWindow } from '../processWide.wiring.ts';
+import { keysOf } from '../window/windowKeys.ts';
 import { hardenPartition, type UntrustedPartition } from './hardenedPartition.ts';
 import { createPlacedViews } from './placedViews.ts';
 import { viewHostOf } from './viewHost.ts';
@@ -11,7 +12,10 @@ import { type PageRules, watchPage } from './watchedPage.ts';
 const log = logger.of('views');
 
 /** The views that the main window's page keeps a place for. */
-export const placedViews = createPlacedViews();
+export const placedViews = createPlacedViews(() => {
+  const window = mainWindow();
+  return window !== null && keysOf(window).toView();
+});
 export const mainViewHost = () => viewHostOf(mainWindow());
 
 /** Only what is kept on disk has a cache of requests. */

@@ -81,6 +81,25 @@ test('who comes back to the window goes on writing where they were', () => {
   assert.equal(holder(), 'page');
 });
 
+test('one key leads out of a view, but only for who is in it', () => {
+  const { keys, terminal, site, holder } = setUp();
+  const left: boolean[] = [];
+  keys.whenLeft(isBack => left.push(isBack));
+  const press = (page: typeof site, shift = false) =>
+    page.emit('before-input-event', { preventDefault() {} } as never, { type: 'keyDown', key: 'F6', shift } as never);
+  terminal.focus();
+  // The assistant works in the other one.
+  press(site);
+  assert.deepEqual([holder(), left], ['terminal', []]);
+  press(terminal, true);
+  assert.deepEqual([holder(), left], ['page', [true]]);
+  keys.toView();
+  assert.equal(holder(), 'site', 'the one that came last');
+  keys.hides(site);
+  keys.hides(terminal);
+  assert.equal(keys.toView(), false);
+});
+
 test('a view that something has covered gets the keys again, unless the person went on elsewhere', async () => {
   const { keys, clock, own, terminal, site, holder, press, dismiss } = setUp();
   terminal.focus();

@@ -40,6 +40,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
   let covered: { page: Page; isAsked: boolean } | null = null;
   let asked: { from: Page | null; at: number } = { from: null, at: 0 };
   let isLeaving = false;
+  let onLeave = (_isBack: boolean) => {};
 
   const give = (page: Page) => void (page.isDestroyed() || page.focus());
   /** Behind other programs a page that gets the keys would bring the whole window to the front: it waits for the person. */
@@ -74,6 +75,13 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
           holder = page;
           covered = null;
         });
+        page.on('before-input-event', (event, { type, key, shift, control, alt, meta }) => {
+          // The assistant presses keys in pages where the person is not.
+          if (holder !== page || type !== 'keyDown' || key !== 'F6' || control || alt || meta) return;
+          event.preventDefault();
+          give(own);
+          onLeave(shift);
+        });
       }
       if (covered?.page !== page) return;
       const { isAsked } = covered;
@@ -92,6 +100,16 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
       if (holder !== page || isCovered) return;
       holder = null;
       goOn(own);
+    },
+    /** The only way out of a view without a mouse: its Tab never ends. `isBack`: to what lies before it. */
+    whenLeft(listener: (isBack: boolean) => void) {
+      onLeave = listener;
+    },
+    /** Into the view that can be seen. False where there is none. */
+    toView(): boolean {
+      const page = [...shown].at(-1);
+      if (page) goOn(page);
+      return page !== undefined;
     },
     /** The person goes on writing here, or will once they are back in the window. */
     goOn,

@@ -38,4 +38,6 @@ export const viewRequests = {
       isObscured: bool,
     }),
   ),
+  /** The person goes on in the view that can be seen, by keyboard. False where there is none. */
+  'view:enter': request<[], { success: boolean }>()(),
 };
