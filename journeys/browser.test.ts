@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { createServer } from 'node:http';
 import { after, test } from 'node:test';
 import { nativeImage } from '../stand-ins/electron/surfaces/nativeImage.ts';
@@ -179,7 +180,8 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   await signIn(running.page, desk.core.people.user);
   // The person writes all the while.
   await running.page.type('Half a', { role: 'textbox', name: 'Message' });
-  const act = assistant(desk.core);
+  const runId = `run_${randomUUID()}`;
+  const act = assistant(desk.core, runId);
   const [, seen, picture, whole] = await act(
     ['navigate', { url: 'http://shop.example.com/' }],
     ['snapshot'],
@@ -212,6 +214,9 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
     ['press_key', { key: '4' }],
   );
   assert.deepEqual([paid!['category'], pressed!['outcome'], typed!['field']], ['payment', 'done', 'credit_card']);
+  // A run may ask for one thing while another waits for its answer.
+  const [other] = await assistant(desk.core, runId)(['click', { x: 150, y: at + top }]);
+  assert.equal(other!['category'], 'payment');
   const [counted, , , , away] = await assistant(desk.core)(
     ['click', { element: 'Count', ref: refIn(seen!, 'Count') }],
     ['type', { element: 'Day', ref: refIn(seen!, 'Day'), text: '2027-01-31' }],

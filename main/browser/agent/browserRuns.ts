@@ -29,8 +29,8 @@ export interface BrowserRun {
   /** What the Runner waits for: the person's own input is no take-over then. */
   waiting: null | 'takeover' | 'sensitive_field' | 'handoff';
   stopRequested: boolean;
-  /** The step that the person is asked about, and the page: what they allow counts nowhere else. */
-  asked: { toolCallId: string; page: string } | null;
+  /** The page of each step that the person was asked about, by its call: what they allow counts nowhere else. */
+  readonly asked: Map<string, string>;
   /** Under way: calls that come meanwhile wait for its outcome. */
   handback: Promise<unknown> | null;
   steps: number;
@@ -166,7 +166,7 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
           takeover: 'none',
           waiting: null,
           stopRequested: false,
-          asked: null,
+          asked: new Map(),
           handback: null,
           steps: 0,
           lastTabTitle: '',
@@ -204,7 +204,6 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
     scheduleIdle,
     /** The person has said no: nothing in its pages waits for them any more. */
     declined(run: BrowserRun) {
-      run.asked = null;
       const asking = askingTabs(run);
       for (const tabId of asking) mark(run, tabId, null);
       if (asking.size > 0) scheduleIdle(run);

@@ -147,10 +147,10 @@ export function createInputTools(options: InputToolsOptions) {
     const { toolCallId, confirmation } = request;
     const page = `${tabId} ${host.executorTab(tabId)?.state.host}`;
     // The page may have gone to another site since the person was asked.
-    const isElsewhere = run.asked?.toolCallId === toolCallId && run.asked.page !== page;
+    const isElsewhere = (run.asked.get(toolCallId) ?? page) !== page;
     const open = needsConfirmation(category, isElsewhere ? null : (confirmation?.category ?? null));
     if (!open) return null;
-    run.asked = { toolCallId, page };
+    run.asked.set(toolCallId, page);
     runs.mark(run, tabId, request.label, 'confirm');
     return { outcome: 'confirmation_required', tabRef: runs.tabRef(run, tabId), category: open };
   }
