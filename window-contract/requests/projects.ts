@@ -124,16 +124,19 @@ const placementPath = to(version, of => artifactFactRoutes.projectPlacement.path
 /** Dots alone would lead out of the path. */
 const ARTIFACT_REFERENCE = /^(?!\.+$)[A-Za-z0-9_.:-]{1,512}$/;
 const CONVERSION_ID = hexId('preview_conversion');
+/** Not every object becomes a text. */
+const wordOf = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? ''));
 /** The path, or what is said of the first id that is wrong. */
 function conversionPath(asked: unknown): string | Refusal {
-  const { artifactId, artifactVersionId, conversionId } = isRecord(asked) ? asked : {};
-  const ids = { artifactId: String(artifactId ?? ''), artifactVersionId: String(artifactVersionId ?? '') };
+  const given = isRecord(asked) ? asked : {};
+  const { conversionId } = given;
+  const ids = { artifactId: wordOf(given['artifactId']), artifactVersionId: wordOf(given['artifactVersionId']) };
   for (const [name, value] of Object.entries(ids)) {
     if (!ARTIFACT_REFERENCE.test(value)) return { success: false, error: `${name}_invalid` };
   }
   if (conversionId === undefined) return artifactFactRoutes.conversion.path(ids);
-  if (!CONVERSION_ID.test(String(conversionId))) return { success: false, error: 'conversionId_invalid' };
-  return artifactFactRoutes.conversionOf.path({ ...ids, conversionId: String(conversionId) });
+  if (!CONVERSION_ID.test(wordOf(conversionId))) return { success: false, error: 'conversionId_invalid' };
+  return artifactFactRoutes.conversionOf.path({ ...ids, conversionId: wordOf(conversionId) });
 }
 const readRules = (operation: unknown): ProjectRulesRequest | Refusal =>
   tried(

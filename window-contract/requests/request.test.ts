@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type WindowChannel, windowChannels } from '../channels.ts';
 import type { RequestRow } from './request.ts';
+import { TERMINAL_COMMAND_INVALID } from './terminal.ts';
 
 test('a request reaches its handler with arguments of its own kind, or not at all', () => {
   const invalid = (code: string, error = code) => ({ success: false, error, code });
@@ -23,6 +24,7 @@ test('a request reaches its handler with arguments of its own kind, or not at al
     contentHash: 'b'.repeat(64),
   };
   const version = { artifactId: 'a', artifactVersionId: 'v' };
+  const placed = { projectId: 'p', command: 'ls', cwd: '' };
   const cases: [WindowChannel, sent: unknown[], given: object | false | undefined][] = [
     // Null means all conversations, which nobody may get by mistake.
     ['chat:cancel', [null, 'stop'], [null, 'stop']],
@@ -134,6 +136,18 @@ test('a request reaches its handler with arguments of its own kind, or not at al
       [{ ...version, conversionId: null }],
       [{ success: false, error: 'conversionId_invalid' }],
     ],
+    [
+      'assistantArtifact:conversion',
+      [{ ...version, artifactId: { toString: 1, valueOf: 1 } }],
+      [{ success: false, error: 'artifactId_invalid' }],
+    ],
+    ['localTerminal:runCommand', [{ ...placed, command: 'echo ❤️' }], [{ ...placed, command: 'echo ❤️' }]],
+    // To a shell each is a part of the folder's name: “cd” fails, and the rest runs elsewhere.
+    ...['\u00a0', '\u2060', '\u3000', '\u{e0020}', '\ufe0f', '\u2800'].map((unseen): (typeof cases)[number] => [
+      'localTerminal:runCommand',
+      [{ ...placed, command: `cd old${unseen}; rm -r *` }],
+      TERMINAL_COMMAND_INVALID,
+    ]),
     ['computer:click', [{ x: 1, y: 100_001 }], ['x / y must be finite numbers']],
     ['computer:click', [{ x: 1, y: 1, button: null }], ['unknown button']],
     ['computer:click', [{ x: 1, y: 1, clickCount: 4 }], ['clickCount must be 1–3']],

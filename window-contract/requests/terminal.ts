@@ -37,12 +37,12 @@ export interface TerminalCommand {
 const id = or(text(512, 0), '');
 const size = { cols: ifReads(number()), rows: ifReads(number()) };
 
-/** What would run must be what the box shows. */
-const CONTROL = /[\0-\x1f\x7f-\x9f\u061c\u200b-\u200f\u2028-\u202e\u2066-\u2069\ufeff]/;
+/** What would run must be what the box shows: nothing unseen but the colour of a sign, and no blank that is none to a shell. */
+const UNLIKE = /[^\S ]|[\p{Cc}\u2800]|(?<!\p{Extended_Pictographic})\ufe0f|(?!\ufe0f)\p{Default_Ignorable_Code_Point}/u;
 const trimmed = to(text(), value => value.trim() || undefined);
 const terminalCommand = record({
   projectId: trimmed,
-  command: where(trimmed, command => command.length <= LOCAL_RUN_PANEL_LIMITS.commandChars && !CONTROL.test(command)),
+  command: where(trimmed, command => command.length <= LOCAL_RUN_PANEL_LIMITS.commandChars && !UNLIKE.test(command)),
   /** The empty text is the project's folder itself. */
   cwd: parsed(safeRunRelativePath),
 });
