@@ -1,6 +1,6 @@
 /** Messages that the person sent from another device to a chat of this computer: they come to the chat that is open. */
 import type { SessionDeviceQueuedMessageV1 } from '../../core-adapter/tasks/deviceQueue.ts';
-import { onOneLine } from '../../shared/shownText.ts';
+import { quoted } from '../../shared/shownText.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { DeviceQueueReleasable, DeviceQueueSummary } from '../../window-contract/requests/deviceQueue.ts';
 import { PhoneIcon } from '../design/icons.tsx';
@@ -84,7 +84,7 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
     const from = phoneWords[next.originSurface ?? 'other'];
     const { zh, en } = phoneWords.isNext;
     const about = { zh: `${from.zh} · ${zh}`, en: `${from.en} · ${en}` };
-    now.put({ ...line, words: `“${onOneLine(next.userText)}”`, about });
+    now.put({ ...line, words: quoted(next.userText), about });
   }
 
   async function showWaiting({ conversations, sent = [] }: DeviceQueueSummary): Promise<void> {
