@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { cut } from '../../shared/reading/values.ts';
+import { plainWords } from '../markdown/plainWords.ts';
 import { asks } from '../page/asks.ts';
 import { useStore } from '../state/createStore.ts';
-import { spokenWords } from './spokenWords.ts';
 import { type Chat, EMPTY_CHAT, isWaitingForUser, runningIn } from './state/chatState.ts';
 import type { Speech } from './state/lines.ts';
 import type { LiveRun } from './state/liveRun.ts';
@@ -26,6 +26,14 @@ function endOf({ run }: LiveRun, { t }: Speech): string {
 /** Of a longer answer the beginning; all of it can be read in its place. */
 const MOST_SPOKEN = 1_000;
 
+let heard = { reply: '', words: '' };
+/** The same answer is asked for with each change of any chat. */
+function wordsOf(reply: string): string {
+  // Marks and addresses may take more room than the words.
+  if (heard.reply !== reply) heard = { reply, words: cut(plainWords(reply.slice(0, 4 * MOST_SPOKEN)), MOST_SPOKEN) };
+  return heard.words;
+}
+
 /** `followed`: the run that went on before the eyes of the person. `isAsked`: what it waits for is spoken with its question. */
 function spoken(chat: Chat, followed: string | null, isAsked: boolean, speech: Speech): string {
   const running = runningIn(chat);
@@ -35,7 +43,7 @@ function spoken(chat: Chat, followed: string | null, isAsked: boolean, speech: S
   const ended = followed === null ? undefined : chat.runs.get(followed);
   if (!ended) return '';
   const reply = chat.messages.findLast(({ role, runId }) => role === 'assistant' && runId === followed)?.content ?? '';
-  return [endOf(ended, speech), cut(spokenWords(reply), MOST_SPOKEN)].filter(Boolean).join('. ');
+  return [endOf(ended, speech), wordsOf(reply)].filter(Boolean).join('. ');
 }
 
 /**
