@@ -208,11 +208,15 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     }
     /** Those within such frames, too: many a payment is made two deep. */
     async function frames() {
-      const found = await framesIn(cdp);
-      for (const { cdp: inner } of found) {
-        if (found.length < MAX_FRAMES) found.push(...((await orNull(framesIn(inner))) ?? []));
+      const found = new Map<string, { frameId: string; cdp: Cdp }>();
+      let level = await framesIn(cdp);
+      while (level.length > 0 && found.size < MAX_FRAMES) {
+        // Asked side by side, each hears of those of the others.
+        const fresh = level.filter(({ frameId }) => !found.has(frameId));
+        for (const one of fresh) found.set(one.frameId, one);
+        level = (await Promise.all(fresh.map(one => orNull(framesIn(one.cdp))))).flatMap(inner => inner ?? []);
       }
-      return found;
+      return [...found.values()];
     }
 
     return { tabId, cdp, frames };
