@@ -3,8 +3,8 @@ import type { Refusal } from '../../window-contract/requests/request.ts';
 import type { Language } from '../state/settings.ts';
 
 const SENTENCE = /\S\s+\S|\p{Script=Han}{2}/u;
-/** Our own words for an answer that bore none. */
-export const WORDLESS = /\bHTTP \d{3}\b/;
+/** Our own words for an answer that bore none, and the platform's for one that never came. */
+export const WORDLESS = /\bHTTP \d{3}\b|^fetch failed$|^terminated$|\boperation was aborted\b|\btimed out after \d/;
 
 const isReadIn = (words: string, language: Language) => language !== 'zh' || /\p{Script=Han}/u.test(words);
 
@@ -25,5 +25,6 @@ export function saidByCore(refusal: Refusal): string | null {
 /** What a refusal says in the window's language, or Core says in its own; null where only a log would want it. */
 export function saidInWords(refusal: Refusal, language: Language): string | null {
   const { error = '' } = refusal;
-  return SENTENCE.test(error) && isReadIn(error, language) ? error : saidByCore(refusal);
+  const isSaid = SENTENCE.test(error) && !WORDLESS.test(error) && isReadIn(error, language);
+  return isSaid ? error : saidByCore(refusal);
 }
