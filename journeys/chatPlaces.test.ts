@@ -22,7 +22,7 @@ test('the chats of another computer are found, what waits in them for it is take
   const { page, electron } = application;
   await signIn(page, core.people.user);
   await page.click({ role: 'button', name: 'Where chats are kept' });
-  await page.click({ role: 'menuitem', name: 'test' });
+  await page.click({ role: 'menuitemcheckbox', name: 'test' });
   await page.waitFor(() => document.querySelectorAll('[data-conversation]').length === 1);
   await page.click('[data-conversation]');
   await page.waitForText('Waits for your other computer: “Water the plants”');

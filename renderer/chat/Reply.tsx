@@ -2,6 +2,7 @@ import { memo, useEffect, useMemo, useState } from 'react';
 import { UI_COMPONENT_REJECTED_STEP_ID, UI_COMPONENT_STEP_ID } from '../../core-contracts/ui-components/values.ts';
 import { MessageFiles } from '../attachments/MessageFiles.tsx';
 import { Button } from '../design/Button.tsx';
+import { StopIcon } from '../design/icons.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
 import { Markdown } from '../markdown/Markdown.tsx';
 import { ReadAloud } from '../speech/ReadAloud.tsx';
@@ -107,6 +108,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
             {held && goesOnBehind(held) && <StatusLine chat={chatId} live={held} />}
             {run?.status === 'cancelled' && (
               <span className="Reply-stopped">
+                <StopIcon size={14} />
                 {t.stopped}
                 {isLast && (
                   <Button kind="quiet" size="small" onClick={() => askAgain(chatId, message)}>

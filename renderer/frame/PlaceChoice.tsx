@@ -1,6 +1,6 @@
 import { IconButton } from '../design/IconButton.tsx';
-import { CheckIcon, CloseIcon, DeviceIcon } from '../design/icons.tsx';
-import { Menu, MenuItem, MenuSeparator } from '../design/Menu.tsx';
+import { CloseIcon, DeviceIcon } from '../design/icons.tsx';
+import { Menu, MenuCheck, MenuSeparator } from '../design/Menu.tsx';
 import { chatPlaces, showAllPlaces, showPlace } from '../page/chatPlaces.ts';
 import type { ChatGroup } from '../state/conversations.ts';
 import { useStore } from '../state/createStore.ts';
@@ -23,21 +23,16 @@ export function PlaceChoice() {
   const groups = useStore(chatPlaces, held => held.groups);
   const shown = useStore(chatPlaces, held => held.shown?.placement ?? null);
   if (groups.length === 0) return null;
-  const mark = (isShown: boolean) => (isShown ? { icon: CheckIcon } : {});
   return (
     <Menu align="end" trigger={<IconButton size="small" icon={DeviceIcon} label={t.chatPlaces} />}>
-      <MenuItem {...mark(shown === null)} onClick={showAllPlaces}>
+      <MenuCheck isOn={shown === null} onOn={showAllPlaces}>
         {t.allChats}
-      </MenuItem>
+      </MenuCheck>
       <MenuSeparator />
       {groups.map(group => (
-        <MenuItem
-          key={group.placement}
-          {...mark(shown === group.placement)}
-          onClick={() => void showPlace(group.placement)}
-        >
+        <MenuCheck key={group.placement} isOn={shown === group.placement} onOn={() => void showPlace(group.placement)}>
           {nameOf(group)}
-        </MenuItem>
+        </MenuCheck>
       ))}
     </Menu>
   );

@@ -1,5 +1,6 @@
 import { type MouseEvent, type ReactNode, useRef } from 'react';
 import { Button } from '../design/Button.tsx';
+import { ChevronDownIcon } from '../design/icons.tsx';
 import { ask as answered, api, isUnclear } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
@@ -113,6 +114,7 @@ export function AskChoices({ ask, isShown, onDecided, children }: AskChoicesProp
           onClick={() => void allowMore()}
         >
           {t.allowMore}
+          <ChevronDownIcon size={14} />
         </Button>
       )}
     </div>

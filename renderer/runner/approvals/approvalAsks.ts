@@ -14,7 +14,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
 import type { ApprovalDecisionAsked } from '../../../window-contract/requests/runner/runner.ts';
-import { CardIcon } from '../../design/icons.tsx';
+import { CardIcon, TerminalIcon } from '../../design/icons.tsx';
 import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
@@ -81,6 +81,7 @@ function headOf(request: LocalApprovalRequest, place: string | null): Pick<Ask, 
   return {
     question: place === null ? questionWords[asked] : actWords[act].question(place),
     ...(what && { what }),
+    ...(kind === 'command' && { icon: TerminalIcon }),
     ...(category === 'payment' && { icon: CardIcon }),
   };
 }
