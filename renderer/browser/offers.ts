@@ -7,6 +7,7 @@ import type { Hand, Offers } from '../page/slots.ts';
 import { session } from '../state/stores.ts';
 import { activeTab, BROWSER, browser, control, openBrowser, pageName } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
+import { barWords } from './elsewhere/barWords.ts';
 import { BROWSER_ELSEWHERE, OWN_BROWSER } from './elsewhere/kinds.ts';
 import { remoteHand, watchRemoteHand } from './elsewhere/watched.ts';
 import './followChats.ts';
@@ -32,7 +33,7 @@ function hand(): Hand | null {
     case 'confirm':
       return { who: 'waits', doing: askedBy(runId) ?? doing, stop: act('stop'), takeOver: act('takeover') };
     default:
-      return { who: 'assistant', doing, stop: act('stop'), takeOver: act('takeover') };
+      return { who: 'assistant', says: barWords.usesPage, doing, stop: act('stop'), takeOver: act('takeover') };
   }
 }
 

@@ -1,5 +1,6 @@
 /** What stands around a page, whether its browser runs here or elsewhere. */
 export const barWords = {
+  usesPage: { zh: 'Vesk 正在使用这个网页', en: 'VeskBrell is using this page' },
   closeTab: { zh: (title: string) => `关闭“${title}”`, en: (title: string) => `Close “${title}”` },
   back: { zh: '后退', en: 'Back' },
   forward: { zh: '前进', en: 'Forward' },

@@ -43,7 +43,7 @@ export function remoteHand(): Hand | null {
   // Another computer gives its page back only to who sits there.
   const back = now?.plane === 'desktop' ? {} : { handBack: () => void handBack() };
   if (takenOver) return { who: 'person', doing: 'handBack' in back ? '' : barWords.handBackThere, ...back };
-  if (waiting === null) return { who: 'assistant', doing: label ?? '' };
+  if (waiting === null) return { who: 'assistant', says: barWords.usesPage, doing: label ?? '' };
   const known = WAITS.find(one => one === waiting);
   return { who: 'waits', doing: known ? barWords[known] : (label ?? ''), ...(waiting !== 'confirmation' && back) };
 }

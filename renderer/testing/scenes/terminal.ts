@@ -82,6 +82,7 @@ const terminal = (ref: object, more: FakeAnswers = {}, steps: Scene['steps'] = [
     'localTerminal:viewShow': () => ({ ok: true }),
     'localTerminal:viewBounds': () => true,
     'localTerminal:viewHide': () => true,
+    'localTerminal:viewObscured': () => true,
     ...more,
   }),
   steps: [{ wait: 500 }, ...steps],
