@@ -119,6 +119,14 @@ export function readInline(source: string, links: Links = {}): Token[] {
   };
 
   function emphasis(run: string) {
+    const opened = marks.reduce((sum, { marker }) => sum + (marker[0] === run[0] ? marker.length : 0), 0);
+    const isBetween = !SPACE.test(source[place - 1] ?? ' ') && !SPACE.test(source[place + run.length] ?? ' ');
+    // `**one****two**`: what follows the half that closes is read by itself.
+    const isTwo = isBetween && run.length > 2 && opened > 0 && opened < run.length && run.length <= opened + 3;
+    markers(isTwo ? run.slice(0, opened) : run);
+  }
+
+  function markers(run: string) {
     const role = markerRole(run, source[place - 1] ?? ' ', source.slice(place + run.length, place + run.length + 2));
     const { opens, closes: mayClose, isInWord = false } = role;
     const isOfWord = isInWord && run.length === 1;

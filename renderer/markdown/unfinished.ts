@@ -67,7 +67,10 @@ export function calmedMarkdown(source: string): string {
   const before = lines.slice(0, isRow ? -1 : start);
   const text = isRow ? last : lines.slice(start).join('\n');
   const at = isRow ? text.lastIndexOf('|') + 1 : LEADS_IN.exec(text)![0].length;
-  return [...before, text.slice(0, at) + closedInline(text.slice(at))].join('\n');
+  const shown = closedInline(text.slice(at));
+  // Without words the beginning of an item would count to the text above it.
+  if (shown === '' && !isRow && text.slice(0, at).trim() !== '') return before.join('\n');
+  return [...before, text.slice(0, at) + shown].join('\n');
 }
 
 /** Longer text is shown as it is. */
@@ -125,8 +128,11 @@ const runFrom = (text: string, at: number, character: string): string => {
 
 const UNDERLINE = /^[ \t>]*=+$/;
 
+/** `&nbsp`, of which the last sign is missing. */
+const REFERENCE = /&(?:#\w{0,6}|[a-z]{0,8})$/;
+
 function end(text: string): string {
-  const shown = text.trimEnd();
+  const shown = text.trimEnd().replace(REFERENCE, '');
   const line = shown.slice(shown.lastIndexOf('\n') + 1);
   const isBelow = isMarker(line, UNDERLINE) || isMarker(line, DELIMITER_ROW);
   return isBelow || !/[*_~]/.test(shown) ? shown : shown + UNFINISHED;
