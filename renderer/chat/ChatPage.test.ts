@@ -66,6 +66,8 @@ test('an answer is followed while it grows, and stands still for who reads furth
     const line = [...document.querySelectorAll('.Markdown p, .Markdown li')].find(isInSight)!;
     const seen = new Set<number>();
     for (let picture = 0; picture < 60; picture++) {
+      // A question comes and goes on the field.
+      document.querySelector<HTMLElement>('.Composer')!.style.marginTop = picture > 20 && picture < 40 ? '180px' : '';
       await new Promise(requestAnimationFrame);
       seen.add(Math.round(line.getBoundingClientRect().top));
     }

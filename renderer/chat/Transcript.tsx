@@ -143,7 +143,13 @@ function useFocusedRow(living: LivingRows, messages: readonly ChatMessage[]) {
   };
 }
 
-/** A composer that grows takes its room from above: what stands over it stays in sight. */
+/** What was typed has changed the composer's height by then. */
+const TYPED_WITHIN_MS = 200;
+
+/**
+ * A composer that grows takes its room from above. What stands over it stays in sight for who writes or reads at the end;
+ * whoever reads further up isn't moved by a question that comes or goes.
+ */
 function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>, isHeld: boolean) {
   useEffect(() => {
     const element = scroller.current;
@@ -153,14 +159,21 @@ function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>, isHeld: boolea
     const note = () => {
       known = { distance: distance(), height: element.clientHeight };
     };
+    let typedAt = Number.NEGATIVE_INFINITY;
+    const onInput = () => {
+      typedAt = performance.now();
+    };
     const observer = new ResizeObserver(() => {
-      if (element.clientHeight !== known.height) element.scrollTop += distance() - known.distance;
+      const isSteady = known.distance <= FOLLOWS_WITHIN || performance.now() - typedAt < TYPED_WITHIN_MS;
+      if (element.clientHeight !== known.height && isSteady) element.scrollTop += distance() - known.distance;
       note();
     });
+    document.addEventListener('input', onInput, { capture: true });
     observer.observe(element);
     element.addEventListener('scroll', note);
     return () => {
       observer.disconnect();
+      document.removeEventListener('input', onInput, { capture: true });
       element.removeEventListener('scroll', note);
     };
   }, [scroller, isHeld]);
