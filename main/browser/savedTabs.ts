@@ -7,6 +7,7 @@ import {
   IN_APP_BROWSER_LIMITS,
   type InAppBrowserGroupState,
   taskGroupIdFor,
+  UNNAMED_GROUP,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { type InAppBrowserTabRecord, isWebAddress, newTab } from './browserTab.ts';
 
@@ -47,7 +48,7 @@ export function readGroup(raw: unknown): InAppBrowserGroupState | null {
   return {
     groupId,
     conversationId,
-    name: groupDisplayName(name, 'Vesk'),
+    name: groupDisplayName(name, UNNAMED_GROUP),
     color: IN_APP_BROWSER_GROUP_COLORS.find(one => one === color) ?? assignGroupColor(conversationId),
     collapsed: collapsed === true,
     taskState: 'done',

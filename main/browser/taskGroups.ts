@@ -11,6 +11,7 @@ import {
   type InAppBrowserTabState,
   normalizeTabOrder,
   taskGroupIdFor,
+  UNNAMED_GROUP,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import type { NotedConversation } from '../../window-contract/requests/browser.ts';
 import type { BrowserCore } from './browserCore.ts';
@@ -49,7 +50,7 @@ export function createTaskGroups(core: BrowserCore, tabs: Tabs, pages: Pages) {
       : {
           groupId,
           conversationId,
-          name: groupDisplayName(title, 'Vesk'),
+          name: groupDisplayName(title, UNNAMED_GROUP),
           color: assignGroupColor(conversationId, colors),
           collapsed: false,
           taskState: 'active',

@@ -52,12 +52,16 @@ test('the pages of the browser are tabs of the pane, and the browser goes with i
   const before = await placeOfClose();
   const renamed = [{ ...(tabs[0] as object), title: 'Ferry' }, ...tabs.slice(1)];
   const [group] = (snapshot as { groups: object[] }).groups;
-  const groups = [{ ...group, name: 'A', taskState: 'done' }];
+  const groups = [{ ...group, name: 'Vesk', taskState: 'done' }];
   const anew = { ...(snapshot as object), revision: 2, tabs: renamed, groups };
   await page.emit('inAppBrowser:event' as never, { kind: 'snapshot', snapshot: anew } as never);
   await page.waitFor(() => document.querySelector('.PaneTab span')?.textContent === 'Ferry');
   assert.equal(await page.evaluate(() => document.querySelector('.TabStrip > .PaneTab-close') !== null), true);
   assert.equal(await placeOfClose(), before);
+  const [name, chat] = await page.evaluate(() =>
+    ['.TabStrip-group', '.PageHeader-title'].map(one => document.querySelector(one)?.textContent),
+  );
+  assert.equal(name, chat, 'a chat without a title has one name everywhere');
   const left = { ...(snapshot as object), revision: 3, tabs: tabs.slice(0, 1), groups: [] };
   await page.emit('inAppBrowser:event' as never, { kind: 'snapshot', snapshot: left } as never);
   await page.waitFor(() => document.querySelectorAll('.TabStrip [role=tab]').length === 1);

@@ -5,10 +5,12 @@ import {
   type InAppBrowserGroupOperation,
   type InAppBrowserGroupState,
   type InAppBrowserTabState,
+  UNNAMED_GROUP,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { BrowserIcon, CloseIcon } from '../design/icons.tsx';
 import { PaneTab } from '../page/PaneTab.tsx';
 import type { TabsProps } from '../page/slots.ts';
+import { useNameOf } from '../page/useTitleOf.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
@@ -67,7 +69,7 @@ export function TabStrip({ isShown, isNew, onShow, onClose }: TabsProps) {
 }
 
 function GroupName({
-  group: { groupId, name, color, collapsed, taskState, activity },
+  group: { groupId, conversationId, name: given, color, collapsed, taskState, activity },
   firstTabId,
 }: {
   group: InAppBrowserGroupState;
@@ -75,6 +77,9 @@ function GroupName({
 }) {
   const t = useWords(browserWords);
   const colors = useWords(colorWords);
+  const nameOf = useNameOf();
+  // Until its chat has a title, that is called by the person's first words, here too.
+  const name = (given === UNNAMED_GROUP && nameOf(conversationId)) || given;
   const [isNaming, setNaming] = useState(false);
   const operate = (operation: InAppBrowserGroupOperation) => void ask(inAppBrowser.group(groupId, operation));
   const isDone = taskState === 'done';

@@ -237,6 +237,9 @@ export function assignGroupColor(conversationId: string, neighbours: readonly st
   return inTurn.find(color => !neighbours.includes(color)) ?? colors[start]!;
 }
 
+/** Of a chat without a title. */
+export const UNNAMED_GROUP = 'Vesk';
+
 export function groupDisplayName(title: unknown, fallback: string): string {
   const named = typeof title === 'string' ? title.replace(/\s+/g, ' ').trim() : '';
   const points = [...(named || fallback)];
