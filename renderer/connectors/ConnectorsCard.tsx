@@ -4,7 +4,7 @@ import { Row } from '../design/Rows.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { openView } from '../page/openView.ts';
-import { isAddedAbove } from '../page/useAnswer.ts';
+import { isAddedApart } from '../page/useAnswer.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
 import {
   type Connector,
@@ -40,7 +40,7 @@ export function ConnectorsCard() {
     <section>
       <header className="CatalogList-head">
         <h2>{t.connectors}</h2>
-        {isAddedAbove(connectors.answer?.list, connectors.refusal) && more}
+        {isAddedApart(connectors, connectors.answer?.list.length === 0) && more}
       </header>
       <Refused refusal={switches.refusal}>{t.notSwitched}</Refused>
       <Answered of={connectors} lines={4}>

@@ -16,6 +16,7 @@ import { useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
 import { useFields } from '../page/typed/useFields.ts';
+import { isAddedApart } from '../page/useAnswer.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -92,7 +93,7 @@ export function Memories() {
     <section>
       <div className="Knowledge-head">
         <h2>{t.remembered}</h2>
-        {!isNone && add}
+        {isAddedApart(asked, isNone) && add}
       </div>
       <Answered of={asked}>
         {list => (

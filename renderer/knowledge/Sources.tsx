@@ -16,7 +16,7 @@ import { newIn, part, useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
 import { useFields } from '../page/typed/useFields.ts';
-import { useAnswer } from '../page/useAnswer.ts';
+import { isAddedApart, useAnswer } from '../page/useAnswer.ts';
 import { api, type Refusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { EVERYWHERE, ReachChoice, readReach } from './parts/ReachChoice.tsx';
@@ -102,7 +102,7 @@ export function Sources({ veskId }: { veskId?: string }) {
     <section>
       <div className="Knowledge-head">
         <h2>{t.sources}</h2>
-        {!isNone && add}
+        {isAddedApart(asked, isNone) && add}
       </div>
       <Refused refusal={adding.refusal}>{adding.refusal?.code === tooLarge.code ? t.tooLarge : t.notAdded}</Refused>
       <Answered of={asked}>

@@ -9,6 +9,7 @@ import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
+import { isAddedApart } from '../page/useAnswer.ts';
 import { api, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { commonWords } from '../words/common.ts';
@@ -44,7 +45,7 @@ export function Vaults({ veskId }: { veskId?: string }) {
     <section>
       <div className="Knowledge-head">
         <h2>{t.notes}</h2>
-        {!isNone && add}
+        {isAddedApart(asked, isNone) && add}
       </div>
       <Refused refusal={connecting.refusal}>
         {code === 'vault_root_too_broad'

@@ -58,11 +58,13 @@ export const isOutOfReach = ({ answer, refusal }: AskedAnswer<unknown>): boolean
   answer === null && refusal !== null && (refusal.status ?? 500) >= 500;
 
 /**
- * Whether what adds to a list stands above it. An empty one has it in its own place, and until the list is there nobody
- * knows where that will be.
+ * Whether what adds to a list stands apart from it. An empty one has it in its own place, and until the list is there
+ * nobody knows where that will be.
  */
-export const isAddedAbove = (list: readonly unknown[] | undefined, refusal: Refusal | null): boolean =>
-  list ? list.length > 0 : refusal !== null;
+export const isAddedApart = (
+  { answer, refusal }: Pick<AskedAnswer<unknown>, 'answer' | 'refusal'>,
+  isNone: boolean,
+): boolean => (answer === null ? refusal !== null : !isNone);
 
 /** Asks again after a while, for as long as the answer says that something is under way. */
 export function useLookAgain({ isAsking, again }: AskedAnswer<unknown>, isUnderWay: boolean, afterMs: number): void {

@@ -11,7 +11,7 @@ import { Switch } from '../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { isGone, isSo, useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
-import { isAddedAbove, type ReadAnswer, useAnswer } from '../page/useAnswer.ts';
+import { isAddedApart, type ReadAnswer, useAnswer } from '../page/useAnswer.ts';
 import { useChanges } from '../page/useChanges.ts';
 import { useFresh } from '../page/useFresh.ts';
 import { api } from '../state/bridge.ts';
@@ -37,7 +37,7 @@ export function Routines() {
     </Button>
   );
   return (
-    <Part title={t.routines} action={isAddedAbove(answer?.routines, refusal) && add}>
+    <Part title={t.routines} action={isAddedApart(listed, answer?.routines.length === 0) && add}>
       <Answered of={listed} lines={1}>
         {({ routines }) =>
           routines.length === 0 ? (

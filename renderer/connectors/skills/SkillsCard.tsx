@@ -7,7 +7,7 @@ import { Row } from '../../design/Rows.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
 import { openView } from '../../page/openView.ts';
-import { isAddedAbove, useAnswer } from '../../page/useAnswer.ts';
+import { isAddedApart, useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import type { Language } from '../../state/settings.ts';
 import { listed } from '../../words/joined.ts';
@@ -47,7 +47,7 @@ export function SkillsCard() {
     <section>
       <header className="CatalogList-head">
         <h2>{t.skills}</h2>
-        {isAddedAbove(skills.answer?.skills, skills.refusal) && add}
+        {isAddedApart(skills, skills.answer?.skills.length === 0) && add}
       </header>
       <Refused refusal={switches.refusal}>{t.notSwitched}</Refused>
       <Answered of={skills} lines={4}>

@@ -7,7 +7,7 @@ import { FolderIcon } from '../../design/icons.tsx';
 import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { operationAnswer } from '../../page/operation.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { isAddedApart, useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { AddFolder } from './AddFolder.tsx';
@@ -53,7 +53,7 @@ export function FoldersPage() {
             )
           }
         </Answered>
-        {!isNone && (
+        {isAddedApart(folders, isNone) && (
           <div className="FoldersPage-add">
             <AddFolder />
           </div>
