@@ -10,6 +10,7 @@ import { opening, step, write } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
 import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
+import { openQuickChats } from './testing/quickChats.ts';
 
 test('what stands in an answer can be used, and stays as it was left', async () => {
   await using desk = await setUpDesk();
@@ -57,12 +58,8 @@ async function clickInWidget(page: Page, x: number, y: number) {
 }
 
 test('a widget works in its frame, and what it asks for waits for the person', async () => {
-  await using desk = await setUpDesk();
-  const { core } = desk;
-  core.runs.pace(1_000);
-  await using application = await desk.start();
-  const { page } = application;
-  await signIn(page, core.people.user);
+  await using chats = await openQuickChats();
+  const { core, page } = chats;
   await say(page, '/components widget');
   await wholeAnswer(page);
   const states = () => core.requests().filter(one => one.path.endsWith('/state') && one.method === 'PUT');
@@ -86,12 +83,8 @@ setInterval(post);
 </script>`;
 
 test('a widget that keeps the window busy gives way to its text', async () => {
-  await using desk = await setUpDesk();
-  const { core } = desk;
-  core.runs.pace(1_000);
-  await using application = await desk.start();
-  const { page } = application;
-  await signIn(page, core.people.user);
+  await using chats = await openQuickChats();
+  const { core, page } = chats;
   core.runs.playNext(componentsWith({ restless: widgetOf(restlessPage) }));
   await say(page, '/components restless');
   await page.waitForText('The widget was stopped, because it kept the window busy.');
@@ -106,12 +99,8 @@ setTimeout(() => document.body.focus(), 700);
 </script>`;
 
 test('a widget that takes the focus by itself gets nothing of what the person writes', async () => {
-  await using desk = await setUpDesk();
-  const { core } = desk;
-  core.runs.pace(1_000);
-  await using application = await desk.start();
-  const { page } = application;
-  await signIn(page, core.people.user);
+  await using chats = await openQuickChats();
+  const { core, page } = chats;
   core.runs.playNext(componentsWith({ eager: widgetOf(eagerPage) }));
   await say(page, '/components eager');
   await isIn(page);
@@ -126,12 +115,8 @@ test('a widget that takes the focus by itself gets nothing of what the person wr
 });
 
 test('a calculator is saved as a tool, which lies on this computer', async () => {
-  await using desk = await setUpDesk();
-  const { core } = desk;
-  core.runs.pace(1_000);
-  await using application = await desk.start();
-  const { page, electron } = application;
-  await signIn(page, core.people.user);
+  await using chats = await openQuickChats();
+  const { page, electron } = chats;
   await say(page, '/components calc');
   await wholeAnswer(page);
   await electron.answerMessageBox('Use this folder');
@@ -142,12 +127,8 @@ test('a calculator is saved as a tool, which lies on this computer', async () =>
 });
 
 test('data that a component only names come from Core, also after a failure', async () => {
-  await using desk = await setUpDesk();
-  const { core } = desk;
-  core.runs.pace(1_000);
-  await using application = await desk.start();
-  const { page } = application;
-  await signIn(page, core.people.user);
+  await using chats = await openQuickChats();
+  const { core, page } = chats;
   core.steer(runRoutes.uiComponentData, { status: 503, body: {}, times: 1 });
   await say(page, '/components ledger');
   await wholeAnswer(page);
@@ -160,12 +141,8 @@ test('data that a component only names come from Core, also after a failure', as
 });
 
 test('a form without words for its message sends what was entered', async () => {
-  await using desk = await setUpDesk();
-  const { core } = desk;
-  core.runs.pace(1_000);
-  await using application = await desk.start();
-  const { page } = application;
-  await signIn(page, core.people.user);
+  await using chats = await openQuickChats();
+  const { page } = chats;
   await say(page, '/components survey');
   await wholeAnswer(page);
   await page.click({ role: 'button', name: 'Submit' });
@@ -180,12 +157,8 @@ test('a form without words for its message sends what was entered', async () => 
 });
 
 test('markup in an answer and its components is shown, and never does anything', async () => {
-  await using desk = await setUpDesk();
-  const { core } = desk;
-  core.runs.pace(1_000);
-  await using application = await desk.start();
-  const { page } = application;
-  await signIn(page, core.people.user);
+  await using chats = await openQuickChats();
+  const { core, page } = chats;
   const hostile = HOSTILE_WORDS.join('\n\n');
   const line = (at: number) => HOSTILE_WORDS[at % HOSTILE_WORDS.length]!.replace(/\s+/g, ' ').slice(0, 80).trim();
   const specs: JsonRecord[] = [

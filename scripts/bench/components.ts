@@ -4,9 +4,9 @@ import {
   type UiComponentLiveDraft,
 } from '../../core-adapter/ui-components/componentDrafts.ts';
 import type { UiComponentDeltaFrame } from '../../core-adapter/ui-components/componentFrames.ts';
-import { setUpDesk } from '../../journeys/testing/desk.ts';
 import type { Page } from '../../journeys/testing/page.ts';
-import { say, signIn, wholeAnswer } from '../../journeys/testing/person.ts';
+import { say, wholeAnswer } from '../../journeys/testing/person.ts';
+import { openQuickChats } from '../../journeys/testing/quickChats.ts';
 import { differenceOf, withDifference } from '../../shared/difference.ts';
 import { componentsWith } from '../../stand-ins/core/components/componentScript.ts';
 import { step } from '../../stand-ins/core/runs/script.ts';
@@ -91,12 +91,8 @@ const aloneAfter = (page: Page, spec: object) =>
   }, spec);
 
 async function chartRatio(): Promise<number> {
-  await using desk = await setUpDesk();
-  const { core } = desk;
-  core.runs.pace(1_000);
-  await using application = await desk.start();
-  const { page } = application;
-  await signIn(page, core.people.user);
+  await using chats = await openQuickChats();
+  const { core, page } = chats;
   const ratios: number[] = [];
   for (let round = 0; round <= ROUNDS; round++) {
     core.runs.playNext(function* (turn) {
