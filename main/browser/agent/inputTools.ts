@@ -142,15 +142,20 @@ export function createInputTools(options: InputToolsOptions) {
     y: y + height / 2,
   });
 
+  const siteIn = (tabId: string) => `${tabId} ${host.executorTab(tabId)?.state.host}`;
+  /** What the person has not allowed yet. The page may have gone to another site since they were asked. */
+  function notAllowed({ run, request }: Call, tabId: string, category: OutOfBounds | null): OutOfBounds | null {
+    const site = siteIn(tabId);
+    const isElsewhere = (run.asked.get(request.toolCallId) ?? site) !== site;
+    return needsConfirmation(category, isElsewhere ? null : (request.confirmation?.category ?? null));
+  }
+
   /** Null when it may go on. Nothing has been sent to the page then. */
-  function asked({ run, request }: Call, tabId: string, category: OutOfBounds | null): ActionResult | null {
-    const { toolCallId, confirmation } = request;
-    const page = `${tabId} ${host.executorTab(tabId)?.state.host}`;
-    // The page may have gone to another site since the person was asked.
-    const isElsewhere = (run.asked.get(toolCallId) ?? page) !== page;
-    const open = needsConfirmation(category, isElsewhere ? null : (confirmation?.category ?? null));
+  function asked(call: Call, tabId: string, category: OutOfBounds | null): ActionResult | null {
+    const { run, request } = call;
+    const open = notAllowed(call, tabId, category);
     if (!open) return null;
-    run.asked.set(toolCallId, page);
+    run.asked.set(request.toolCallId, siteIn(tabId));
     runs.mark(run, tabId, request.label, 'confirm');
     return { outcome: 'confirmation_required', tabRef: runs.tabRef(run, tabId), category: open };
   }
@@ -374,7 +379,7 @@ export function createInputTools(options: InputToolsOptions) {
     if (doubleClick) {
       // The first click may have put something else there.
       const { facts } = await lyingAt(tab, target.point, target.viewport, hold);
-      isHalf = needsConfirmation(clickOutOfBounds(facts, ''), call.request.confirmation?.category ?? null) !== null;
+      isHalf = notAllowed(call, tabId, clickOutOfBounds(facts, '')) !== null;
       if (!isHalf) await send(2);
     }
     const { hasMissed } = EXECUTOR_FIXED_FUNCTIONS;
