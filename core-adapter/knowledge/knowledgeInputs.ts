@@ -20,6 +20,7 @@ import {
   KNOWLEDGE_TEXT_TYPES,
 } from '../../core-contracts/knowledge/sources.ts';
 import type { Method } from '../../core-contracts/routes.ts';
+import { base64ByteLength, isBase64 } from '../../shared/base64.ts';
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import { byteLength } from '../../shared/reading/values.ts';
 
@@ -241,18 +242,20 @@ export function knowledgeTextRequest(input: unknown): BridgeRequest {
   return { method: 'POST', path: knowledgeRoutes.sources.path(), body };
 }
 
-const BASE64 = /^[A-Za-z0-9+/]+={0,2}$/;
-
 export function knowledgeFileBody(input: unknown): BridgeRequest {
   const keys = ['fileName', 'mediaType', 'contentBase64', 'title', 'idempotencyKey'];
   const given = only(input, keys, 'Knowledge file');
   const fileName = neededText(given['fileName'], 255, 'File name');
   check(!CONTROL.test(fileName), 'File name is invalid.');
   const { contentBase64 } = given;
-  check(matches(BASE64, contentBase64) && contentBase64.length % 4 === 0, 'File content is invalid.');
-  const padding = contentBase64.endsWith('==') ? 2 : contentBase64.endsWith('=') ? 1 : 0;
-  const size = Math.floor((contentBase64.length * 3) / 4) - padding;
-  check(size <= KNOWLEDGE_INLINE_MAX_BYTES, 'Files above 8 MiB go through the attachment upload.', SIZE_CODE, 413);
+  const isContent = typeof contentBase64 === 'string' && contentBase64 !== '' && isBase64(contentBase64);
+  check(isContent, 'File content is invalid.');
+  check(
+    base64ByteLength(contentBase64) <= KNOWLEDGE_INLINE_MAX_BYTES,
+    'Files above 8 MiB go through the attachment upload.',
+    SIZE_CODE,
+    413,
+  );
   return post(knowledgeRoutes.sources.path(), {
     fileName,
     contentBase64,

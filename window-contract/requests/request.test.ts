@@ -25,6 +25,8 @@ test('a request reaches its handler with arguments of its own kind, or not at al
   };
   const version = { artifactId: 'a', artifactVersionId: 'v' };
   const placed = { projectId: 'p', command: 'ls', cwd: '' };
+  // As much as Core takes.
+  const spoken = { mimeType: 'audio/webm', contentBase64: 'QUJD'.repeat(3_495_254), idempotencyKey: 'k' };
   const cases: [WindowChannel, sent: unknown[], given: object | false | undefined][] = [
     // Null means all conversations, which nobody may get by mistake.
     ['chat:cancel', [null, 'stop'], [null, 'stop']],
@@ -141,6 +143,7 @@ test('a request reaches its handler with arguments of its own kind, or not at al
       [{ ...version, artifactId: { toString: 1, valueOf: 1 } }],
       [{ success: false, error: 'artifactId_invalid' }],
     ],
+    ['speech:uploadRecording', [spoken], [spoken]],
     ['localTerminal:runCommand', [{ ...placed, command: 'echo ❤️' }], [{ ...placed, command: 'echo ❤️' }]],
     // To a shell each is a part of the folder's name: “cd” fails, and the rest runs elsewhere.
     ...['\u00a0', '\u2060', '\u3000', '\u{e0020}', '\ufe0f', '\u2800'].map((unseen): (typeof cases)[number] => [

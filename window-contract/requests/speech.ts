@@ -1,5 +1,6 @@
 /** Speaking a message, and hearing an answer. */
 import { ATTACHMENT_ID } from '../../core-contracts/factValues.ts';
+import { isBase64 } from '../../shared/base64.ts';
 import { exact, optional, type Read, where } from '../../shared/reading/read.ts';
 import { like, oneOf, text } from '../../shared/reading/values.ts';
 import { idOrNull } from './arguments.ts';
@@ -16,14 +17,13 @@ export type MicrophoneBeginResult =
 
 /** 10 MiB as base64. */
 const MAX_BASE64 = 13_981_016;
-const BASE64 = /^(?:[A-Za-z0-9+/]{4})*(?:[A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$/;
 const id = like(/^[A-Za-z0-9._:-]{1,512}$/);
 const attachmentId = like(ATTACHMENT_ID);
 const modelId = where(text(160, 3), id => /^[a-z0-9][a-z0-9._-]*\/[a-z0-9][a-z0-9._-]*(?::free)?$/.test(id));
 
 export const speechRecordingRequest = exact({
   mimeType: oneOf(['audio/webm', 'audio/ogg', 'audio/wav', 'audio/mpeg', 'audio/mp4']),
-  contentBase64: where(text(MAX_BASE64, 4), content => BASE64.test(content)),
+  contentBase64: where(text(MAX_BASE64, 4), isBase64),
   idempotencyKey: id,
 });
 export type VoiceRecording = Read<typeof speechRecordingRequest>;

@@ -72,11 +72,10 @@ export function registerRequests<Event>(
       if (row.guarded && !(await isAdmitted(event))) {
         return guard?.refused?.(channel as WindowChannel) ?? untrustedSenderResult();
       }
-      const args = row.readArguments(sent);
-      if (!args) return row.refusal ?? INVALID_ARGUMENTS;
       const work = followingLoss(async () => {
         try {
-          return await answer(event, ...args);
+          const args = row.readArguments(sent);
+          return args ? await answer(event, ...args) : (row.refusal ?? INVALID_ARGUMENTS);
         } catch (error) {
           if (row.rejects) throw error;
           return failureAnswer(error);
