@@ -94,13 +94,9 @@ function RoutineRow({ routine, onEdit, again }: RowProps) {
     if (Number.isNaN(date.getTime())) return at;
     return isExact ? date.toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' }) : whenOf(at, language);
   };
-  const when =
-    recurrence === 'custom_cron' && isInWords(schedule)
-      ? schedule.humanSummary
-      : listed(
-          [t[recurrence], day, timeOfDay ?? cronExpression].flatMap(part => part || []),
-          language,
-        );
+  const often = day ? t.everyWeekOn(day) : t[recurrence];
+  const ofCron = isInWords(schedule) ? schedule.humanSummary : listed([often, cronExpression ?? []].flat(), language);
+  const when = recurrence === 'custom_cron' ? ofCron : timeOfDay ? t.at(often, timeOfDay) : often;
   // Once Core tells of that run, its own words say so.
   const [startedAfter, setStartedAfter] = useState<string>();
   async function runNow() {

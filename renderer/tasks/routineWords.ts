@@ -13,6 +13,11 @@ export const routineWords = {
   cron: { zh: 'Cron 表达式', en: 'Cron expression' },
   every_day: { zh: '每天', en: 'Every day' },
   weekly: { zh: '每周', en: 'Every week' },
+  everyWeekOn: { zh: (day: string) => `每${day}`, en: (day: string) => `Every ${day}` },
+  at: {
+    zh: (often: string, time: string) => `${often} ${time}`,
+    en: (often: string, time: string) => `${often} at ${time}`,
+  },
   once: { zh: '一次', en: 'Once' },
   custom_cron: { zh: '自定义', en: 'By a cron expression' },
   runNow: { zh: '立即运行', en: 'Run now' },
