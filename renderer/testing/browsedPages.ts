@@ -1,6 +1,6 @@
 /** A run whose browser actions end in every way that there is. */
 import type { JsonRecord } from '../../shared/reading/read.ts';
-import { opening, reply, type Script, step } from '../../stand-ins/core/runs/script.ts';
+import { lead, liveFrame, opening, reply, type Script, step, tool } from '../../stand-ins/core/runs/script.ts';
 
 const SHOP = 'https://shop.example/cart';
 const GONE = { class: 'error_page', httpStatus: 404, suggestedAction: 'change_source' };
@@ -64,4 +64,56 @@ export const browsedPages: Script = function* (turn) {
     });
   }
   yield* reply(turn.chinese ? '还有一件事需要你来决定。' : 'One thing is left for you to decide.');
+};
+
+/** It books a crossing, and is still at it. */
+export const booking: Script = function* (turn) {
+  const say = (en: string, zh: string) => (turn.chinese ? zh : en);
+  const acts: readonly [tool: string, label: string][] = [
+    ['navigate', 'Opening the timetable'],
+    ['click', 'Choosing the 9:10 crossing'],
+    ['type', 'Filling in the name'],
+    ['snapshot', 'Looking at the page'],
+    ['type', 'Writing to the crew'],
+  ];
+  yield* opening(turn);
+  for (const path of ['ferries', 'bicycles']) {
+    const url = `https://island-ferry.example/${path}`;
+    yield* tool(turn, 'tool.web.read_public', {
+      title: `${say('Read a page', '读取网页')}: ${path}`,
+      started: { target: { kind: 'url', label: url } },
+      result: { web: { url, httpStatus: 200, bytes: 1_256, title: path, totalMs: 320 } },
+    });
+  }
+  yield* lead(turn, say('The first crossing has no room for bicycles.', '第一班船没有自行车的位置。'), acts.length);
+  for (const [at, [name, label]] of acts.entries()) {
+    const url = 'https://ferry.example.com/book';
+    const facts = { toolCallId: turn.id('agent_tool_call', at), publicTitle: label };
+    const browserAction = {
+      plane: 'in_app',
+      tool: `browser.${name}`,
+      kind: name,
+      tabRef: null,
+      url,
+      label,
+      seq: at + 1,
+    };
+    yield step(`tool.browser.${name}`, 'tool', 'started', facts);
+    if (at === acts.length - 1) {
+      const text = { en: label, zh: '正在给船员留言' };
+      yield liveFrame('statusLine', {
+        runId: turn.runId,
+        source: 'system',
+        code: 'running',
+        text,
+        fallbackText: label,
+      });
+      yield { pauseMs: 60_000 };
+    }
+    yield step(`tool.browser.${name}`, 'tool', 'completed', {
+      ...facts,
+      browserAction: { ...browserAction, outcome: 'done' },
+    });
+  }
+  yield* reply(say('It is booked.', '已经订好了。'));
 };

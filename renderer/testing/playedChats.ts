@@ -27,7 +27,7 @@ import type { Answer, Script, Steps } from '../../stand-ins/core/runs/script.ts'
 import { research, task } from '../../stand-ins/core/runs/taskScripts.ts';
 import { updateScript } from '../../stand-ins/core/runs/updateScript.ts';
 import type { Language } from '../state/settings.ts';
-import { browsedPages } from './browsedPages.ts';
+import { booking, browsedPages } from './browsedPages.ts';
 import type { FakeAnswers, FakeApi } from './fakeApi.ts';
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
@@ -43,6 +43,7 @@ const SCRIPTS: Readonly<Record<string, Script>> = {
   project,
   search,
   browsed: browsedPages,
+  booking,
   kernel,
   update: updateScript,
   memory,

@@ -7,6 +7,7 @@ import {
   taskGroupIdFor,
 } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 import type { Language } from '../../state/settings.ts';
+import { playedChats } from '../playedChats.ts';
 import type { Scene } from '../scenes.ts';
 import { browsersElsewhere } from './browserElsewhere.ts';
 
@@ -122,6 +123,15 @@ const held = (
     language => [group(language)],
   );
 
+function atWork(): Scene {
+  const { answers, ...scene } = held(() => ({ label: 'Writing to the crew' }));
+  return {
+    ...scene,
+    answers: language => ({ ...playedChats({ language, pace: 30 }), ...answers!(language) }),
+    steps: [{ wait: 500 }, { click: '.Composer-field' }, { type: '/booking' }, { press: 'Enter' }, { wait: 7_000 }],
+  };
+}
+
 /** A page in which a run waits for a yes. */
 export const askingPage = (runId: string, more: Partial<InAppBrowserTabState> = {}): Scene =>
   held(() => ({ state: 'confirm', label: 'Sending the booking', runId }), more);
@@ -146,6 +156,8 @@ export const browserScenes: Readonly<Record<string, Scene>> = {
   'browser-assistant': held(language => ({
     label: language === 'zh' ? '正在选择 9:10 的班次' : 'Choosing the 9:10 crossing',
   })),
+  /** Beside the chat whose answer does it. */
+  'browser-booking': atWork(),
   'browser-taken-over': held(() => ({ state: 'taken_over' })),
   'browser-your-turn': held(language => ({
     state: 'handoff',
