@@ -62,7 +62,8 @@ export function ResultCard({ artifact, icon: Icon, kind, facts = [], notes = [],
           {title}
         </button>
         <p role="status" data-told={told !== '' || undefined} data-trouble={state?.isTrouble || undefined}>
-          {told || plain}
+          {/* What it is, and that it is shown, is no news. */}
+          {told || <span aria-live="off">{plain}</span>}
           <Suspense>{parts.end}</Suspense>
         </p>
       </div>
