@@ -12,6 +12,8 @@ import {
   LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND,
 } from '../../core-contracts/browser/actionRecords.ts';
 import { own } from '../../shared/reading/read.ts';
+import type { WindowChannel } from '../../window-contract/channels.ts';
+import type { UpdateChannel } from '../../window-contract/requests/updates.ts';
 import { openDesktopAccount } from '../account/account.wiring.ts';
 import { contextKey } from '../account/session/contextKey.ts';
 import { createIdentityLifetime } from '../account/session/identityLifetime.ts';
@@ -63,7 +65,7 @@ import { openDesktopStores } from '../shared/stores/settingsStore.wiring.ts';
 import { placedViews } from '../shared/views/views.wiring.ts';
 import type { AppWindow } from '../shared/window/focusWindow.ts';
 import { createRendererEvents, type EventWindow } from '../shared/window/rendererEvents.ts';
-import { createServices, type Quit } from '../shared/window/services.ts';
+import { answering, createServices, type Quit } from '../shared/window/services.ts';
 import { openDesktopSpeech } from '../speech/speech.wiring.ts';
 import { openRunEvidence } from '../tasks/runEvidence.ts';
 import { openDesktopTasks } from '../tasks/tasks.wiring.ts';
@@ -426,7 +428,7 @@ export class IPCManager {
 
   /** In the order of their start. They end the other way round. */
   readonly #services = createServices<IpcMainInvokeEvent, HubWindow>(
-    {
+    answering<Exclude<WindowChannel, UpdateChannel>>()({
       account: this.#account,
       chat: this.#chat,
       files: this.#files,
@@ -484,7 +486,7 @@ export class IPCManager {
       securePreviews: this.#securePreviews,
       viewers: this.#viewers,
       surfacePopover: openSurfacePopover({ sendToRenderer: this.sendToRenderer }),
-    },
+    }),
     { gate: trustedIpcMain, log },
   );
 

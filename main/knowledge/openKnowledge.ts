@@ -8,7 +8,7 @@ import {
 import { knowledgeVeskHeaders } from '../../core-adapter/knowledge/veskScope.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import type { KnowledgeScope } from '../../window-contract/requests/knowledge.ts';
-import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
+import { type RequestHandlers, withoutEvent } from '../shared/window/requestRegistrar.ts';
 import { type AgentRequestsOptions, createVeskAreaHandler } from './agentRequests.ts';
 import { createCoreKnowledgeMemoryBridge, type MemoryBridgeOptions } from './memoryBridge.ts';
 
@@ -34,26 +34,28 @@ export const createCoreKnowledgeFoundationBridge =
     }
   };
 
-type Face = Readonly<Record<string, (...args: never[]) => unknown>>;
+type Bridge = ReturnType<typeof createCoreKnowledgeMemoryBridge>;
+type BridgeChannel = { [Area in keyof Bridge]: `${Area}:${keyof Bridge[Area] & string}` }[keyof Bridge];
 
-/** A channel for each method of a face. */
-const channels = (area: string, face: Face) =>
-  Object.fromEntries(
-    Object.entries(face).map(([name, method]) => [
-      `${area}:${name}`,
-      (_event: unknown, ...args: never[]) => method(...args),
-    ]),
-  );
+/** A channel for each method of the bridge. */
+const bridgeHandlers = (bridge: Bridge) =>
+  withoutEvent(
+    Object.fromEntries(
+      Object.entries(bridge).flatMap(([area, face]) =>
+        Object.entries(face).map(([name, method]) => [`${area}:${name}`, method]),
+      ),
+    ),
+  ) as Pick<RequestHandlers<unknown>, BridgeChannel>;
 
 export function openKnowledge(options: KnowledgeOptions) {
   const bridge = createCoreKnowledgeMemoryBridge(options);
   const foundation = createCoreKnowledgeFoundationBridge(options);
   const agents = createVeskAreaHandler(options);
-  const handlers: RequestHandlers<unknown> = {
-    ...Object.assign({}, ...Object.entries(bridge).map(([area, face]) => channels(area, face))),
+  const handlers = {
+    ...bridgeHandlers(bridge),
     'knowledgeFoundation:call': (_event, asked, scope) => foundation(asked, scope),
     'veskArea:scope': (_event, conversationId, veskId) => options.scopes.register(conversationId, veskId),
     'veskArea:request': (_event, asked) => agents(asked),
-  };
+  } satisfies RequestHandlers<unknown>;
   return { handlers };
 }

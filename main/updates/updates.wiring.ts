@@ -2,8 +2,10 @@
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { app } from 'electron';
+import type { UpdateChannel } from '../../window-contract/requests/updates.ts';
 import { CORE_GATEWAY_BASE_URL } from '../shared/core-requests/coreAddresses.ts';
 import { logger } from '../shared/platform/logger.ts';
+import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { createFullUpdates } from './fullUpdates.ts';
 import { createHotFiles } from './hotFiles.ts';
 import { createHotUpdateRuntime, type HotRuntimeOptions } from './hotUpdateRuntime.ts';
@@ -63,7 +65,9 @@ export function openUpdates(options: UpdatesOptions) {
 
   return {
     pages,
-    handlers: { ...pages.handlers, ...application.handlers },
+    handlers: { ...pages.handlers, ...application.handlers } satisfies Required<
+      Pick<RequestHandlers<unknown>, UpdateChannel>
+    >,
     start() {
       pages.start();
       application.wireAutoUpdater();

@@ -63,3 +63,6 @@ export const updateRequests = {
   /** Ends the application and starts the new one. False when there is none. */
   'update:apply': request<[], boolean>()(),
 };
+
+/** The shell answers them, all others the hub. */
+export type UpdateChannel = keyof typeof updateRequests;

@@ -1,4 +1,5 @@
 import type { Log } from '../../../shared/log.ts';
+import type { WindowChannel } from '../../../window-contract/channels.ts';
 import { type RequestGuard, type RequestHandlers, registerRequests, type TrustedRequests } from './requestRegistrar.ts';
 
 export interface Quit {
@@ -17,6 +18,19 @@ export interface Service<Event, Window> {
   /** The quit waits a moment for a promise. Called again, it does nothing more. */
   stop?(quit: Quit): unknown;
 }
+
+type Answered<Services> = {
+  [Name in keyof Services]: Services[Name] extends { readonly handlers: infer Handlers } ? keyof Handlers : never;
+}[keyof Services];
+type Complete<Asked, Services> = [Exclude<Asked, Answered<Services>>] extends [never]
+  ? unknown
+  : { unanswered: Exclude<Asked, Answered<Services>> };
+
+/** Lets services pass that answer all of these requests. Else the compiler misses `unanswered`, and names them there. */
+export const answering =
+  <Asked extends WindowChannel>() =>
+  <Services extends object>(services: Services & Complete<Asked, Services>): Services =>
+    services;
 
 export interface ServicesOptions<Event> {
   gate: TrustedRequests<Event>;
