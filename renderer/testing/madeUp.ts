@@ -2,17 +2,10 @@
 import { readVeskBrellProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
 import type { SignedIn } from '../../window-contract/requests/account.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
-import type { RendererSettings } from '../../window-contract/requests/settings.ts';
+import { DEFAULT_SETTINGS } from '../../window-contract/requests/settings.ts';
 import type { AppState } from '../../window-contract/requests/window.ts';
 
-export const madeUpSettings: RendererSettings = {
-  theme: 'system',
-  autoLaunch: false,
-  minimizeToTray: false,
-  notificationsEnabled: true,
-  language: 'en',
-  showMenuBarIcon: false,
-};
+export const madeUpSettings = DEFAULT_SETTINGS;
 
 export const madeUpState = (signedIn: boolean, settings = madeUpSettings): AppState => {
   const summary = { label: '', detail: '' };
