@@ -110,6 +110,13 @@ test('they go on behind another chat, a lost line keeps them, and a service with
   assert.equal(asked.at(-1), 'third');
 });
 
+test('what an answer has begun is found at its end, though nobody told of it', async () => {
+  const { clock, words, emit } = opened();
+  emit('chat:terminal', { sessionId: 'c', runId: 'run-1' } as never);
+  await clock.advance(1_000);
+  assert.deepEqual(words(), ['Compare the trains', 'Look at the weather']);
+});
+
 test('what goes on beside chats that nobody has opened is found, and each chat is asked about once', async () => {
   const { subtasks, words, asked } = opened();
   await subtasks.lookAround(['quiet', 'c', 'c']);

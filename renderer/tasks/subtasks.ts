@@ -200,6 +200,8 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
   }
 
   api.on('chat:backgroundTasks', ({ sessionId }) => lookAfter(sessionId, SOON_MS));
+  // That is told only once: what was begun while the line was away is known by the end of the answer.
+  api.on('chat:terminal', ({ sessionId }) => lookAfter(sessionId, SOON_MS));
 
   return {
     get: store.get,
