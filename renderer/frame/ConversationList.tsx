@@ -1,6 +1,7 @@
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useRef, useState } from 'react';
 import { ChatProblem } from '../chat/ChatProblem.tsx';
 import { pinChat, removeChat, renameChat } from '../chat/chatDeeds.ts';
+import { useAim } from '../chat/useAim.ts';
 import { api, ask } from '../state/bridge.ts';
 import type { Conversation } from '../state/conversations.ts';
 import { useStore } from '../state/createStore.ts';
@@ -30,8 +31,21 @@ function useGroupName() {
   };
 }
 
+/** A chat that gets an answer rises to the top, but not while somebody is about to press a row. */
+function useSteady(list: readonly Conversation[], place: RefObject<HTMLElement | null>): readonly Conversation[] {
+  const aim = useAim(place);
+  const held = useRef(list);
+  if (!aim) held.current = list;
+  if (held.current === list) return list;
+  const now = new Map(list.map(one => [one.id, one]));
+  return held.current.flatMap(({ id, updatedAt }) => {
+    const one = now.get(id);
+    return one ? [{ ...one, updatedAt }] : [];
+  });
+}
+
 /** `list` is what the search left, in the order of the days. */
-export function ConversationList({ list, isSearch }: { list: readonly Conversation[]; isSearch: boolean }) {
+export function ConversationList({ list: found, isSearch }: { list: readonly Conversation[]; isSearch: boolean }) {
   const t = useWords(frameWords);
   const titleOf = useTitleOf();
   const groupName = useGroupName();
@@ -44,6 +58,7 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
   const [lastFocused, setLastFocused] = useState<string | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const place = useRef<HTMLDivElement>(null);
+  const list = useSteady(found, place);
 
   function markOf({ id, unread }: Conversation): RowMark | null {
     if (waiting.some(({ chat }) => chat === id)) return 'turn';

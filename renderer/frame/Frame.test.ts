@@ -228,6 +228,41 @@ test('whoever begins to type means the message, unless they were at the pane', a
   await page.close();
 });
 
+test('a chat that gets an answer rises in the list, but not while somebody is about to press a row', async () => {
+  const page = await pages.open({ scene: 'frame', width: 1280 });
+  await appears(page, row('c2'));
+  const order = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>('[data-conversation]')]
+        .slice(0, 4)
+        .map(one => one.dataset['conversation']),
+    );
+  const before = await order();
+  const last = before.at(-1)!;
+  const place = await page.evaluate(wanted => {
+    const { x, y } = document.querySelector(wanted)!.getBoundingClientRect();
+    return { x: x + 20, y: y + 10 };
+  }, row(last));
+  const move = (to: { x: number; y: number }) =>
+    page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', ...to });
+  await move(place);
+  await page.emit('conversation:metadata', {
+    session: { id: last, label: 'Answered', titleSource: 'user', updatedAt: Date.now() } as never,
+  });
+  await page.waitForText('Answered');
+  assert.deepEqual(await order(), before);
+  await move({ x: 700, y: 300 });
+  await page.waitFor(
+    (id, old) =>
+      [...document.querySelectorAll<HTMLElement>('[data-conversation]')].findIndex(
+        one => one.dataset['conversation'] === id,
+      ) < old,
+    last,
+    before.length - 1,
+  );
+  await page.close();
+});
+
 test('every region is reached by a key, and what waits by another, without deciding it', async () => {
   const page = await pages.open({ scene: 'dock', width: 1280 });
   await page.waitForText('Change build.json?');
