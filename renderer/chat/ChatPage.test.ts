@@ -77,6 +77,13 @@ test('an answer is followed while it grows, and stands still for who reads furth
 
   await page.click('.Transcript-toEnd button');
   await page.waitFor(() => document.querySelector('.Transcript-toEnd') === null);
+  const placeOfStop = () =>
+    page.evaluate(() => JSON.stringify(document.querySelector('.Composer-stop')!.getBoundingClientRect()));
+  const before = await placeOfStop();
+  const waitingUser = { reason: 'user_action', since: new Date().toISOString(), localizedDetail: null };
+  await page.emit('chat:turnLive', { sessionId: 'c0', runId: 'played-1', waitingUser } as never);
+  await page.waitFor(() => /answer/.test(document.querySelector('textarea')!.placeholder));
+  assert.equal(await placeOfStop(), before, 'also when it asks something');
   const written = await page.text();
   await page.press('Escape');
   await page.waitForText('Stopped');

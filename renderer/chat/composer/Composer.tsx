@@ -125,18 +125,8 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
               {isWaiting && (canSend ? (attached.stops ?? attached.waits) : t.waitToSend)}
             </span>
             <VoiceButton chat={chatId} onEnd={endVoice} />
-            {canStop || state === 'asked' ? (
-              <IconButton
-                className="Composer-stop"
-                icon={StopIcon}
-                label={isStopping ? t.stopping : t.stop}
-                shortcut="Escape"
-                side="top"
-                aria-disabled={isStopping || undefined}
-                onClick={stop}
-              />
-            ) : null}
-            {!canStop && (
+            {/* An answer to a question comes beside what stops it, which stays where it is. */}
+            {!canStop && (state !== 'asked' || !isEmpty) && (
               <Button
                 className="Composer-send"
                 kind="primary"
@@ -148,6 +138,17 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
                 <ArrowUpIcon />
               </Button>
             )}
+            {canStop || state === 'asked' ? (
+              <IconButton
+                className="Composer-stop"
+                icon={StopIcon}
+                label={isStopping ? t.stopping : t.stop}
+                shortcut="Escape"
+                side="top"
+                aria-disabled={isStopping || undefined}
+                onClick={stop}
+              />
+            ) : null}
           </div>
         </div>
         <Notes chatId={chatId} />
