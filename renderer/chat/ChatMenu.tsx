@@ -10,6 +10,10 @@ import { useText, useWords } from '../words/useWords.ts';
 import { pinChat, removeChat } from './chatDeeds.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
+/** In this order, whoever offers them first. */
+const USES = ['permission-mode', 'tools', 'related'];
+const placeOf = ({ id }: ChatAction) => USES.indexOf(id);
+
 export interface ChatMenuProps {
   chat: string;
   /** Null while Core has not told of it. */
@@ -35,7 +39,12 @@ export function ChatMenu({ chat, conversation, onRename }: ChatMenuProps) {
         {say(words)}
       </MenuItem>
     );
-  const [uses, becomes, devices, others] = [of('uses'), of('becomes'), of('devices'), of(undefined)];
+  const [uses, becomes, devices, others] = [
+    of('uses').toSorted((a, b) => placeOf(a) - placeOf(b)),
+    of('becomes'),
+    of('devices'),
+    of(undefined),
+  ];
   if (!conversation && actions.length === 0) return null;
   return (
     <Menu align="end" isSteady trigger={<IconButton icon={MoreIcon} label={t.chatMenu} />}>

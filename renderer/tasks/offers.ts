@@ -62,20 +62,20 @@ export const offers: Offers = {
       watch: remoteThread.subscribe,
     },
     {
-      id: 'browser-companion',
-      group: 'devices',
-      words: phoneWords.toCompanion,
-      run: chat => void sendToCompanion(chat),
-      isThere: () => companions.get().list.length > 0,
-      watch: companions.subscribe,
-    },
-    {
       id: 'hand-over',
       group: 'devices',
       words: routineWords.handOver,
       run: chat => void handOver(chat),
       isThere: () => handovers.get().isThere,
       watch: handovers.subscribe,
+    },
+    {
+      id: 'browser-companion',
+      group: 'devices',
+      words: phoneWords.toCompanion,
+      run: chat => void sendToCompanion(chat),
+      isThere: () => companions.get().list.length > 0,
+      watch: companions.subscribe,
     },
   ],
 };

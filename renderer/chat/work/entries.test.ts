@@ -12,7 +12,7 @@ import { unregisteredIn } from '../details/provenance.ts';
 import { sourcesOf } from '../details/sources.ts';
 import { createChats } from '../state/chats.ts';
 import { chatWords } from '../state/chatWords.ts';
-import { type Speech, type WorkEntry, workEntry } from '../state/lines.ts';
+import { type Line, type Speech, type WorkEntry, workEntry } from '../state/lines.ts';
 import { mayHaveWork, workEntries } from './entries.ts';
 import { answerWithSteps, stepCounts } from './stepsText.ts';
 import { stretchLine, workItems } from './stretches.ts';
@@ -170,6 +170,11 @@ test('neighbouring steps of one kind are one line, and what was allowed, refused
     [live('Working').title, live('Working').about, live('Writing to the crew').about],
     ['Using the browser', 'ferry.example · Writing to the crew', 'ferry.example'],
   );
+  // Core's English words are a quote in a window of another language.
+  const { view } = growing.inside.at(-1)!;
+  const foreign = { ...growing.inside.at(-1)!, view: { ...view, title: '填写', quote: 'Writing to the crew' } as Line };
+  const { quote, about } = stretchLine({ ...growing, inside: [growing.inside[0]!, foreign] }, speech, 'Working');
+  assert.deepEqual([quote, about], ['Writing to the crew', 'ferry.example']);
 });
 
 test('a run of the agent kernel shows what its records tell', async () => {

@@ -99,11 +99,13 @@ export function stretchLine({ inside }: Stretch, speech: Speech, now?: string): 
     }
     default: {
       const isGoingOn = now !== undefined;
-      const { title, quote = title } = lineOf(newest);
+      const { title, quote } = lineOf(newest);
+      const isAct = isGoingOn && (quote ?? title) !== now;
       return {
         icon: kind,
         title: kind === 'browser' ? (isGoingOn ? t.usingBrowser : t.usedBrowser) : t.usedDesktop,
-        about: joined(where, isGoingOn && quote !== now && quote),
+        quote: isAct ? quote : undefined,
+        about: joined(where, isAct && !quote && title),
         end: joined(t.countSteps(count), !isGoingOn && time),
       };
     }
