@@ -52,8 +52,8 @@ export function withPayload<Type extends string, Payload>(
   return { eventId, seq, conversationId, runId, messageId, type, createdAt, payload };
 }
 
-export interface ObservationRules<Payload> extends Partial<EnvelopeRules> {
-  stepIds: readonly string[];
+export interface ObservationRules<Payload, StepId extends string> extends Partial<EnvelopeRules> {
+  stepIds: readonly StepId[];
   /** One phase and the statuses that the step may report; left out where the payload's reader checks them. */
   phase?: string;
   statuses?: readonly string[];
@@ -62,12 +62,16 @@ export interface ObservationRules<Payload> extends Partial<EnvelopeRules> {
   result: 'same' | 'rebuilt';
 }
 
-export type ObservationReader<Payload> = ((input: unknown) => ProgressStepEvent<Payload> | null) & {
-  readonly stepIds: readonly string[];
+export type ObservationReader<Payload, StepId extends string> = ((
+  input: unknown,
+) => ProgressStepEvent<Payload> | null) & {
+  readonly stepIds: readonly StepId[];
 };
 
 /** A reader of one family of steps. Most events are offered to many of these: refusing costs one look at the step id. */
-export function observation<Payload>(rules: ObservationRules<Payload>): ObservationReader<Payload> {
+export function observation<Payload, const StepId extends string>(
+  rules: ObservationRules<Payload, StepId>,
+): ObservationReader<Payload, StepId> {
   const { stepIds, phase, statuses, payload: read, result, keys = 'exact' } = rules;
   const known = new Set<unknown>(stepIds);
   const envelope: EnvelopeRules = { keys, ...(rules.id && { id: rules.id }), ...(rules.time && { time: rules.time }) };

@@ -115,55 +115,61 @@ const previewService: Rebuild = payload => {
   return kept && { ...kept, ...truthfulProgressBase(payload, 'tool'), status: 'completed' };
 };
 
-const STEPS = new Map<unknown, Rebuild>([
-  [
-    ASSISTANT_RUN_PROGRESS_STALLED_STEP_ID,
-    rebuilt('run_progress_stalled', readAssistantRunProgressStalledPayload, 'waiting'),
-  ],
-  [
-    ASSISTANT_RUN_RECOVERY_LINKED_STEP_ID,
-    rebuilt('recovery_linked', readAssistantRunRecoveryLinkedPayload, 'completed'),
-  ],
-  [
-    ASSISTANT_RUN_WAITING_USER_STEP_ID,
-    rebuilt('run_waiting_user', readAssistantRunWaitingUserPayload, 'waiting', waitingPhase),
-  ],
-  [
-    ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID,
-    rebuilt('run_waiting_user_cleared', readAssistantRunWaitingUserClearedPayload, 'completed', waitingPhase),
-  ],
-  [
-    ASSISTANT_RUN_CLOUD_PARSE_CONSENT_REQUIRED_STEP_ID,
-    rebuilt(
-      'attachment_cloud_parse_consent_required',
-      readAssistantRunCloudParseConsentRequired,
-      'waiting',
-      () => 'tool',
-    ),
-  ],
-  [
-    ASSISTANT_RUN_MODEL_SUBSTITUTED_STEP_ID,
-    rebuilt('run_model_substituted', readAssistantRunModelSubstitutedPayload, undefined, (_, { phase }) =>
-      phase === 'provider' ? phase : 'agent',
-    ),
-  ],
-  [
-    ASSISTANT_RUN_MODEL_CALL_RETRIED_STEP_ID,
-    rebuilt('model_call_retried', readAssistantRunModelCallRetriedPayload, 'completed'),
-  ],
-  [ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_STEP_ID, control],
+const STEPS = {
+  [ASSISTANT_RUN_PROGRESS_STALLED_STEP_ID]: rebuilt(
+    'run_progress_stalled',
+    readAssistantRunProgressStalledPayload,
+    'waiting',
+  ),
+  [ASSISTANT_RUN_RECOVERY_LINKED_STEP_ID]: rebuilt(
+    'recovery_linked',
+    readAssistantRunRecoveryLinkedPayload,
+    'completed',
+  ),
+  [ASSISTANT_RUN_WAITING_USER_STEP_ID]: rebuilt(
+    'run_waiting_user',
+    readAssistantRunWaitingUserPayload,
+    'waiting',
+    waitingPhase,
+  ),
+  [ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID]: rebuilt(
+    'run_waiting_user_cleared',
+    readAssistantRunWaitingUserClearedPayload,
+    'completed',
+    waitingPhase,
+  ),
+  [ASSISTANT_RUN_CLOUD_PARSE_CONSENT_REQUIRED_STEP_ID]: rebuilt(
+    'attachment_cloud_parse_consent_required',
+    readAssistantRunCloudParseConsentRequired,
+    'waiting',
+    () => 'tool',
+  ),
+  [ASSISTANT_RUN_MODEL_SUBSTITUTED_STEP_ID]: rebuilt(
+    'run_model_substituted',
+    readAssistantRunModelSubstitutedPayload,
+    undefined,
+    (_, { phase }) => (phase === 'provider' ? phase : 'agent'),
+  ),
+  [ASSISTANT_RUN_MODEL_CALL_RETRIED_STEP_ID]: rebuilt(
+    'model_call_retried',
+    readAssistantRunModelCallRetriedPayload,
+    'completed',
+  ),
+  [ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_STEP_ID]: control,
+  [ASSISTANT_RUN_PREVIEW_SERVICE_PROPOSED_STEP_ID]: previewService,
+  [ASSISTANT_RUN_PREVIEW_SERVICE_NOT_NEEDED_STEP_ID]: previewService,
+};
+const rebuilds = new Map<unknown, Rebuild>([
+  ...Object.entries(STEPS),
   ...ASSISTANT_RUN_AT2_STEP_IDS.map((stepId): [string, Rebuild] => [stepId, attachmentTask]),
-  [ASSISTANT_RUN_PREVIEW_SERVICE_PROPOSED_STEP_ID, previewService],
-  [ASSISTANT_RUN_PREVIEW_SERVICE_NOT_NEEDED_STEP_ID, previewService],
 ]);
 
-/** The steps that this module reads: such an event that does not read is ignored, and never costs the run. */
-export const TRUTHFUL_PROGRESS_STEP_IDS = new Set([...STEPS.keys()] as string[]);
-
-export const parseAssistantRunTruthfulProgressEvent = observation<JsonRecord>({
-  stepIds: [...TRUTHFUL_PROGRESS_STEP_IDS],
+/** Such an event that does not read is ignored, and never costs the run. */
+export const parseAssistantRunTruthfulProgressEvent = observation({
+  stepIds: [...(Object.keys(STEPS) as (keyof typeof STEPS)[]), ...ASSISTANT_RUN_AT2_STEP_IDS],
   keys: 'open',
   time: fullTime,
-  payload: payload => (isRecord(payload) && STEPS.get(payload.stepId)?.(payload)) || undefined,
+  payload: (payload): JsonRecord | undefined =>
+    (isRecord(payload) && rebuilds.get(payload.stepId)?.(payload)) || undefined,
   result: 'rebuilt',
 });

@@ -8,11 +8,11 @@ import { parseAssistantRunContextStepEvent } from './runProgressFacts.ts';
 export { parseAssistantRunContextStepEvent };
 
 /** Whether the event is such a step, sound or not. */
-export const looksLikeAssistantRunContextStep = (input: unknown): boolean =>
-  isRecord(input) &&
-  input.type === PROGRESS_STEP_EVENT &&
-  isRecord(input.payload) &&
-  parseAssistantRunContextStepEvent.stepIds.includes(own(input.payload, 'stepId') as string);
+export function looksLikeAssistantRunContextStep(input: unknown): boolean {
+  if (!isRecord(input) || input.type !== PROGRESS_STEP_EVENT || !isRecord(input.payload)) return false;
+  const stepId = own(input.payload, 'stepId');
+  return parseAssistantRunContextStepEvent.stepIds.some(one => one === stepId);
+}
 
 export interface AssistantRunContext {
   readonly runId: string;

@@ -255,12 +255,13 @@ export function readRunProvenanceSnapshotList(value: unknown): ContentProvenance
 }
 
 /** The step that registers provenance, exactly as it came. */
-export const parseAssistantRunContentProvenanceEvent = observation<JsonRecord>({
+export const parseAssistantRunContentProvenanceEvent = observation({
   stepIds: [CONTENT_PROVENANCE_STEP_ID],
   keys: 'open',
   id: identifier,
   time: fullTime,
-  payload: value => (readContentProvenanceFactPayload(value) ? (value as JsonRecord) : undefined),
+  payload: (value): JsonRecord | undefined =>
+    readContentProvenanceFactPayload(value) ? (value as JsonRecord) : undefined,
   result: 'same',
 });
 

@@ -10,6 +10,7 @@ import {
   ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID,
 } from '../../../core-contracts/assistant-run/additiveRoutes.ts';
 import { PROGRESS_STEP_EVENT } from '../../../core-contracts/assistant-run/envelope.ts';
+import type * as stepIds from '../../../core-contracts/conversation-facts/stepIds.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { parseAssistantRunGroundingEvent } from '../../conversation-facts/context/grounding.ts';
 import { parseAssistantRunMemoryProposalEvent } from '../../conversation-facts/context/memoryProposals.ts';
@@ -63,17 +64,20 @@ import { parseAssistantRunUiComponentEvent } from '../../ui-components/component
 
 type Read = (event: unknown) => AssistantRunEvent | null;
 
-interface EventReader {
+interface EventReader<StepId extends string = never> {
   read: Read;
   /** The steps that it reads, or the type of event where it reads no steps. */
-  of: readonly string[] | string;
+  of: readonly StepId[] | string;
 }
 
-const steps = (read: Read & { readonly stepIds: readonly string[] }): EventReader => ({ read, of: read.stepIds });
-const step = (stepId: string, read: Read): EventReader => ({ read, of: [stepId] });
+const steps = <StepId extends string>(read: Read & { readonly stepIds: readonly StepId[] }): EventReader<StepId> => ({
+  read,
+  of: read.stepIds,
+});
+const step = <StepId extends string>(stepId: StepId, read: Read): EventReader<StepId> => ({ read, of: [stepId] });
 const decision = (read: Read): EventReader => ({ read, of: ROUTE_DECISION_EVENT });
 
-const EVENT_READERS: readonly EventReader[] = [
+const EVENT_READERS = [
   { read: parseAssistantRunCommentaryEvent, of: ASSISTANT_RUN_COMMENTARY_EVENT_TYPE },
   steps(parseAssistantRunTruthfulProgressEvent),
   { read: parseAssistantUserInterjectionEvent, of: ASSISTANT_USER_INTERJECTION_EVENT_TYPE },
@@ -108,6 +112,11 @@ const EVENT_READERS: readonly EventReader[] = [
   steps(parseAssistantRunChatToolEvent),
   steps(parseAssistantRunIncidentEvent),
 ];
+
+type ReadStepId = Extract<(typeof EVENT_READERS)[number]['of'], readonly unknown[]>[number];
+type Unread = Exclude<(typeof stepIds)[keyof typeof stepIds], ReadStepId>;
+/** The compiler names here the steps that nobody reads: they would vanish without a word. */
+true satisfies [Unread] extends [never] ? true : Unread;
 
 const byStepId = new Map<unknown, Read[]>();
 const byType = new Map<unknown, Read[]>();
