@@ -19,7 +19,7 @@ export function wordsIn<const W extends Words>(words: W, language: Language): Sp
 
 export const useLanguage = (): Language => useStore(settings, held => held.language);
 
-/** `const t = useWords(sidebarWords)`, then `t.newChat` or `t.deleted(3)`. */
+/** `const t = useWords(frameWords)`, then `t.newChat` or `t.notDeleted(title)`. */
 export const useWords = <const W extends Words>(words: W): Spoken<W> => wordsIn(words, useLanguage());
 
 /** A text that is shown elsewhere than where it was made, so that it follows the language: `frameWords.newChat` is one. */
