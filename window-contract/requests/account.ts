@@ -31,7 +31,7 @@ import {
   type RegisterCredentials,
   registerCredentialsInput,
 } from './credentialInputs.ts';
-import { event, type PlainGroup } from './group.ts';
+import { event, type PlainGroup, shaped } from './group.ts';
 import { type IpcAnswer, refusal, refusedWith, rejectingRequest, request, unread } from './request.ts';
 
 export type SignedInUser = UserRecord;
@@ -208,14 +208,14 @@ const textOr = (value: unknown, otherwise: string) => (typeof value === 'string'
 /** The one plain object that an account is registered with. */
 export function registerPayload(input: unknown): Registration {
   const { email, password, name, emailCode, inviteCode } = isRecord(input) ? input : {};
-  const code = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-  return {
+  const code = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined;
+  return shaped({
     email: textOr(email, ''),
     password: textOr(password, ''),
-    ...(typeof name === 'string' && { name }),
-    ...(code(emailCode) && { emailCode: code(emailCode) }),
-    ...(code(inviteCode) && { inviteCode: code(inviteCode) }),
-  };
+    name: typeof name === 'string' ? name : undefined,
+    emailCode: code(emailCode),
+    inviteCode: code(inviteCode),
+  });
 }
 
 export const authGroup = (plain: PlainGroup<'auth', typeof accountRequests>) => ({

@@ -13,7 +13,17 @@ import {
   readGroupOperation,
 } from '../browser/inAppBrowserContracts.ts';
 import { boundsOrNull, flag } from './arguments.ts';
-import { type Bounds, boundsOf, choiceOf, event, NOTHING, type PlainGroup, textOf } from './group.ts';
+import {
+  type Bounds,
+  boundsOf,
+  choiceOf,
+  event,
+  NOTHING,
+  type PlainGroup,
+  shaped,
+  textIfGiven,
+  textOf,
+} from './group.ts';
 import { guardedRequest, plainRequest, refusedWith, request } from './request.ts';
 
 const id = text(300, 0);
@@ -83,10 +93,7 @@ type Plain = PlainGroup<'inAppBrowser', typeof browserRequests, typeof browserEv
 export const browserGroup = (plain: Plain): Plain => ({
   ...plain,
   openTab: (input = {}) =>
-    plain.openTab({
-      ...(typeof input.url === 'string' && { url: cut(input.url, ADDRESS) }),
-      background: input.background === true,
-    }),
+    plain.openTab(shaped({ url: textIfGiven(input.url, ADDRESS), background: input.background === true })),
   closeTab: tabId => plain.closeTab(textOf(tabId, ID)),
   activateTab: tabId => plain.activateTab(textOf(tabId, ID)),
   moveTab: (tabId, toIndex) => plain.moveTab(textOf(tabId, ID), Math.trunc(toIndex)),
@@ -100,18 +107,22 @@ export const browserGroup = (plain: Plain): Plain => ({
   group: (groupId, operation) => plain.group(textOf(groupId, GROUP_ID), operation),
   removeFromGroup: tabId => plain.removeFromGroup(textOf(tabId, ID)),
   noteConversation: ({ conversationId, title, deleted } = NOTHING) =>
-    plain.noteConversation({
-      conversationId: textOf(conversationId, CONVERSATION_ID),
-      ...(typeof title === 'string' && { title: cut(title, TITLE) }),
-      deleted: deleted === true,
-    }),
+    plain.noteConversation(
+      shaped({
+        conversationId: textOf(conversationId, CONVERSATION_ID),
+        title: textIfGiven(title, TITLE),
+        deleted: deleted === true,
+      }),
+    ),
   handoff: (of = NOTHING) =>
     plain.handoff('groupId' in of ? { groupId: textOf(of.groupId, GROUP_ID) } : { tabId: textOf(of.tabId, ID) }),
   setSettings: patch => plain.setSettings(readBrowserSettings(patch)),
   control: ({ action, tabId, conversationId } = NOTHING) =>
-    plain.control({
-      action: cut(String(action), 20) as typeof action,
-      ...(typeof tabId === 'string' && { tabId: cut(tabId, ID) }),
-      ...(typeof conversationId === 'string' && { conversationId: cut(conversationId, CONVERSATION_ID) }),
-    }),
+    plain.control(
+      shaped({
+        action: cut(String(action), 20) as typeof action,
+        tabId: textIfGiven(tabId, ID),
+        conversationId: textIfGiven(conversationId, CONVERSATION_ID),
+      }),
+    ),
 });

@@ -39,6 +39,17 @@ export const NOTHING = {} as never;
 /** Any value as text; a missing one is the empty text. */
 export const textOf = (value: unknown, max = Number.POSITIVE_INFINITY): string =>
   value === undefined || value === null ? '' : cut(String(value), max);
+/** Text only where there is some to begin with. */
+export const textIfGiven = (value: unknown, max: number): string | undefined =>
+  typeof value === 'string' ? cut(value, max) : undefined;
+type Members<Shape> = {
+  [Name in keyof Required<Shape>]: Record<never, never> extends Pick<Shape, Name>
+    ? Shape[Name] | undefined
+    : Shape[Name];
+};
+/** A record whose members all have to be named, so that a new one isn't left behind here. Those without a value go. */
+export const shaped = <Shape extends object>(members: Members<NoInfer<Shape>>): Shape =>
+  Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as Shape;
 /** One of a closed set; anything else is the fallback. */
 export const choiceOf = <const T extends string>(value: unknown, choices: readonly T[], fallback: NoInfer<T>): T =>
   choices.find(choice => choice === value) ?? fallback;

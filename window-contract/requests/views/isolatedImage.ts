@@ -1,6 +1,6 @@
 /** Pictures are decoded in a view of their own, never in the window's page. */
 import { isRecord } from '../../../shared/reading/read.ts';
-import { cut, object } from '../../../shared/reading/values.ts';
+import { object } from '../../../shared/reading/values.ts';
 import {
   type AttachedImage,
   attachedImage,
@@ -11,7 +11,7 @@ import {
   type IsolatedImageZoomRequest,
 } from '../../viewers/isolatedImage.ts';
 import { boundsOrNull, flag, idOrNull, recordOrNone } from '../arguments.ts';
-import { boundsOf, choiceOf, event, type PlainGroup, textOf } from '../group.ts';
+import { boundsOf, choiceOf, event, type PlainGroup, shaped, textIfGiven, textOf } from '../group.ts';
 import { guardedRequest, request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
 
@@ -50,13 +50,13 @@ export const isolatedImageGroup = (plain: Plain) => ({
   ...plain,
   open(asked: IsolatedImageOpenRequest, bounds?: ViewBounds | null) {
     const { viewId, source, title, brokenText } = isRecord(asked) ? asked : ({} as Partial<IsolatedImageOpenRequest>);
-    const plainRequest = {
+    const plainRequest = shaped<IsolatedImageOpenRequest>({
       viewId: textOf(viewId),
-      source: source ?? null,
-      ...(typeof title === 'string' && { title: cut(title, 200) }),
-      ...(typeof brokenText === 'string' && { brokenText: cut(brokenText, 300) }),
-    };
-    return plain.open(plainRequest as IsolatedImageOpenRequest, boundsOf(bounds));
+      source: source ?? (null as never),
+      title: textIfGiven(title, 200),
+      brokenText: textIfGiven(brokenText, 300),
+    });
+    return plain.open(plainRequest, boundsOf(bounds));
   },
   zoom: (asked: IsolatedImageZoomRequest) => plain.zoom(choiceOf(asked, ['fit', 'in', 'out', 'actual'], 'fit')),
 });

@@ -1,9 +1,8 @@
 /** Sound and films are decoded in a view of their own, never in the window's page. */
 import { isRecord } from '../../../shared/reading/read.ts';
-import { cut } from '../../../shared/reading/values.ts';
 import type { IsolatedMediaOpenRequest, IsolatedMediaViewState } from '../../viewers/isolatedMedia.ts';
 import { boundsOrNull, flag, recordOrNone } from '../arguments.ts';
-import { boundsOf, event, type PlainGroup, textOf } from '../group.ts';
+import { boundsOf, event, type PlainGroup, shaped, textIfGiven, textOf } from '../group.ts';
 import { guardedRequest, request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
 
@@ -32,8 +31,11 @@ export const isolatedMediaGroup = (plain: Plain) => ({
   ...plain,
   open(asked: IsolatedMediaOpenRequest, bounds?: ViewBounds | null) {
     const { viewId, source, title } = isRecord(asked) ? asked : ({} as Partial<IsolatedMediaOpenRequest>);
-    const named = { viewId: textOf(viewId), source: source ?? null };
-    const plainRequest = { ...named, ...(typeof title === 'string' && { title: cut(title, 200) }) };
-    return plain.open(plainRequest as IsolatedMediaOpenRequest, boundsOf(bounds));
+    const plainRequest = shaped<IsolatedMediaOpenRequest>({
+      viewId: textOf(viewId),
+      source: source ?? (null as never),
+      title: textIfGiven(title, 200),
+    });
+    return plain.open(plainRequest, boundsOf(bounds));
   },
 });
