@@ -134,7 +134,7 @@ export const chatWords = {
     en: (count: number) => `${count} file${count === 1 ? '' : 's'}`,
   },
   countFailed: { zh: (count: number) => `${count} 个失败`, en: (count: number) => `${count} failed` },
-  noSteps: { zh: '直接回答，没有其他步骤。', en: 'Answered directly, with no other steps.' },
+  noSteps: { zh: '没有其他步骤。', en: 'There were no other steps.' },
 
   // How it ended.
   stopped: { zh: '已停止', en: 'Stopped' },
