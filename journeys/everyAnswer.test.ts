@@ -8,6 +8,11 @@ import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const ANSWERS = ['tools', 'document', 'picture', 'sound', 'components table', 'research', 'connector', 'failure'];
 
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAIAAAD91JpzAAAAFklEQVR4nGNk+M/AwMDAxAADDAwMDAAAD/4BA/uQNqUAAAAASUVORK5CYII=',
+  'base64',
+);
+
 /** All that a conversation says, from its end to its beginning: only what is near the place in sight is drawn. */
 async function readThrough(page: Page): Promise<string> {
   const seen = new Set<string>();
@@ -41,7 +46,7 @@ test('one conversation takes every kind of file and answer, and says the same af
   const folder = join(desk.folder, 'mine');
   mkdirSync(folder);
   const files = ['Plan.pdf', 'Costs.csv', 'notes.md', 'Letter.docx', 'Kitchen.png'].map(name => join(folder, name));
-  for (const file of files) writeFileSync(file, `What stands in ${file}`);
+  for (const file of files) writeFileSync(file, file.endsWith('.png') ? PICTURE : `What stands in ${file}`);
   const replies: string[] = [];
   {
     await using application = await desk.start();
