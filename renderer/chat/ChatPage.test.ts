@@ -340,6 +340,12 @@ test('what an answer offers stays under the pointer when the files that it chang
       const { left, top } = button?.getBoundingClientRect() ?? {};
       return button && [left, top].join();
     });
+  await page.waitForText('Always allow');
+  // The answer has grown by its buttons, and the view goes along to its end first.
+  await page.waitFor(() => {
+    const { scrollHeight, clientHeight, scrollTop } = document.querySelector('.Transcript-scroller')!;
+    return scrollHeight - clientHeight - scrollTop < 1;
+  });
   const before = await place();
   await tell('localRunner:bindings', [{ rootId }]);
   await page.waitForText('3 files changed');
