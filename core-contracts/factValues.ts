@@ -1,5 +1,5 @@
 /**
- * The words, limits and id forms of the facts that a run reports of its steps. What is assumed of them is marked.
+ * The words, limits and id forms of the facts that a run reports of its steps.
  * Values are assumed where nothing else is said.
  */
 import { hexId } from './ids.ts';
@@ -91,10 +91,10 @@ export const RUN_TIMELINE_CONFIRMATION_LINK_KEYS = ['kind', 'toolCallId', 'toolS
 export const RUN_TIMELINE_EVIDENCE_LIMITS = {
   /** The largest evidence image. */
   bytes: 5 * 1024 * 1024,
-  dimension: 32_768, // assumed
-  title: 300, // assumed
-  label: 300, // assumed
-} as const; // agreed
+  dimension: 32_768,
+  title: 300,
+  label: 300,
+} as const; // agreed, but for the last three
 /** What a tool call came to, in one line. */
 export const ASSISTANT_RUN_TOOL_RESULT_SUMMARY_MAX = 400;
 export const AGENT_RUN_PLAN_STEPS_LIMITS = { steps: 64, title: 200 } as const;

@@ -1,15 +1,15 @@
 import { freeText, wholeNumber } from '../queryForms.ts';
 import { routes } from '../routes.ts';
 
-/** Signing in and out on the desktop's own road. */
+/** Signing in and out on the desktop's own road. `signupEmailCode` and `betaPolicy` are assumed. */
 export const authRoutes = routes('gateway', {
   ssoProviders: { methods: ['GET'], path: '/v1/auth/sso/providers' },
   deviceCodeStart: { methods: ['POST'], path: '/v1/auth/device-code/start' },
   deviceCodeExchange: { methods: ['POST'], path: '/v1/auth/device-code/exchange' },
   login: { methods: ['POST'], path: '/v1/auth/login' },
   register: { methods: ['POST'], path: '/v1/auth/register' },
-  signupEmailCode: { methods: ['POST'], path: '/v1/auth/signup/email-code' }, // assumed
-  betaPolicy: { methods: ['GET'], path: '/v1/auth/beta-policy' }, // assumed
+  signupEmailCode: { methods: ['POST'], path: '/v1/auth/signup/email-code' },
+  betaPolicy: { methods: ['GET'], path: '/v1/auth/beta-policy' },
   logout: { methods: ['POST'], path: '/v1/auth/logout' },
   logoutAll: { methods: ['POST'], path: '/v1/auth/logout-all' },
   sessions: { methods: ['GET'], path: '/v1/auth/sessions' },

@@ -1,4 +1,7 @@
-/** Decisions of the use policy that come from elsewhere, and the user's answers to what a live session asks. */
+/**
+ * Decisions of the use policy that come from elsewhere, and the user's answers to what a live session asks.
+ * The other spellings of a decision's kind and of a surface's class are assumed.
+ */
 import {
   compact,
   filledRecord,
@@ -21,17 +24,17 @@ import { actionTruth } from '../truths.ts';
 export const normalizeVeskUsePermissionDecisionKind = vocabulary({
   browser_assist_allowed: '',
   desktop_local_allowed: '',
-  high_risk_confirmation_required: 'confirmation_required requires_confirmation', // assumed
-  desktop_handoff_required: 'handoff_required', // assumed
-  user_takeover_required: 'takeover_required', // assumed
+  high_risk_confirmation_required: 'confirmation_required requires_confirmation',
+  desktop_handoff_required: 'handoff_required',
+  user_takeover_required: 'takeover_required',
   payment_blocked: '',
   legal_declaration_blocked: '',
   submit_blocked: '',
-  blocked: 'block denied', // assumed
+  blocked: 'block denied',
 } satisfies Record<VeskUseDecisionKind, string>);
 export const normalizeVeskUsePermissionSurfaceClass = vocabulary({
-  restricted_surface: 'restricted', // assumed
-  sensitive_form: 'sensitive', // assumed
+  restricted_surface: 'restricted',
+  sensitive_form: 'sensitive',
   public_service: '',
 });
 

@@ -5,22 +5,25 @@ import { ARTIFACT_DELIVERY_V1_LIMITS, nativeDocumentFileId } from './deliveryGra
 import { identifier, isNotEarlier } from './forms.ts';
 import { ArtifactPreviewConversionBindingV1, CONVERSION_LIFECYCLES } from './previewDelivery.ts';
 
-/** A family of documents: the application that wrote it, its own MIME type, and that of its companion file. */
+/**
+ * A family of documents: the application that wrote it, its own MIME type, and that of its companion file.
+ * The companions' types are assumed.
+ */
 export const IWORK_FAMILIES = Object.freeze({
   pages: {
     application: 'Pages',
     mimeType: 'application/vnd.apple.pages',
-    companionMimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', // assumed
+    companionMimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
   },
   keynote: {
     application: 'Keynote',
     mimeType: 'application/vnd.apple.keynote',
-    companionMimeType: 'application/vnd.openxmlformats-officedocument.presentationml.presentation', // assumed
+    companionMimeType: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
   },
   numbers: {
     application: 'Numbers',
     mimeType: 'application/vnd.apple.numbers',
-    companionMimeType: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', // assumed
+    companionMimeType: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
   },
 } as const);
 export type IWorkFamily = keyof typeof IWORK_FAMILIES;

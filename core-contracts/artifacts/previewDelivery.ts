@@ -1,6 +1,8 @@
 /**
  * What Core delivers when a version is previewed, how it converts a file into something that can be shown, and the
  * launch of its isolated renderer. The members that this application reads are required, and the others pass.
+ * `ASSISTANT_ARTIFACT_PREVIEW_V1_LIMITS`, `ArtifactPreviewLaunchErrorV1` and `ArtifactPreviewLaunchRevokeResponseV1`
+ * are assumed.
  */
 import { asSent, exact, nullable, optional, type Read, record, rules } from '../../shared/reading/read.ts';
 import { bool, code, count, digest, id, int, is, object, oneOf, text, time } from '../../shared/reading/values.ts';
@@ -8,7 +10,7 @@ import { artifactIdentity, isNotEarlier, safeCode } from './forms.ts';
 import { ArtifactPreviewCapabilityLevelV1 } from './previewCapability.ts';
 import { artifactPreviewPath } from './versionPath.ts';
 
-export const ASSISTANT_ARTIFACT_PREVIEW_V1_LIMITS = Object.freeze({ contentBytes: 2_000_000 }); // assumed
+export const ASSISTANT_ARTIFACT_PREVIEW_V1_LIMITS = Object.freeze({ contentBytes: 2_000_000 });
 
 export const CONVERSION_LIFECYCLES = ['queued', 'processing', 'succeeded', 'failed', 'cancelled'] as const;
 
@@ -186,6 +188,6 @@ export const ArtifactPreviewLaunchResponseV1 = asSent(
 export type ArtifactPreviewLaunchResponseV1 = Read<typeof ArtifactPreviewLaunchResponseV1>;
 
 export const ArtifactPreviewLaunchErrorV1 = asSent(
-  record({ ok: is(false), error: asSent(record({ code: code(120) })) }), // assumed
+  record({ ok: is(false), error: asSent(record({ code: code(120) })) }),
 );
-export const ArtifactPreviewLaunchRevokeResponseV1 = asSent(record({ ok: is(true) })); // assumed
+export const ArtifactPreviewLaunchRevokeResponseV1 = asSent(record({ ok: is(true) }));

@@ -1,5 +1,7 @@
+/** `ASSISTANT_ARTIFACT_PROJECT_PLACEMENT_STATES` and `ASSISTANT_ARTIFACT_PROJECT_NEXT_ACTIONS` are assumed. */
+
 /** Where a version that a reply brought stands with respect to a project. */
-export const ASSISTANT_ARTIFACT_PROJECT_PLACEMENT_STATES = ['not_bound', 'not_written', 'written'] as const; // assumed
+export const ASSISTANT_ARTIFACT_PROJECT_PLACEMENT_STATES = ['not_bound', 'not_written', 'written'] as const;
 /** Who holds the files of the project: Core, or the folder on a device that is bound to it. */
 export const ASSISTANT_ARTIFACT_PROJECT_FILES_AUTHORITIES = ['core', 'device'] as const;
 /** What the user can do about a version that is not yet in its project. */
@@ -11,6 +13,6 @@ export const ASSISTANT_ARTIFACT_PROJECT_NEXT_ACTIONS = [
   'reconnect_device',
   'retry',
   'keep_as_artifact',
-] as const; // assumed
+] as const;
 /** How many of them one version may have. */
 export const ASSISTANT_ARTIFACT_PROJECT_NEXT_ACTIONS_MAX = 8;

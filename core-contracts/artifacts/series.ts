@@ -1,4 +1,7 @@
-/** What a newer Core tells of how the versions of an artifact belong together across runs. */
+/**
+ * What a newer Core tells of how the versions of an artifact belong together across runs.
+ * `ASSISTANT_ARTIFACT_SERIES_VERSION_KEYS` and `ASSISTANT_ARTIFACT_SERIES_LIMITS` are assumed.
+ */
 
 /** The pinned version record knows only these two; every other lineage is one of a series. */
 export const ASSISTANT_ARTIFACT_LINEAGES = ['create', 'repair'] as const;
@@ -20,7 +23,7 @@ export const ASSISTANT_ARTIFACT_SERIES_VERSION_KEYS = [
   'supersededByArtifactVersionId',
   'versions',
   'status',
-] as const; // assumed
+] as const;
 
 export const ASSISTANT_ARTIFACT_SERIES_LIMITS = {
   title: 512,
@@ -28,4 +31,4 @@ export const ASSISTANT_ARTIFACT_SERIES_LIMITS = {
   path: 1_024,
   changedPaths: 500,
   versions: 500,
-} as const; // assumed
+} as const;

@@ -1,6 +1,7 @@
 /**
  * The routes that Core added after the run contract of this build was pinned. A run takes them through the same steps
  * as a route that the contract knows: the decision, then the start of a provider.
+ * `ASSISTANT_DOCUMENT_OPERATION`, and the id and texts of the start of a project edit's provider, are assumed.
  */
 
 /** The ten keys of a provider start, except the two that name the model. */
@@ -28,7 +29,7 @@ const providerStart = <const Id extends string>(
 ) => ({ stepId, phase: 'provider', status: 'started', ...texts, order: 0, eventSeq: 0 }) as const;
 
 export const ASSISTANT_DOCUMENT_ROUTE = 'document_create';
-export const ASSISTANT_DOCUMENT_OPERATION = 'document.create'; // assumed
+export const ASSISTANT_DOCUMENT_OPERATION = 'document.create';
 export const ASSISTANT_DOCUMENT_PROVIDER_STEP_ID = 'provider.document_generation.started';
 
 export const ASSISTANT_DESKTOP_CONTROL_ROUTE = 'desktop_control';
@@ -37,7 +38,7 @@ export const ASSISTANT_DESKTOP_CONTROL_PROVIDER_STEP_ID = 'provider.desktop_cont
 
 export const ASSISTANT_PROJECT_EDIT_ROUTE = 'project_edit';
 export const ASSISTANT_PROJECT_EDIT_OPERATION = 'project.edit';
-export const ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID = 'provider.project_edit.started'; // assumed
+export const ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID = 'provider.project_edit.started';
 
 export const ASSISTANT_KERNEL_ROUTE = 'kernel';
 const ASSISTANT_KERNEL_OPERATION = 'kernel.run';
@@ -68,7 +69,7 @@ export const ADDITIVE_ROUTES = {
       publicTitle: 'Project edit started',
       publicDetail: 'VeskBrell is planning the changes to your project.',
       safeCode: 'project_edit_provider_started',
-    }), // assumed
+    }),
   },
   kernel: { route: ASSISTANT_KERNEL_ROUTE, operation: ASSISTANT_KERNEL_OPERATION, providerStart: null },
 } as const satisfies Record<string, AdditiveRoute>;

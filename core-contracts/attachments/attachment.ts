@@ -1,4 +1,7 @@
-/** The files of a conversation as Core holds them, and the request that gives it one inside a body. */
+/**
+ * The files of a conversation as Core holds them, and the request that gives it one inside a body.
+ * `ASSISTANT_ATTACHMENT_V1_LIMITS` and `ATTACHMENT_GONE_CODE` are assumed.
+ */
 
 import { exact, optional, type Read, where } from '../../shared/reading/read.ts';
 import { bytes, code, digest, int, is, like, oneOf, text, time } from '../../shared/reading/values.ts';
@@ -12,7 +15,7 @@ export const ASSISTANT_ATTACHMENT_V1_LIMITS = {
   /** The largest part of a message that is too long to be a run's text. */
   markdownDecodedBytes: 256 * KB,
   fileNameBytes: 255,
-} as const; // assumed
+} as const;
 /** A run has at most so many attachments. */
 export const MAX_ASSISTANT_RUN_ATTACHMENT_REFS = 32;
 /** Core counts the bytes of an attachment with 32 bits. */
@@ -66,4 +69,4 @@ export const AssistantAttachmentReadResponseV1 = exact({ ...created, contentBase
 export type AssistantAttachmentReadResponseV1 = Read<typeof AssistantAttachmentReadResponseV1>;
 
 /** Core's refusals to read an attachment that is no longer there. Any other leaves that open. */
-export const ATTACHMENT_GONE_CODE = /_(?:not_found|expired|deleted|tombstoned)$/; // assumed
+export const ATTACHMENT_GONE_CODE = /_(?:not_found|expired|deleted|tombstoned)$/;

@@ -1,4 +1,8 @@
-/** The files that a media tool wrote for a conversation. */
+/**
+ * The files that a media tool wrote for a conversation.
+ * `ASSISTANT_MEDIA_CONVERT_OPERATIONS`, `ASSISTANT_MEDIA_OUTPUT_MIME_TYPES`, `ASSISTANT_MEDIA_OUTPUT_NOT_KEPT_REASONS`,
+ * `ASSISTANT_MEDIA_OUTPUT_LIMITS` and `ASSISTANT_MEDIA_FORMAT_NAME` are assumed.
+ */
 
 /** No run is given such an attachment by itself: the model names it in its next call. */
 export const ASSISTANT_MEDIA_OUTPUT_ATTACHMENT_KIND = 'assistant_media_output';
@@ -30,7 +34,7 @@ export const ASSISTANT_MEDIA_CONVERT_OPERATIONS = [
   'thumbnail',
   'gif',
   'normalize_audio',
-] as const; // assumed
+] as const;
 export const ASSISTANT_MEDIA_IMAGE_OPERATIONS = {
   'image.transform': ['transform'],
   'image.edit': ['edit', 'upscale', 'remove_background'],
@@ -60,7 +64,7 @@ export const ASSISTANT_MEDIA_OUTPUT_MIME_TYPES = [
   'audio/flac',
   'text/vtt',
   'application/x-subrip',
-] as const; // assumed
+] as const;
 /** The types that the tools for images write. */
 export const ASSISTANT_MEDIA_IMAGE_MIME_TYPES = ['image/png', 'image/jpeg'] as const;
 export const ASSISTANT_MEDIA_OUTPUT_NOT_KEPT_REASONS = [
@@ -72,13 +76,13 @@ export const ASSISTANT_MEDIA_OUTPUT_NOT_KEPT_REASONS = [
   'empty',
   'unreadable',
   'store_failed',
-] as const; // assumed
+] as const;
 
 export const ASSISTANT_MEDIA_OUTPUT_LIMITS = {
   outputs: 32,
   facts: 32,
   streams: 64,
   dimension: 100_000,
-} as const; // assumed
+} as const;
 /** A container is named by all the formats that fit it: "mov,mp4,m4a". */
-export const ASSISTANT_MEDIA_FORMAT_NAME = /^[A-Za-z0-9][A-Za-z0-9_.,+/ -]{0,119}$/; // assumed
+export const ASSISTANT_MEDIA_FORMAT_NAME = /^[A-Za-z0-9][A-Za-z0-9_.,+/ -]{0,119}$/;

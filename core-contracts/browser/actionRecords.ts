@@ -1,4 +1,7 @@
-/** The records of one action of the assistant in the in-app browser: between the Runner, this computer and Core. */
+/**
+ * The records of one action of the assistant in the in-app browser: between the Runner, this computer and Core.
+ * `LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE`, and all but the first three of `IN_APP_BROWSER_V1_LIMITS`, are assumed.
+ */
 import {
   exact,
   nullable,
@@ -37,7 +40,7 @@ export const LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND = 'browser.action';
 /** Announced by hosts that also run a browser of their own for each subtask. This one does not. */
 export const LOCAL_RUNNER_V1_BROWSER_HEADLESS_HOST_FEATURE = 'browser.headless.v1';
 /** The Runner reads what sort of page an action left. */
-export const LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE = 'browser.page_facts.v1'; // assumed
+export const LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE = 'browser.page_facts.v1';
 export const IN_APP_BROWSER_RUNNER_FEATURE = 'in_app_browser';
 export const DESKTOP_CONTROL_V1_IN_APP_BROWSER_FEATURE = 'desktop.in_app_browser.v1';
 export const BROWSER_CONTROL_RESUME_METHOD_ACCESS = 'host';
@@ -58,7 +61,7 @@ export const IN_APP_BROWSER_V1_LIMITS = Object.freeze({
   keyChars: 40,
   waitTextChars: 200,
   screenshotBytes: 5 * 1024 * 1024,
-}); // assumed, but for the first three
+});
 const limits = IN_APP_BROWSER_V1_LIMITS;
 
 const fraction = number(0, 1);

@@ -19,7 +19,10 @@ export const IN_APP_BROWSER_ACTING_TOOLS_V1 = [
 /** Every tool acts by itself unless something below asks for the person. */
 export const IN_APP_BROWSER_TOOL_RISK_V1: Readonly<Record<string, 'auto'>> = Object.freeze({});
 
-/** English words count as whole words: "display" pays for nothing. */
+/**
+ * English words count as whole words: "display" pays for nothing.
+ * The words of this table and of the next are assumed.
+ */
 const OUT_OF_BOUNDS_WORDS: readonly (readonly [OutOfBounds, RegExp])[] = [
   [
     'payment',
@@ -29,7 +32,7 @@ const OUT_OF_BOUNDS_WORDS: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['upload', /上传|选择文件|\b(?:upload|choose (?:a )?files?|attach)\b/i],
   ['download', /下载|导出|\b(?:download|export)\b/i],
   ['submit_form', /提交|确认|保存|注册|\b(?:submit|confirm|save|apply|register|sign up)\b/i],
-]; // assumed: the words
+];
 const SENSITIVE_WORDS: readonly (readonly [SensitiveField, RegExp])[] = [
   ['password', /密码|口令|\b(?:password|passcode|passphrase|pin(?: code)?)\b/i],
   [
@@ -40,7 +43,7 @@ const SENSITIVE_WORDS: readonly (readonly [SensitiveField, RegExp])[] = [
     'one_time_code',
     /验证码|动态码|校验码|\b(?:one[- ]time(?: pass)?(?: ?code)?|otp|verification code|authenticat(?:ion|or) code|2fa|sms code)\b/i,
   ],
-]; // assumed: the words
+];
 
 const firstNamed = <T>(table: readonly (readonly [T, RegExp])[], name: unknown): T | null =>
   typeof name === 'string' && name !== '' ? (table.find(([, words]) => words.test(name))?.[0] ?? null) : null;

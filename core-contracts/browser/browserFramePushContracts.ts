@@ -1,4 +1,7 @@
-/** What passes between this computer and Core while somebody elsewhere watches and drives the in-app browser. */
+/**
+ * What passes between this computer and Core while somebody elsewhere watches and drives the in-app browser.
+ * `RUNNER_BROWSER_FRAMES_PATH`, `CODE`, and all of `BROWSER_FRAME_PUSH_LIMITS` but `framesPerPush`, are assumed.
+ */
 import { exact, isRecord, list, nullable, optional, orNull, type Read, variants } from '../../shared/reading/read.ts';
 import { bool, count, cut, int, is, like, oneOf } from '../../shared/reading/values.ts';
 import { ID_FORMS } from '../ids.ts';
@@ -9,7 +12,7 @@ import { BROWSER_GROUP_COLORS, BROWSER_SESSION_ID } from './session.ts';
 import { BROWSER_VIEWER_INPUT_EVENTS, type BrowserViewerInput, browserViewerInput } from './viewerInput.ts';
 
 const pushRoutes = routes('gateway', {
-  frames: { methods: ['POST'], path: '/v2/device-nodes/desktop/browser-frames' }, // assumed
+  frames: { methods: ['POST'], path: '/v2/device-nodes/desktop/browser-frames' },
 });
 export const RUNNER_BROWSER_FRAMES_PATH = pushRoutes.frames.path();
 
@@ -25,7 +28,7 @@ export const BROWSER_FRAME_PUSH_LIMITS = Object.freeze({
   maxFps: 30,
   presenceSecondsMax: 300,
   deliveries: 32,
-}); // assumed, but for the frames of a push
+});
 
 export const BROWSER_FRAME_PUSH_GROUP_COLORS = BROWSER_GROUP_COLORS;
 export const BROWSER_FRAME_PUSH_NAVIGATION_ACTIONS = ['navigate', 'back', 'forward', 'reload', 'stop'] as const;
@@ -34,7 +37,7 @@ export const BROWSER_FRAME_PUSH_REASONS = ['no_viewer', 'switch_off', 'remote_co
 export const TAB_ID = IN_APP_BROWSER_TAB_ID;
 export const CONVERSATION_ID = ID_FORMS.conversationId;
 export const SESSION_ID = BROWSER_SESSION_ID;
-export const CODE = /^[A-Za-z0-9_.:-]{1,128}$/; // assumed
+export const CODE = /^[A-Za-z0-9_.:-]{1,128}$/;
 export const BASE64 = /^[A-Za-z0-9+/]+={0,2}$/;
 
 /** The Windows codes of the keys that have a name. */

@@ -1,4 +1,7 @@
-/** Forms that all records of browsers share which somebody watches or drives from elsewhere. */
+/**
+ * Forms that all records of browsers share which somebody watches or drives from elsewhere.
+ * `code` and `label` are assumed.
+ */
 import { type Reader, where } from '../../shared/reading/read.ts';
 import { like, line, number, text } from '../../shared/reading/values.ts';
 import { ID_FORMS } from '../ids.ts';
@@ -6,7 +9,7 @@ import { IN_APP_BROWSER_TAB_ID } from '../run-step-facts/browser/browserAction.t
 
 export const tabId = like(IN_APP_BROWSER_TAB_ID);
 export const conversationId = like(ID_FORMS.conversationId);
-export const code = like(/^[A-Za-z0-9_.:-]{1,128}$/); // assumed
+export const code = like(/^[A-Za-z0-9_.:-]{1,128}$/);
 
 /** A place in the viewport, from its left or upper edge at 0 to the other at 1. */
 export const fraction = number(0, 1);
@@ -23,4 +26,4 @@ export const pageWords = (max: number): Reader<string> =>
 /** The same, with something in it that can be read. */
 export const shownName = (max: number): Reader<string> => where(pageWords(max), value => value.trim() !== '');
 /** Canonical text on one line. */
-export const label = line(200); // assumed
+export const label = line(200);

@@ -1,4 +1,7 @@
-/** The screenshots that a run keeps of what it did, on the device that took them or at Core. */
+/**
+ * The screenshots that a run keeps of what it did, on the device that took them or at Core.
+ * Assumed are the sources of screenshots, and the states, the codes of errors and the reasons for clearing of evidence.
+ */
 
 import { RUN_TIMELINE_EVIDENCE_LIMITS } from '../factValues.ts';
 import { hexId } from '../ids.ts';
@@ -8,14 +11,14 @@ export const RUNNER_EVIDENCE_REF = hexId('runner_evidence');
 export const SCREENSHOT_ATTACHMENT_ID = /^(?:browser|device)_attachment_[a-f0-9]{32}$/;
 export const RUN_TIMELINE_SCREENSHOT_MIME_TYPES = ['image/png', 'image/jpeg', 'image/webp'] as const;
 /** The assistant's own captures, steps of desktop control, and pages of a preview. */
-export const RUN_TIMELINE_SCREENSHOT_SOURCES = ['vesk_use', 'desktop_control', 'preview_panel'] as const; // assumed
+export const RUN_TIMELINE_SCREENSHOT_SOURCES = ['vesk_use', 'desktop_control', 'preview_panel'] as const;
 export const RUN_EVIDENCE_VARIANTS = ['full', 'thumbnail'] as const;
 
 /** The list of a run's evidence; DELETE clears it. */
 export const RUN_EVIDENCE_ROUTES = { bff: runRoutes.evidenceList.template } as const;
 /** How many items of one run are read. */
 export const RUN_EVIDENCE_LIST_ITEMS = 500;
-export const RUN_EVIDENCE_STATES = ['available', 'device_offline', 'unavailable', 'cleared', 'expired'] as const; // assumed
+export const RUN_EVIDENCE_STATES = ['available', 'device_offline', 'unavailable', 'cleared', 'expired'] as const;
 export const RUN_EVIDENCE_CLEARED_REASONS = [
   'user',
   'retention',
@@ -23,7 +26,7 @@ export const RUN_EVIDENCE_CLEARED_REASONS = [
   'run_deleted',
   'conversation_deleted',
   'device_removed',
-] as const; // assumed
+] as const;
 export const RUN_EVIDENCE_DEVICE_CLEAR_STATES = [
   'cleared',
   'nothing_held',
@@ -31,7 +34,7 @@ export const RUN_EVIDENCE_DEVICE_CLEAR_STATES = [
   'device_offline',
   'not_allowed',
   'failed',
-] as const; // assumed
+] as const;
 export const RUN_EVIDENCE_ERROR_CODES = [
   'evidence_request_invalid',
   'evidence_not_found',
@@ -43,7 +46,7 @@ export const RUN_EVIDENCE_ERROR_CODES = [
   'evidence_unavailable',
   'evidence_device_timeout',
   'device_offline',
-] as const; // assumed
+] as const;
 
 export const LOCAL_RUNNER_EVIDENCE_LIMITS = {
   bytes: RUN_TIMELINE_EVIDENCE_LIMITS.bytes,

@@ -4,17 +4,18 @@ export const ASSISTANT_RUN_PROGRESS_STALLED_STEP_ID = 'run.progress.stalled';
 export const ASSISTANT_RUN_RECOVERY_LINKED_STEP_ID = 'run.recovery.linked';
 export const ASSISTANT_RUN_WAITING_USER_STEP_ID = 'run.waiting_user';
 export const ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID = 'run.waiting_user.cleared';
-export const ASSISTANT_RUN_CLOUD_PARSE_CONSENT_REQUIRED_STEP_ID = 'attachment.cloud_parse_consent.required'; // assumed
-export const ASSISTANT_RUN_MODEL_SUBSTITUTED_STEP_ID = 'run.model.substituted'; // assumed
-export const ASSISTANT_RUN_MODEL_CALL_RETRIED_STEP_ID = 'model.call.retried'; // assumed
-export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_STEP_ID = 'background_task.control'; // assumed
 
-export const ASSISTANT_RUN_MODEL_SNAPSHOT_STEP_ID = 'run.model.snapshot'; // assumed
-export const ASSISTANT_RUN_STEP_MODEL_USED_STEP_ID = 'step.model.used'; // assumed
-export const ASSISTANT_RUN_MODEL_STEP_BLOCKED_STEP_ID = 'run.model.step_blocked'; // assumed
-export const ASSISTANT_RUN_DOCUMENT_PARSED_STEP_ID = 'document.parsed'; // assumed
-export const ASSISTANT_RUN_REQUEST_INCLUDED_SOURCES_STEP_ID = 'request.included_sources'; // assumed
-export const ASSISTANT_RUN_CONCLUSION_VERIFIED_STEP_ID = 'conclusion.verified'; // assumed
+// These ten are assumed.
+export const ASSISTANT_RUN_CLOUD_PARSE_CONSENT_REQUIRED_STEP_ID = 'attachment.cloud_parse_consent.required';
+export const ASSISTANT_RUN_MODEL_SUBSTITUTED_STEP_ID = 'run.model.substituted';
+export const ASSISTANT_RUN_MODEL_CALL_RETRIED_STEP_ID = 'model.call.retried';
+export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_STEP_ID = 'background_task.control';
+export const ASSISTANT_RUN_MODEL_SNAPSHOT_STEP_ID = 'run.model.snapshot';
+export const ASSISTANT_RUN_STEP_MODEL_USED_STEP_ID = 'step.model.used';
+export const ASSISTANT_RUN_MODEL_STEP_BLOCKED_STEP_ID = 'run.model.step_blocked';
+export const ASSISTANT_RUN_DOCUMENT_PARSED_STEP_ID = 'document.parsed';
+export const ASSISTANT_RUN_REQUEST_INCLUDED_SOURCES_STEP_ID = 'request.included_sources';
+export const ASSISTANT_RUN_CONCLUSION_VERIFIED_STEP_ID = 'conclusion.verified';
 
 export const ASSISTANT_RUN_MODEL_CALL_STEP_ID = 'model.call';
 export const ASSISTANT_RUN_MODEL_ROUTED_STEP_ID = 'model.routed';

@@ -1,6 +1,8 @@
+/** `DEVICE_TOKEN_PREFIX` and `DEVICE_CREDENTIAL_FAILURE_CODES` are assumed. */
+
 /** What Core hands a registered desktop: its prefix and 43 characters of 32 random bytes. */
 export const DEVICE_TOKEN = /^[a-z]{3}_[A-Za-z0-9_-]{43}$/;
-export const DEVICE_TOKEN_PREFIX = 'vdt_'; // assumed
+export const DEVICE_TOKEN_PREFIX = 'vdt_';
 export const DEVICE_NODE_ID = /^device_node_[a-f0-9]{32}$/;
 /** Core's challenge, and the nonce of every signed record. */
 export const SIGNATURE_NONCE = /^[A-Za-z0-9_-]{22,128}$/;
@@ -10,7 +12,7 @@ export const DEVICE_CREDENTIAL_FAILURE_CODES = [
   'device_token_invalid',
   'device_token_revoked',
   'device_not_registered',
-] as const; // assumed
+] as const;
 
 /** Core refuses a registration of a desktop that is linked to another account. */
 export const DESKTOP_DEVICE_OWNER_CONFLICT_CODE = 'desktop_device_owner_conflict';

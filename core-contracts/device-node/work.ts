@@ -1,10 +1,13 @@
-/** The pinned shapes of work that Core leases to a device node, in the second version of the protocol. */
+/**
+ * The pinned shapes of work that Core leases to a device node, in the second version of the protocol.
+ * Assumed are the capabilities, the lifecycles of a task, and the requests of a worker.
+ */
 import { either, exact, list, map, nullable, type Read, where } from '../../shared/reading/read.ts';
 import { bool, code, count, digest, is, like, number, oneOf, text, time } from '../../shared/reading/values.ts';
 import { hexId, ID_FORMS } from '../ids.ts';
 
 /** The capabilities of the pinned version; later ones are read beside it. */
-const DEVICE_NODE_TASK_CAPABILITIES = ['artifact.native.open', 'artifact.native.save', 'project.file.save'] as const; // assumed
+const DEVICE_NODE_TASK_CAPABILITIES = ['artifact.native.open', 'artifact.native.save', 'project.file.save'] as const;
 
 const identifier = code(512);
 
@@ -15,7 +18,7 @@ export const DeviceNodeTaskV2 = exact({
   projectId: like(ID_FORMS.projectId),
   pathScopeId: like(hexId('path_scope')),
   checkpointId: like(hexId('workspace_checkpoint')),
-  lifecycle: oneOf(['queued', 'leased', 'completed', 'failed', 'cancelled', 'expired']), // assumed
+  lifecycle: oneOf(['queued', 'leased', 'completed', 'failed', 'cancelled', 'expired']),
   generation: count,
   fence: count,
 });
@@ -41,15 +44,15 @@ export type DeviceNodeWorkV2 = Read<typeof DeviceNodeWorkV2>;
 export const DeviceNodeWorkerClaimRequestV2 = exact({
   capabilities: list(code(160), 64, 1),
   leaseSeconds: where(count, seconds => seconds > 0 && seconds <= 3_600),
-}); // assumed
-export const DeviceNodeWorkerHeartbeatRequestV2 = DeviceNodeLeaseProofV2; // assumed
+});
+export const DeviceNodeWorkerHeartbeatRequestV2 = DeviceNodeLeaseProofV2;
 export const DeviceNodeWorkerCompletionRequestV2 = exact({
   lease: DeviceNodeLeaseProofV2,
   evidenceDigest: nullable(digest),
   completedAt: time,
-}); // assumed
+});
 export const DeviceNodeWorkerFailureRequestV2 = exact({
   lease: DeviceNodeLeaseProofV2,
   failureCode: code(512),
   failedAt: time,
-}); // assumed
+});

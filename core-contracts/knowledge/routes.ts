@@ -42,11 +42,12 @@ export const memoryRoutes = routes('gateway', {
   settings: { methods: ['GET', 'PUT'], path: '/v1/memory/settings' }, // the reading is assumed
 });
 
+/** `attachments`, `urls`, `read`, the list of `sources` and the reading of `settings` are assumed. */
 export const knowledgeRoutes = routes('gateway', {
-  sources: { methods: ['GET', 'POST'], path: '/v1/knowledge/sources' }, // the list is assumed
-  attachments: { methods: ['POST'], path: '/v1/knowledge/sources/attachments' }, // assumed
-  urls: { methods: ['POST'], path: '/v1/knowledge/sources/urls' }, // assumed
-  settings: { methods: ['GET', 'PUT'], path: '/v1/knowledge/settings' }, // the reading is assumed
+  sources: { methods: ['GET', 'POST'], path: '/v1/knowledge/sources' },
+  attachments: { methods: ['POST'], path: '/v1/knowledge/sources/attachments' },
+  urls: { methods: ['POST'], path: '/v1/knowledge/sources/urls' },
+  settings: { methods: ['GET', 'PUT'], path: '/v1/knowledge/settings' },
   read: {
     methods: ['GET'],
     path: '/v1/knowledge/read',
@@ -57,7 +58,7 @@ export const knowledgeRoutes = routes('gateway', {
       maxTokens: wholeNumber,
       language: /^(?:zh|en)$/,
     },
-  }, // assumed
+  },
 });
 
 const foundation = Object.values(knowledgeFoundationRoutes);

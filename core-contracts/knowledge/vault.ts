@@ -1,4 +1,7 @@
-/** A folder of notes that Core reads through this computer, and writes to where the user lets it. */
+/**
+ * A folder of notes that Core reads through this computer, and writes to where the user lets it.
+ * `VAULT_LEASE_ID`, the name `vault.write` and the reading of `writeBack` are assumed.
+ */
 import { hexId } from '../ids.ts';
 import { routes } from '../routes.ts';
 
@@ -27,11 +30,11 @@ export const VAULT_WRITES_PER_TASK = 50;
 
 export const VAULT_SOURCE_ID = hexId('knowledge_source');
 export const VAULT_TASK_ID = hexId('vault_task');
-export const VAULT_LEASE_ID = hexId('vault_lease'); // assumed
+export const VAULT_LEASE_ID = hexId('vault_lease');
 export const VAULT_WRITE_ID = hexId('vault_write');
 
 export const VAULT_READ_TASK_KINDS = ['vault.enumerate', 'vault.read_batch'] as const;
-export const VAULT_WRITE_TASK_KINDS = ['vault.write', 'vault.revert'] as const; // assumed: the first
+export const VAULT_WRITE_TASK_KINDS = ['vault.write', 'vault.revert'] as const;
 
 const VAULT = '/v2/device-nodes/desktop/vault';
 
@@ -53,6 +56,6 @@ export const vaultDeviceRoutes = routes('gateway', {
 
 /** Asked with the user's token. */
 export const vaultUserRoutes = routes('gateway', {
-  writeBack: { methods: ['GET', 'PUT'], path: '/v1/knowledge/vaults/:vaultSourceId/write-back' }, // the reading is assumed
+  writeBack: { methods: ['GET', 'PUT'], path: '/v1/knowledge/vaults/:vaultSourceId/write-back' },
   revert: { methods: ['POST'], path: '/v1/knowledge/vault-writes/:vaultWriteId/revert' },
 });

@@ -1,4 +1,7 @@
-/** What Core's agent kernel reports of a run: its events, its invocations, and what a context offers it. */
+/**
+ * What Core's agent kernel reports of a run: its events, its invocations, and what a context offers it.
+ * `AGENT_KERNEL_V1_LIMITS`, the proof of a lease and `AgentKernelRunCreateRequestV1` are assumed.
+ */
 import {
   asSent,
   defaulted,
@@ -18,9 +21,9 @@ import { PRODUCTS } from '../domains/registries/productForms.ts';
 
 const AGENT_KERNEL_V1_LIMITS = Object.freeze({
   /** Also holds the complete history of a run. */
-  events: 5_000, // assumed
-  directoryEntries: 1_000, // assumed
-  requested: 256, // assumed
+  events: 5_000,
+  directoryEntries: 1_000,
+  requested: 256,
 });
 const LIMITS = AGENT_KERNEL_V1_LIMITS;
 
@@ -97,7 +100,7 @@ const leaseProof = {
   leaseToken: text(512, 32),
   generation: count,
   fence: count,
-}; // assumed
+};
 
 export const AgentKernelWorkerCompletionRequestV1 = rules(
   exact({
@@ -199,5 +202,5 @@ export type AgentKernelRunHydrateV1 = Read<typeof AgentKernelRunHydrateV1>;
 /** What a run is asked for. Core checks the members that are not named here. */
 export const AgentKernelRunCreateRequestV1 = asSent(
   record({ goal: text(32_000), requestedSkills: optional(identifiers), requestedTools: optional(identifiers) }),
-); // assumed
+);
 export type AgentKernelRunCreateRequestV1 = Read<typeof AgentKernelRunCreateRequestV1>;

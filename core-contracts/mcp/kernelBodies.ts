@@ -1,4 +1,7 @@
-/** The bodies that go with the routes of `kernelRoutes.ts`: made anew from the keys that Core knows, in their order. */
+/**
+ * The bodies that go with the routes of `kernelRoutes.ts`: made anew from the keys that Core knows, in their order.
+ * `mcpDraftId` and `mcpCandidateId` are assumed.
+ */
 import {
   defaulted,
   either,
@@ -44,8 +47,8 @@ const withoutNull =
 
 const L = KERNEL_MCP_CONFIG_CREATE_LIMITS;
 export const mcpProjectId = code(L.projectId);
-export const mcpDraftId = code(200); // assumed
-export const mcpCandidateId = code(200); // assumed
+export const mcpDraftId = code(200);
+export const mcpCandidateId = code(200);
 
 export const mcpScope = variants('kind', {
   user: exact({ kind: is('user') }),

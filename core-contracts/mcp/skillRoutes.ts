@@ -22,13 +22,14 @@ export const kernelToolRoutes = routes('gateway', {
   },
 });
 
+/** The last two are assumed. */
 export const KERNEL_SKILL_WRITE_LIMITS = Object.freeze({
   skillMarkdownBytes: 64 * 1024,
   writeFiles: 32,
   filePath: 300,
   writeFileBytes: 256 * 1024,
-  writeTotalBytes: 1024 * 1024, // assumed
-  inventoryIssues: 200, // assumed
+  writeTotalBytes: 1024 * 1024,
+  inventoryIssues: 200,
 });
 const LIMITS = KERNEL_SKILL_WRITE_LIMITS;
 

@@ -1,4 +1,10 @@
-/** Words and limits of Core's catalog of connectors. Where Core has a list that only names things, any word of its form is taken. */
+/**
+ * Words and limits of Core's catalog of connectors. Where Core has a list that only names things, any word of its form
+ * is taken.
+ * Assumed are the classes of data, the profiles of risk, the states of proposals, `MCP_SOURCE_MISSING`, the kinds,
+ * sorts and limits of the registry, `KERNEL_MCP_MANAGED_ENV_LITERAL`, and the forms of a secret's name and of an egress
+ * host.
+ */
 import { like } from '../../shared/reading/values.ts';
 import { ID_FORMS } from '../ids.ts';
 import { ASSISTANT_RUN_KERNEL_SIDE_EFFECT_CLASSES } from '../run-step-facts/kernel/kernelReadPlane.ts';
@@ -7,16 +13,16 @@ import { ASSISTANT_RUN_KERNEL_SIDE_EFFECT_CLASSES } from '../run-step-facts/kern
 export const MCP_SIDE_EFFECT_CLASSES = ASSISTANT_RUN_KERNEL_SIDE_EFFECT_CLASSES;
 export type McpSideEffectClass = (typeof MCP_SIDE_EFFECT_CLASSES)[number];
 /** What may leave for a server. */
-export const MCP_OUTBOUND_DATA_CLASSES = ['none', 'public', 'personal', 'project_files', 'confidential'] as const; // assumed
+export const MCP_OUTBOUND_DATA_CLASSES = ['none', 'public', 'personal', 'project_files', 'confidential'] as const;
 export type McpOutboundDataClass = (typeof MCP_OUTBOUND_DATA_CLASSES)[number];
-export const KERNEL_MCP_RISK_PROFILES = ['desktop_input'] as const; // assumed
+export const KERNEL_MCP_RISK_PROFILES = ['desktop_input'] as const;
 /** How the file stands that a connector was imported from, as far as a person should know. */
 export const MCP_SOURCE_CHANGED = 'source_changed';
-export const MCP_SOURCE_MISSING = 'source_missing'; // assumed
-export const MCP_PROPOSAL_STATES = ['pending', 'approved', 'declined', 'expired'] as const; // assumed
+export const MCP_SOURCE_MISSING = 'source_missing';
+export const MCP_PROPOSAL_STATES = ['pending', 'approved', 'declined', 'expired'] as const;
 
-export const KERNEL_MCP_REGISTRY_KINDS = ['managed_npm', 'remote_url'] as const; // assumed
-export const KERNEL_MCP_REGISTRY_SORTS = ['updated', 'name'] as const; // assumed
+export const KERNEL_MCP_REGISTRY_KINDS = ['managed_npm', 'remote_url'] as const;
+export const KERNEL_MCP_REGISTRY_SORTS = ['updated', 'name'] as const;
 
 export const KERNEL_MCP_REGISTRY_LIMITS = Object.freeze({
   url: 2_048,
@@ -36,7 +42,7 @@ export const KERNEL_MCP_REGISTRY_LIMITS = Object.freeze({
   binCandidates: 32,
   launchArgs: 64,
   launchArg: 4_096,
-}); // assumed
+});
 
 export const KERNEL_MCP_CONFIG_CREATE_LIMITS = Object.freeze({
   displayName: 120,
@@ -56,10 +62,10 @@ export const KERNEL_MCP_MANAGED_ENV_LITERAL = Object.freeze({
   reservedNames: ['PATH', 'HOME', 'SHELL', 'USER', 'TMPDIR', 'IFS', 'ENV', 'BASH_ENV', 'PYTHONPATH', 'PYTHONSTARTUP'],
   reservedPrefixes: ['NODE_', 'NPM_', 'LD_', 'DYLD_', 'VESK'],
   maxValueBytes: 1_024,
-}); // assumed
+});
 
 const SECRET_NAME =
-  /(?:^|[_-])(?:token|secret|passw(?:or)?d|passphrase|api_?key|access_?key|private_?key|credentials?)$|^(?:authorization|cookie)$/i; // assumed
+  /(?:^|[_-])(?:token|secret|passw(?:or)?d|passphrase|api_?key|access_?key|private_?key|credentials?)$|^(?:authorization|cookie)$/i;
 /** Whether a variable of this name holds a secret. */
 export const isMcpSecretName = (name: string): boolean => SECRET_NAME.test(name);
 
@@ -71,7 +77,7 @@ const EXACT_VERSION =
   /^(?:0|[1-9]\d*)\.(?:0|[1-9]\d*)\.(?:0|[1-9]\d*)(?:-[0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*)?(?:\+[0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*)?$/;
 export const isKernelMcpExactVersion = (value: unknown): value is string =>
   like(EXACT_VERSION, 128)(value) !== undefined;
-const EGRESS_HOST = /^(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]{0,61}[a-z0-9]$/; // assumed
+const EGRESS_HOST = /^(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]{0,61}[a-z0-9]$/;
 /** A name that a server may reach. Names of this network are none. */
 export const isKernelMcpEgressHost = (value: unknown): value is string =>
   like(EGRESS_HOST, 253)(value) !== undefined && !/\.(?:localhost|local)$/.test(String(value));

@@ -1,6 +1,7 @@
 /**
  * The records of Core's Command Bus: commands that change a project, the plans that the person confirms, and what came of
  * them. Required is what this application relies on; the rest passes as it came.
+ * The `lifecycle` of a command and `COMMAND_BUS_SEARCH_LIMITS` are assumed.
  */
 import { asSent, exact, list, nullable, optional, type Read, record } from '../../shared/reading/read.ts';
 import { bytes, canonical, count, digest, id, int, object, oneOf, text } from '../../shared/reading/values.ts';
@@ -35,7 +36,7 @@ export const CommandBusCommandV1 = asSent(
     fence: count,
     latestEventSeq: count,
     /** Such as "awaiting_confirmation", "succeeded" or "conflicted". */
-    lifecycle: optional(text(120)), // assumed
+    lifecycle: optional(text(120)),
   }),
 );
 export type CommandBusCommandV1 = Read<typeof CommandBusCommandV1>;
@@ -97,7 +98,7 @@ export type CommandBusSearchResultV1 = Read<typeof CommandBusSearchResultV1>;
 export const CommandBusContextV1 = asSent(record({ contextId: name, product: name, productForm: name, domain: name }));
 export type CommandBusContextV1 = Read<typeof CommandBusContextV1> & { sessionGeneration?: unknown };
 
-const COMMAND_BUS_SEARCH_LIMITS = Object.freeze({ queryBytes: 1_024, results: 200 }); // assumed
+const COMMAND_BUS_SEARCH_LIMITS = Object.freeze({ queryBytes: 1_024, results: 200 });
 export const CommandBusSearchRequestV1 = exact({
   projectId: workspaceProjectId,
   query: bytes(COMMAND_BUS_SEARCH_LIMITS.queryBytes),

@@ -2,6 +2,8 @@
  * A project as Core keeps it: what it came from, the layout of its sandbox, and the hydrate that holds all of it. Of
  * what a project holds, the members that this application relies on are required and the others pass, except for
  * additions of a newer Core that have readers of their own.
+ * `packageBytes`, the `lifecycle` of changesets and runtime bindings, and a changeset's `title` and `commandId` are
+ * assumed.
  */
 import { asSentWithout } from '../../shared/reading/pinned.ts';
 import {
@@ -30,7 +32,7 @@ export const PROJECT_WORKSPACE_LIMITS = Object.freeze({
   previewSessions: 512,
   runtimeBindings: 512,
   events: 200,
-  packageBytes: 256 * 1024 * 1024, // assumed
+  packageBytes: 256 * 1024 * 1024,
 });
 const LIMITS = PROJECT_WORKSPACE_LIMITS;
 
@@ -171,11 +173,11 @@ export const ProjectWorkspaceChangesetV1 = asSent(
   record({
     projectId,
     changesetId: name,
-    title: optional(nullable(text())), // assumed
+    title: optional(nullable(text())),
     /** "awaiting_confirmation" until the person has decided. */
-    lifecycle: optional(text(120)), // assumed
+    lifecycle: optional(text(120)),
     /** Its plan is confirmed by the Command Bus. */
-    commandId: optional(nullable(name)), // assumed
+    commandId: optional(nullable(name)),
   }),
 );
 export type ProjectWorkspaceChangesetV1 = Read<typeof ProjectWorkspaceChangesetV1>;
@@ -207,7 +209,7 @@ export const ProjectWorkspaceRuntimeBindingV1 = asSentWithout(
       packageDownloadRequestUrl: optional(nullable(text())),
     }),
     /** Such as "starting", "running", "stopped" or "failed". */
-    lifecycle: optional(text(120)), // assumed
+    lifecycle: optional(text(120)),
     previewSessionId: optional(nullable(name)),
     checkpointId: optional(nullable(name)),
   }),

@@ -4,13 +4,16 @@ import { routes } from '../routes.ts';
 const project = '/v1/project-workspaces/:projectId';
 const runtime = `${project}/runtime-bindings/:runtimeBindingId` as const;
 
-/** What the window's pages may ask of projects. They write Core's own paths. */
+/**
+ * What the window's pages may ask of projects. They write Core's own paths.
+ * `promote`, `events` and `previewSession` are assumed.
+ */
 export const projectRoutes = routes('gateway', {
   list: { methods: ['GET'], path: '/v1/project-workspaces', query: { limit: wholeNumber } },
   /** Of a conversation. */
-  promote: { methods: ['POST'], path: '/v1/project-workspaces/conversation-promotions' }, // assumed
+  promote: { methods: ['POST'], path: '/v1/project-workspaces/conversation-promotions' },
   hydrate: { methods: ['GET'], path: `${project}/hydrate` },
-  events: { methods: ['GET'], path: `${project}/events`, needs: { afterSeq: wholeNumber } }, // assumed
+  events: { methods: ['GET'], path: `${project}/events`, needs: { afterSeq: wholeNumber } },
   adoptArtifact: { methods: ['POST'], path: `${project}/adopt-artifact` },
   addFile: { methods: ['POST'], path: `${project}/files` },
   fileContent: {
@@ -21,7 +24,7 @@ export const projectRoutes = routes('gateway', {
   stageChange: { methods: ['POST'], path: `${project}/changesets/:changesetId/changes` },
   review: { methods: ['POST'], path: `${project}/changesets/:changesetId/review` },
   commit: { methods: ['POST'], path: `${project}/changesets/:changesetId/commit` },
-  previewSession: { methods: ['POST'], path: `${project}/preview-sessions` }, // assumed
+  previewSession: { methods: ['POST'], path: `${project}/preview-sessions` },
   bindRuntime: { methods: ['POST'], path: `${project}/preview-sessions/:previewSessionId/runtime-bindings` },
   runtimeLogs: { methods: ['GET'], path: `${runtime}/logs`, needs: { cursor: wholeNumber, limit: wholeNumber } },
   restartRuntime: { methods: ['POST'], path: `${runtime}/restart` },
@@ -35,13 +38,16 @@ export const projectPackageRoute = routes('gateway', {
   packageDownload: { methods: ['GET'], path: `${runtime}/package-download` },
 }).packageDownload;
 
-/** The rules of a project: files in several layers, and what was remembered one by one. */
+/**
+ * The rules of a project: files in several layers, and what was remembered one by one.
+ * `claudeAgentsImport` is assumed.
+ */
 export const projectRuleRoutes = routes('gateway', {
   rules: { methods: ['GET'], path: `${project}/rules` },
   preview: { methods: ['GET'], path: `${project}/rules/preview` },
   memory: { methods: ['GET', 'POST'], path: `${project}/rules/memory` },
   entry: { methods: ['PATCH', 'DELETE'], path: `${project}/rules/memory/:ruleEntry` },
-  claudeAgentsImport: { methods: ['POST'], path: `${project}/rules/claude/agents-import` }, // assumed
+  claudeAgentsImport: { methods: ['POST'], path: `${project}/rules/claude/agents-import` },
 });
 
 /** What became of an artifact version at Core. */

@@ -1,4 +1,7 @@
-/** What Core says while it waits for a model. */
+/**
+ * What Core says while it waits for a model.
+ * All values here but `ASSISTANT_RUN_PROVIDER_HEARTBEAT_STEP_ID` are assumed.
+ */
 
 export const ASSISTANT_RUN_PROVIDER_HEARTBEAT_STEP_ID = 'provider.generation.heartbeat';
 /** What the model is at. */
@@ -8,7 +11,7 @@ export const ASSISTANT_RUN_HEARTBEAT_ACTIVITIES = [
   'provider_reasoning',
   'provider_generating',
   'provider_idle',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_HEARTBEAT_STREAM_PHASES = [
   'connecting',
   'waiting',
@@ -16,4 +19,4 @@ export const ASSISTANT_RUN_HEARTBEAT_STREAM_PHASES = [
   'content',
   'tool_call',
   'idle',
-] as const; // assumed
+] as const;

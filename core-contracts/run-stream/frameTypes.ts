@@ -1,4 +1,7 @@
-/** The live frames of a run's stream. Core never stores them, and none has an event id or a payload. */
+/**
+ * The live frames of a run's stream. Core never stores them, and none has an event id or a payload.
+ * The names `webpageDraft…`, `uiComponent…` and `uiWidgetChunk`, and `RUN_STREAM_HEARTBEAT`, are assumed.
+ */
 export const RUN_FRAME_TYPES = {
   delta: 'assistant_delta',
   textSegment: 'assistant_text_segment',
@@ -11,7 +14,6 @@ export const RUN_FRAME_TYPES = {
   liveProgress: 'run_live_progress',
   browserCursor: 'browser.action.cursor',
   draftDelta: 'artifact_draft_delta',
-  // assumed: the other names of the draft's increments, and the frames of components in a reply.
   webpageDraftDelta: 'webpage_draft_delta',
   webpageDraftProgress: 'artifact_webpage_draft_delta',
   uiComponentOpen: 'ui_component.open',
@@ -22,4 +24,4 @@ export const RUN_FRAME_TYPES = {
 } as const;
 
 /** Says only that the line is alive. */
-export const RUN_STREAM_HEARTBEAT = 'heartbeat'; // assumed
+export const RUN_STREAM_HEARTBEAT = 'heartbeat';

@@ -1,4 +1,7 @@
-/** How far the step is that a run is working on, told while it works. */
+/**
+ * How far the step is that a run is working on, told while it works.
+ * All values here but `AGENT_STEP_ID_PREFIX` are assumed.
+ */
 
 export const ASSISTANT_RUN_STEP_PROGRESS_PHASES = [
   'queued',
@@ -12,7 +15,7 @@ export const ASSISTANT_RUN_STEP_PROGRESS_PHASES = [
   'reading',
   'verifying',
   'finishing',
-] as const; // assumed
+] as const;
 export const ASSISTANT_RUN_STEP_PROGRESS_LIMITS = {
   files: 200,
   pathChars: 1_024,
@@ -20,6 +23,6 @@ export const ASSISTANT_RUN_STEP_PROGRESS_LIMITS = {
   stepIdChars: 200,
   labelChars: 300,
   attempt: 9_999,
-} as const; // assumed
+} as const;
 /** The key of an agent's step follows it in the id of that step. */
 export const AGENT_STEP_ID_PREFIX = 'agent.step:';

@@ -1,11 +1,15 @@
-/** What this device and its Runner ask of Core about bound folders. Signed with the device key, and with the version of the protocol. */
+/**
+ * What this device and its Runner ask of Core about bound folders. Signed with the device key, and with the version of
+ * the protocol.
+ * `LOCAL_RUNNER_CONTROL_PROTOCOL` and the beginnings of the paths are assumed.
+ */
 import { routes } from '../routes.ts';
 
 export const LOCAL_RUNNER_CONTROL_PROTOCOL = {
   header: 'x-vesk-runner-control-protocol',
   current: 1,
   unsupportedCode: 'runner_control_protocol_unsupported',
-} as const; // assumed
+} as const;
 
 export const LOCAL_RUNNER_CONTROL_ROUTES = routes('gateway', {
   bindings: { methods: ['GET', 'POST'], path: '/v2/device-nodes/desktop/runner/workspace-bindings' },
@@ -28,4 +32,4 @@ export const LOCAL_RUNNER_CONTROL_ROUTES = routes('gateway', {
   /** Who is signed in to the connectors of this computer, without any token. */
   mcpOAuthState: { methods: ['POST'], path: '/v2/device-nodes/desktop/runner/mcp/oauth-state' },
   folderAutoCreates: { methods: ['GET'], path: '/v2/device-nodes/desktop/runner/folder-auto-creates' },
-}); // assumed: the beginnings of the paths
+});

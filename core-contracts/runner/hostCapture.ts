@@ -1,7 +1,8 @@
 /**
  * How the Runner wants a page photographed and measured that it serves. Core writes these records, and is taken at its
  * word.
- * `HOST_PREVIEW_SCREENSHOT_METHOD`, `LOCAL_RUNNER_V1_HOST_PROBE_LIMITS` and `hostPreviewCaptureArgs` are assumed.
+ * `HOST_PREVIEW_SCREENSHOT_METHOD`, `LOCAL_RUNNER_V1_HOST_PROBE_LIMITS`, `hostPreviewCaptureArgs`, the forms of what a
+ * probe names, and the last four names of a capture's result are assumed.
  */
 import { exact, list, optional, orNull, type Read, where } from '../../shared/reading/read.ts';
 import { bool, int, like, number, text } from '../../shared/reading/values.ts';
@@ -27,8 +28,8 @@ export type HostPreviewViewportV1 = Read<typeof viewport>;
 export const readHostPreviewViewport = orNull(viewport);
 
 const probe = exact({
-  selectors: list(like(/^[^\u0000-\u001f\u007f{}<]+$/, limits.selectorChars), limits.selectors, 1), // assumed
-  properties: optional(list(like(/^(?:--)?[a-z][a-z0-9-]{0,63}$/), limits.properties, 1)), // assumed
+  selectors: list(like(/^[^\u0000-\u001f\u007f{}<]+$/, limits.selectorChars), limits.selectors, 1),
+  properties: optional(list(like(/^(?:--)?[a-z][a-z0-9-]{0,63}$/), limits.properties, 1)),
 });
 /** What to measure on the page: these elements, and these of their styles. */
 export type HostPreviewProbeRequestV1 = Read<typeof probe>;
@@ -82,4 +83,4 @@ export type HostPreviewCaptureResultV1 =
       probe: HostPreviewProbeResultV1 | null;
       /** The paths of what the page wanted from its own server and did not get. */
       failedRequests: string[];
-    }; // assumed: the names of the last four
+    };

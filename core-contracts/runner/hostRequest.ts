@@ -1,4 +1,7 @@
-/** What the Runner asks of this application about things that only it has: terminals, its log, windows, bound folders. */
+/**
+ * What the Runner asks of this application about things that only it has: terminals, its log, windows, bound folders.
+ * The forms of a session's and an operation's id, and the defaults and bounds of the arguments, are assumed.
+ */
 import { defaulted, ifReads, isRecord, or, own, type Read, type Reader, record } from '../../shared/reading/read.ts';
 import { bool, int, is, like, object, oneOf, text } from '../../shared/reading/values.ts';
 import { folderPath, rootId, workspaceBindingId, workspaceProjectId } from './forms.ts';
@@ -27,8 +30,8 @@ const readRequestId = like(/^[A-Za-z0-9_.:-]{1,128}$/);
 export const hostRequestIdOf = (value: unknown): string | null =>
   isRecord(value) ? (readRequestId(own(value, 'requestId')) ?? null) : null;
 
-const sessionId = like(/^[A-Za-z0-9_.:-]{1,128}$/); // assumed
-const operationId = like(/^[A-Za-z0-9_.:-]{1,128}$/); // assumed
+const sessionId = like(/^[A-Za-z0-9_.:-]{1,128}$/);
+const operationId = like(/^[A-Za-z0-9_.:-]{1,128}$/);
 const { logLimit } = LOCAL_RUNNER_V1_HOST_REQUEST_LIMITS;
 
 const ARGUMENTS = {
@@ -59,7 +62,7 @@ const ARGUMENTS = {
   'binding.reattach': record({ rootId, workspaceBindingId, bindingGeneration: int(1) }),
   'preview.open': record({ rootId, path: folderPath, line: ifReads(int(1)) }),
   'preview.capture': hostPreviewCaptureArgs,
-} satisfies Record<string, Reader<unknown>>; // assumed: the defaults and bounds
+} satisfies Record<string, Reader<unknown>>;
 
 export type HostRequestKind = keyof typeof ARGUMENTS;
 export type HostRequestOf<Kind extends HostRequestKind> = {

@@ -1,4 +1,7 @@
-/** What the Runner asks of Core through this application, which adds the session and the device's proof. */
+/**
+ * What the Runner asks of Core through this application, which adds the session and the device's proof.
+ * `CORE_RELAY_PATH`, the paths below `RUNNER_ROUTES` and `RUNNER_ATTESTATION_LABEL` are assumed.
+ */
 import { DEVICE_ROUTES_BASE, signedDeviceRoutes } from '../device-node/routes.ts';
 import { leadsWhereItReads } from '../routes.ts';
 
@@ -7,13 +10,13 @@ export const CORE_RELAY_METHODS: readonly string[] = ['GET', 'POST'];
  * The work it claims, and its own family of routes. Never the whole of the device's routes: what this computer lets be
  * done to it from elsewhere is the person's to decide.
  */
-const CORE_RELAY_PATH = /^(?:claim|tasks\/[^/]+(?:\/(?:heartbeat|complete|fail))?|runner(?:\/[\w.:-]+)+)$/; // assumed
+const CORE_RELAY_PATH = /^(?:claim|tasks\/[^/]+(?:\/(?:heartbeat|complete|fail))?|runner(?:\/[\w.:-]+)+)$/;
 const RUNNER_ROUTES = `${DEVICE_ROUTES_BASE}runner/`;
 
-export const RUNNER_BINARY_UPLOAD_PATH_V1 = `${RUNNER_ROUTES}binary-uploads`; // assumed
-const AGENT_MODEL_PATH = `${RUNNER_ROUTES}agent-model`; // assumed
-export const MCP_SERVER_SNAPSHOT_PATH = `${RUNNER_ROUTES}mcp/server-snapshot`; // assumed
-export const MCP_KERNEL_STATE_PATH = `${RUNNER_ROUTES}mcp/kernel-state`; // assumed
+export const RUNNER_BINARY_UPLOAD_PATH_V1 = `${RUNNER_ROUTES}binary-uploads`;
+const AGENT_MODEL_PATH = `${RUNNER_ROUTES}agent-model`;
+export const MCP_SERVER_SNAPSHOT_PATH = `${RUNNER_ROUTES}mcp/server-snapshot`;
+export const MCP_KERNEL_STATE_PATH = `${RUNNER_ROUTES}mcp/kernel-state`;
 
 /** Of the path alone, without its query. */
 const CORE_RELAY_POST_ONLY_ROUTES: readonly string[] = [
@@ -58,6 +61,6 @@ export function relayRuleOf(method: string, target: string): RelayRule | string 
 }
 
 /** Opens the text by which this device vouches for its Runner. */
-export const RUNNER_ATTESTATION_LABEL = 'vesk-runner-attestation-v1'; // assumed
+export const RUNNER_ATTESTATION_LABEL = 'vesk-runner-attestation-v1';
 export const IDENTITY_SIGN_SKEW_MS = 60_000;
 export const IDENTITY_SIGN_RATE_PER_MINUTE = 120;

@@ -1,7 +1,10 @@
 import { freeText, wholeNumber } from '../queryForms.ts';
 import { routes } from '../routes.ts';
 
-/** Core's relay to the Local Runner of a device, this one or another. */
+/**
+ * Core's relay to the Local Runner of a device, this one or another.
+ * `projectUpdateUndo`, `previewConsents`, `revert`, `controlGrant` and the path of `previewConsent` are assumed.
+ */
 export const localRunnerRoutes = routes('bff', {
   files: {
     methods: ['GET'],
@@ -28,20 +31,19 @@ export const localRunnerRoutes = routes('bff', {
     path: '/api/local-runner/bindings/:bindingId/project-updates/:projectUpdateCommandId',
     query: { waitMs: wholeNumber },
   },
-  // assumed
   projectUpdateUndo: {
     methods: ['POST'],
     path: '/api/local-runner/bindings/:bindingId/project-updates/:projectUpdateCommandId/undo',
   },
-  previewConsents: { methods: ['GET'], path: '/api/local-runner/bindings/:bindingId/preview-consents' }, // assumed
+  previewConsents: { methods: ['GET'], path: '/api/local-runner/bindings/:bindingId/preview-consents' },
   previewConsent: {
     methods: ['DELETE'],
-    path: '/api/local-runner/bindings/:bindingId/preview-consents/:consentId', // assumed
+    path: '/api/local-runner/bindings/:bindingId/preview-consents/:consentId',
   },
   run: { methods: ['GET'], path: '/api/local-runner/runs/:localRunId' },
   clarification: { methods: ['POST'], path: '/api/local-runner/runs/:localRunId/clarification' },
   decision: { methods: ['POST'], path: '/api/local-runner/runs/:localRunId/decision' },
-  revert: { methods: ['POST'], path: '/api/local-runner/runs/:localRunId/revert' }, // assumed
+  revert: { methods: ['POST'], path: '/api/local-runner/runs/:localRunId/revert' },
   observe: { methods: ['POST'], path: '/api/local-runner/nodes/:nodeId/observe/:tool' },
   control: { methods: ['POST'], path: '/api/local-runner/nodes/:nodeId/control/:tool' },
   controlCall: {
@@ -51,6 +53,6 @@ export const localRunnerRoutes = routes('bff', {
   },
   nodeStatus: { methods: ['GET'], path: '/api/local-runner/nodes/:nodeId/status' },
   /** Read and switched off from elsewhere; only the computer itself switches it on. */
-  controlGrant: { methods: ['GET', 'DELETE'], path: '/api/local-runner/nodes/:nodeId/control-grant' }, // assumed
+  controlGrant: { methods: ['GET', 'DELETE'], path: '/api/local-runner/nodes/:nodeId/control-grant' },
   appAccess: { methods: ['GET'], path: '/api/local-runner/app-access', query: { limit: wholeNumber } },
 });

@@ -1,6 +1,7 @@
 import { wholeNumber, word } from '../queryForms.ts';
 import { routes } from '../routes.ts';
 
+/** `crossChatDecision`, `crossChatRules` and `crossChatRule` are assumed. */
 export const agentTaskRoutes = routes('bff', {
   ofRun: { methods: ['GET'], path: '/api/chat/runs/:runId/agent-task' },
   budget: { methods: ['POST'], path: '/api/chat/runs/:runId/agent-task/budget' },
@@ -20,13 +21,12 @@ export const agentTaskRoutes = routes('bff', {
       limit: /^(?:[1-9]|[1-4][0-9]|50)$/,
     },
   },
-  // assumed
   crossChatDecision: {
     methods: ['POST'],
     path: '/api/chat/cross-chat/confirmations/:crossChatConfirmationId/decision',
   },
-  crossChatRules: { methods: ['GET'], path: '/api/chat/cross-chat/rules' }, // assumed
-  crossChatRule: { methods: ['DELETE'], path: '/api/chat/cross-chat/rules/:crossChatRuleId' }, // assumed
+  crossChatRules: { methods: ['GET'], path: '/api/chat/cross-chat/rules' },
+  crossChatRule: { methods: ['DELETE'], path: '/api/chat/cross-chat/rules/:crossChatRuleId' },
   backgroundTasks: { methods: ['GET'], path: '/api/chat/conversations/:conversationId/background-tasks' },
   continuousTask: { methods: ['GET'], path: '/api/chat/continuous-tasks/:continuousTaskId' },
   continuousTaskControl: { methods: ['POST'], path: '/api/chat/continuous-tasks/:continuousTaskId/control' },

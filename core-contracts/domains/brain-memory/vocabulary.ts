@@ -1,4 +1,8 @@
-/** The words of the assistant's long-term memory. Every list has a fallback of its own. */
+/**
+ * The words of the assistant's long-term memory. Every list has a fallback of its own.
+ * The words of `normalizeRetrievalStrategy`, `normalizeBrainMemoryLinkDirection` and
+ * `normalizeBrainMemoryVectorProbeStatus` are assumed.
+ */
 import { fold, vocabulary } from '../../../shared/reading/loose.ts';
 import { or } from '../../../shared/reading/read.ts';
 
@@ -121,11 +125,11 @@ export const normalizeRetrievalChannel = or(
   'unknown',
 );
 export const normalizeRetrievalStrategy = or(
-  vocabulary({ hybrid: 'fusion rrf', keyword: 'fts lexical', vector: 'embedding semantic', graph: '', timeline: '' }), // assumed
+  vocabulary({ hybrid: 'fusion rrf', keyword: 'fts lexical', vector: 'embedding semantic', graph: '', timeline: '' }),
   'unknown',
 );
 export const normalizeBrainMemoryLinkDirection = or(
-  vocabulary({ outgoing: 'out forward', incoming: 'in backward backlink', bidirectional: 'both undirected' }), // assumed
+  vocabulary({ outgoing: 'out forward', incoming: 'in backward backlink', bidirectional: 'both undirected' }),
   'unknown',
 );
 export const normalizeBrainMemoryPersonalCardKind = or(
@@ -182,7 +186,7 @@ export const normalizeBrainMemoryVectorBackendStatus = or(
   'unknown',
 );
 export const normalizeBrainMemoryVectorProbeStatus = or(
-  vocabulary({ healthy: 'ok ready passed', degraded: 'limited', unhealthy: 'error failed', skipped: 'disabled' }), // assumed
+  vocabulary({ healthy: 'ok ready passed', degraded: 'limited', unhealthy: 'error failed', skipped: 'disabled' }),
   'unknown',
 );
 export const normalizeBrainMemoryEmbeddingRefreshStatus = or(

@@ -1,6 +1,9 @@
-/** The agent engines to which Core can give a run. Nobody sees them by name. */
-export const LEGACY_RUNTIME_ENGINE_ID = 'legacy_runtime'; // assumed
-export const LEGACY_RUNTIME_ENGINE_LABEL = 'Legacy Runtime'; // assumed
+/**
+ * The agent engines to which Core can give a run. Nobody sees them by name.
+ * The id and the label of the legacy one are assumed.
+ */
+export const LEGACY_RUNTIME_ENGINE_ID = 'legacy_runtime';
+export const LEGACY_RUNTIME_ENGINE_LABEL = 'Legacy Runtime';
 
 export interface EnginePolicy {
   id: string;

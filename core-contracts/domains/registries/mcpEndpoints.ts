@@ -1,4 +1,4 @@
-/** The MCP endpoints that Core knows by itself, with what each offers. */
+/** The MCP endpoints that Core knows by itself, with what each offers. Their addresses are assumed. */
 import { SERVICE_DOMAIN } from '../../previews/origins.ts';
 import type { AvailabilityState } from './operations.ts';
 
@@ -18,7 +18,7 @@ export interface McpEndpointRow {
   auditTraceLevel: 'full' | 'minimal';
 }
 
-const inside = (name: string) => `https://${name}.mcp.internal.${SERVICE_DOMAIN}/`; // assumed
+const inside = (name: string) => `https://${name}.mcp.internal.${SERVICE_DOMAIN}/`;
 const tools = (names: Readonly<Record<string, string>>) =>
   Object.entries(names).map(([toolId, mcpToolName]) => ({ toolId, mcpToolName }));
 
@@ -93,7 +93,7 @@ const ROWS: readonly McpEndpointRow[] = [
   {
     mcpId: 'mcp.local_filesystem_personal',
     mcpVendor: 'Local Filesystem',
-    endpoint: 'stdio://veskbrell-filesystem-mcp', // assumed
+    endpoint: 'stdio://veskbrell-filesystem-mcp',
     authType: 'none',
     exposedTools: [],
     exposedPrompts: ['prompt.local_filesystem.organize_workspace'],

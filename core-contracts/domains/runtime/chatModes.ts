@@ -1,10 +1,13 @@
-/** The ways in which a message can be handled, as a person may choose them, and the model route that each takes. */
+/**
+ * The ways in which a message can be handled, as a person may choose them, and the model route that each takes.
+ * `VESKBRELL_GATEWAY_FAST_MODEL` and `VESKBRELL_GATEWAY_REASONING_MODEL` are assumed.
+ */
 import { compact, fold } from '../../../shared/reading/loose.ts';
 
 export const VESKBRELL_ENGINE = 'openbrell';
 export const VESKBRELL_AGENT_MODE = 'standard';
-export const VESKBRELL_GATEWAY_FAST_MODEL = 'vesk/gateway-fast'; // assumed
-export const VESKBRELL_GATEWAY_REASONING_MODEL = 'vesk/gateway-reasoning'; // assumed
+export const VESKBRELL_GATEWAY_FAST_MODEL = 'vesk/gateway-fast';
+export const VESKBRELL_GATEWAY_REASONING_MODEL = 'vesk/gateway-reasoning';
 
 export interface VeskBrellChatMode {
   id: string;

@@ -1,4 +1,9 @@
-/** What the steps of an agent's task are made of. */
+/**
+ * What the steps of an agent's task are made of.
+ * Assumed are the kinds and optional keys of steps, the largest place in a plan, the limits of replaced checks, the
+ * limits and causes of a model's retries, and of reflections all but `choices`, `choiceChars` and
+ * `ASSISTANT_RUN_AGENT_REFLECTION_NO_QUOTA_KEYS`.
+ */
 
 /** A task that ran but did not pass its verification. */
 export const ASSISTANT_AGENT_TASK_VERIFICATION_FAILED = 'agent_task_verification_failed';
@@ -29,8 +34,8 @@ export const ASSISTANT_AGENT_STEP_KINDS = [
   'review',
   'summarize',
   'deliver',
-] as const; // assumed
-export const ASSISTANT_AGENT_STEP_OPTIONAL_KEYS = ['titleDigest'] as const; // assumed
+] as const;
+export const ASSISTANT_AGENT_STEP_OPTIONAL_KEYS = ['titleDigest'] as const;
 export const ASSISTANT_AGENT_STEP_LIMITS = { ordinal: 10_001, attempt: 9_999, title: 200 } as const;
 
 /** How the model called its tools. */
@@ -57,10 +62,10 @@ export const ASSISTANT_RUN_AGENT_PLAN_PROGRESS_KEYS = [
 ] as const;
 export const ASSISTANT_RUN_AGENT_PLAN_PROGRESS_MAX = 99;
 /** The largest place of a step in its plan. */
-export const ASSISTANT_RUN_AGENT_PLAN_POSITION_MAX = 9_999; // assumed
+export const ASSISTANT_RUN_AGENT_PLAN_POSITION_MAX = 9_999;
 
 export const ASSISTANT_RUN_AGENT_REFLECTION_LIMITS = {
-  questionChars: 4_000, // assumed
+  questionChars: 4_000,
   choices: 6,
   choiceChars: 120,
 } as const;
@@ -68,10 +73,10 @@ export const ASSISTANT_RUN_AGENT_REFLECTION_OBSERVE_LIMITS = {
   callsPerReflection: 64,
   bytesPerReflection: 16 * 1024 * 1024,
   callsPerRun: 4_096,
-} as const; // assumed
+} as const;
 /** How many entries one look found. */
-export const ASSISTANT_RUN_AGENT_REFLECTION_OBSERVATION_COUNT_MAX = 1_000_000; // assumed
-export const ASSISTANT_RUN_AGENT_REFLECTION_ORDINAL_MAX = 1_000_000; // assumed
+export const ASSISTANT_RUN_AGENT_REFLECTION_OBSERVATION_COUNT_MAX = 1_000_000;
+export const ASSISTANT_RUN_AGENT_REFLECTION_ORDINAL_MAX = 1_000_000;
 /** What counters carry in place of limits when a run may reflect as often as it needs. */
 export const ASSISTANT_RUN_AGENT_REFLECTION_NO_QUOTA_KEYS = ['ordinal', 'unlimited', 'budgetNotice', 'stall'] as const;
 export const ASSISTANT_RUN_AGENT_REFLECTION_STALL_KINDS = [
@@ -79,13 +84,13 @@ export const ASSISTANT_RUN_AGENT_REFLECTION_STALL_KINDS = [
   'repeated_failure',
   'repeated_call',
   'repeated_result',
-] as const; // assumed
-export const ASSISTANT_RUN_AGENT_REFLECTION_EXHAUSTED_BY = ['step', 'run'] as const; // assumed
+] as const;
+export const ASSISTANT_RUN_AGENT_REFLECTION_EXHAUSTED_BY = ['step', 'run'] as const;
 
-export const ASSISTANT_AGENT_CHECKS_REPLACED_LIMITS = { checks: 16, commandChars: 2_000, cwdChars: 1_024 } as const; // assumed
+export const ASSISTANT_AGENT_CHECKS_REPLACED_LIMITS = { checks: 16, commandChars: 2_000, cwdChars: 1_024 } as const;
 
 export const ASSISTANT_AGENT_MODEL_RETRY_KEYS = ['retry', 'maxRetries', 'retryInMs', 'cause', 'exhausted'] as const;
-export const ASSISTANT_AGENT_MODEL_RETRY_LIMITS = { maxRetries: 100, retryInMs: 24 * 60 * 60 * 1_000 } as const; // assumed
+export const ASSISTANT_AGENT_MODEL_RETRY_LIMITS = { maxRetries: 100, retryInMs: 24 * 60 * 60 * 1_000 } as const;
 export const ASSISTANT_AGENT_MODEL_RETRY_CAUSES = [
   'network',
   'timeout',
@@ -94,4 +99,4 @@ export const ASSISTANT_AGENT_MODEL_RETRY_CAUSES = [
   'server_error',
   'stream_interrupted',
   'unavailable',
-] as const; // assumed
+] as const;

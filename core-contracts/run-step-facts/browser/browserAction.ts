@@ -1,6 +1,8 @@
 /**
  * The words of a browser tool's actions, on every plane alike: in the fact that a run keeps of an action, and in the
  * live frames that draw the agent's cursor.
+ * Assumed are the kinds of actions, the classes of pages and what they suggest, the reasons for a takeover, the longest
+ * label, and the forms of a tab's id, of a target and of a fact's address.
  */
 
 export const IN_APP_BROWSER_TOOL_NAMES = [
@@ -41,7 +43,7 @@ export const IN_APP_BROWSER_ACTION_KINDS = [
   'scroll',
   'hover',
   'wait',
-] as const; // assumed
+] as const;
 export const IN_APP_BROWSER_ACTION_OUTCOMES = [
   'done',
   'confirmation_required',
@@ -72,7 +74,7 @@ export const IN_APP_BROWSER_PAGE_CLASSES = [
   'captcha',
   'sign_in_wall',
   'error_page',
-] as const; // assumed
+] as const;
 export type InAppBrowserPageClass = (typeof IN_APP_BROWSER_PAGE_CLASSES)[number];
 /** The pages that only the user gets past. */
 export const IN_APP_BROWSER_TAKEOVER_PAGE_CLASSES = [
@@ -80,19 +82,19 @@ export const IN_APP_BROWSER_TAKEOVER_PAGE_CLASSES = [
   'bot_challenge',
   'captcha',
   'sign_in_wall',
-] as const satisfies readonly InAppBrowserPageClass[]; // assumed
-export const IN_APP_BROWSER_PAGE_SUGGESTED_ACTIONS = ['user_takeover', 'change_source', 'retry_later'] as const; // assumed
-export const IN_APP_BROWSER_TAKEOVER_REASONS = ['sign_in', 'verification', 'bot_check', 'access_denied'] as const; // assumed
+] as const satisfies readonly InAppBrowserPageClass[];
+export const IN_APP_BROWSER_PAGE_SUGGESTED_ACTIONS = ['user_takeover', 'change_source', 'retry_later'] as const;
+export const IN_APP_BROWSER_TAKEOVER_REASONS = ['sign_in', 'verification', 'bot_check', 'access_denied'] as const;
 
 export const IN_APP_BROWSER_CURSOR_KINDS = ['move', 'click', 'type', 'scroll'] as const;
 
 export const IN_APP_BROWSER_FACT_LIMITS = { factUrlChars: 300, seqMax: 100_000 } as const;
 /** Core writes labels too; those of this device are shorter. */
-export const IN_APP_BROWSER_FACT_LABEL_MAX = 200; // assumed
-export const IN_APP_BROWSER_TAB_ID = /^[A-Za-z0-9_.:-]{1,128}$/; // assumed
+export const IN_APP_BROWSER_FACT_LABEL_MAX = 200;
+export const IN_APP_BROWSER_TAB_ID = /^[A-Za-z0-9_.:-]{1,128}$/;
 /** An element of the latest snapshot of a page. */
-export const IN_APP_BROWSER_TARGET_REF = /^e\d{1,9}$/; // assumed
+export const IN_APP_BROWSER_TARGET_REF = /^e\d{1,9}$/;
 /** Scheme, host, port and path; a query, a fragment or a user name never gets into a fact. */
 export const IN_APP_BROWSER_FACT_URL =
-  /^https?:\/\/(?:[^\s/\\?#@:[\]]+|\[[\da-f:.]+\])(?::\d{1,5})?(?:\/[^\s\\?#]*)?$/i; // assumed
+  /^https?:\/\/(?:[^\s/\\?#@:[\]]+|\[[\da-f:.]+\])(?::\d{1,5})?(?:\/[^\s\\?#]*)?$/i;
 export const IN_APP_BROWSER_REASON_CODE = /^[a-z0-9_]{1,64}$/;

@@ -1,4 +1,8 @@
-/** What the Runner asks the person for, and how much each question weighs. */
+/**
+ * What the Runner asks the person for, and how much each question weighs.
+ * `LOCAL_APPROVAL_DECIDERS`, and all about secrets and the VPN but `LOCAL_RUNNER_SSH_SECRET_CHANNEL_CAPABILITY`, are
+ * assumed.
+ */
 import { byteLength } from '../../../shared/reading/values.ts';
 
 /** In Core's order: new kinds come last. */
@@ -50,17 +54,17 @@ export const isHighRiskApproval = (kind: LocalApprovalKind): kind is HighRiskApp
   (LOCAL_APPROVAL_HIGH_RISK_KINDS as readonly string[]).includes(kind);
 
 /** Who settled a question, in the Runner's row about it. */
-export const LOCAL_APPROVAL_DECIDERS = ['user', 'policy', 'host', 'timeout'] as const; // assumed
+export const LOCAL_APPROVAL_DECIDERS = ['user', 'policy', 'host', 'timeout'] as const;
 /** Why this application refused for the person. */
 export const LOCAL_APPROVAL_DENIED_REASONS = ['automation_context', 'native_dialog_cancelled'] as const;
 export type ApprovalDeniedReason = (typeof LOCAL_APPROVAL_DENIED_REASONS)[number];
 
 /** Runners with these names in their answer take typed secrets from here, past the window's cards. */
 export const LOCAL_RUNNER_SSH_SECRET_CHANNEL_CAPABILITY = 'ssh.secret_channel.v1';
-export const LOCAL_RUNNER_VPN_SECRET_CHANNEL_CAPABILITY = 'vpn.secret_channel.v1'; // assumed
+export const LOCAL_RUNNER_VPN_SECRET_CHANNEL_CAPABILITY = 'vpn.secret_channel.v1';
 
-export const LOCAL_APPROVAL_SSH_SECRET_KINDS = ['password', 'passphrase', 'verification_code'] as const; // assumed
-export const LOCAL_VPN_PROVIDERS = ['openvpn'] as const; // assumed
+export const LOCAL_APPROVAL_SSH_SECRET_KINDS = ['password', 'passphrase', 'verification_code'] as const;
+export const LOCAL_VPN_PROVIDERS = ['openvpn'] as const;
 export const LOCAL_VPN_TAKEOVER_KINDS = [
   'login_url',
   'profile_path',
@@ -68,12 +72,12 @@ export const LOCAL_VPN_TAKEOVER_KINDS = [
   'password',
   'verification_code',
   'key_passphrase',
-] as const; // assumed
+] as const;
 /** Whether the person types the answer; the others open a page or pick a file. */
 export const vpnTakeoverTyped = (kind: string | null): boolean =>
   kind !== null && kind !== 'login_url' && kind !== 'profile_path';
 
-export const LOCAL_SSH_SECRET_MAX_BYTES = 4_096; // assumed
+export const LOCAL_SSH_SECRET_MAX_BYTES = 4_096;
 /** A typed answer, or the path of a chosen file: one line that fits. */
 export const localSshSecretValid = (secret: unknown): secret is string =>
   typeof secret === 'string' &&

@@ -1,4 +1,8 @@
-/** What the Runner says about the thing that it asks for. A fact without its form is left out, never shown in part. */
+/**
+ * What the Runner says about the thing that it asks for. A fact without its form is left out, never shown in part.
+ * The forms of `secretRef`, of `hostKeySha256` (as ssh-keygen writes it) and of the site that may be allowed are
+ * assumed.
+ */
 import {
   defaulted,
   exact,
@@ -55,7 +59,7 @@ export const sanitizeApprovalVpnFacts = orNull(vpn);
 const source = { kind: is('attachment'), attachmentId: like(ATTACHMENT_ID), fileName: words(255) };
 const targetSource = exact(source);
 const credentialSource = to(
-  exact({ ...source, secretRef: like(/^[A-Za-z0-9_.:-]{1,200}$/) }), // assumed
+  exact({ ...source, secretRef: like(/^[A-Za-z0-9_.:-]{1,200}$/) }),
   ({ secretRef: _, ...file }) => file,
 );
 const sealKey = exact({
@@ -68,7 +72,7 @@ const ssh = to(
     host: words(253),
     port: int(1, 65_535),
     username: words(64),
-    hostKeySha256: maybe(like(/^SHA256:[A-Za-z0-9+/]{43}=?$/)), // assumed: as ssh-keygen writes it
+    hostKeySha256: maybe(like(/^SHA256:[A-Za-z0-9+/]{43}=?$/)),
     secretKind: maybe(runnerCode),
     prompt: maybe(prompt),
     echo: optional(bool),
@@ -88,7 +92,7 @@ export const sanitizeApprovalSshFacts = orNull(ssh);
 
 /** The site of a browser action may be allowed for the rest of the task. */
 const siteGrantOffer = exact({
-  site: like(/^(?:https?:\/\/)?[a-z0-9][a-z0-9.-]{0,252}(?::\d{1,5})?$/), // assumed
+  site: like(/^(?:https?:\/\/)?[a-z0-9][a-z0-9.-]{0,252}(?::\d{1,5})?$/),
   category: runnerCode,
 });
 export type BrowserSiteGrantOffer = Read<typeof siteGrantOffer>;

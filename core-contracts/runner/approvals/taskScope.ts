@@ -1,4 +1,7 @@
-/** A task may be allowed beforehand what it does within named areas, so that the person is asked once. */
+/**
+ * A task may be allowed beforehand what it does within named areas, so that the person is asked once.
+ * The areas, the operations and the form of the answer to `taskScope.list` are assumed.
+ */
 import {
   exact,
   isRecord,
@@ -28,8 +31,8 @@ export const LOCAL_RUNNER_TASK_SCOPE_SOCKET_METHODS = [
   'process.taskEnded',
 ] as const;
 export const LOCAL_TASK_SCOPE_EVENT_KINDS = ['task_scope.granted', 'task_scope.ended'] as const;
-export const LOCAL_TASK_SCOPE_AREAS = ['folder', 'outside'] as const; // assumed
-export const LOCAL_TASK_SCOPE_OPERATIONS = ['write', 'move', 'delete'] as const; // assumed
+export const LOCAL_TASK_SCOPE_AREAS = ['folder', 'outside'] as const;
+export const LOCAL_TASK_SCOPE_OPERATIONS = ['write', 'move', 'delete'] as const;
 
 const entry = exact({
   area: oneOf(LOCAL_TASK_SCOPE_AREAS),
@@ -65,7 +68,7 @@ export type TaskScopeGrant = Read<typeof grant>;
 export const sanitizeTaskScopeGrant = orNull(grant);
 /** Of the Runner's answer to `taskScope.list`. */
 export const sanitizeTaskScopeGrants = (value: unknown): TaskScopeGrant[] =>
-  readable(grant)(isRecord(value) ? own(value, 'grants') : value) ?? []; // assumed
+  readable(grant)(isRecord(value) ? own(value, 'grants') : value) ?? [];
 
 const reconcile = record({
   reason: oneOf(['process', 'diverged', 'unknown']),

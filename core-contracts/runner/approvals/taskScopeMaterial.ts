@@ -1,4 +1,7 @@
-/** The texts whose digests tie a box of the system to exactly the scope that it names. The Runner writes the same ones. */
+/**
+ * The texts whose digests tie a box of the system to exactly the scope that it names. The Runner writes the same ones.
+ * Their labels are assumed.
+ */
 import { boundText, type PermissionRule } from './permissionPolicy.ts';
 import type { TaskScopeOfferV1 } from './taskScope.ts';
 
@@ -20,17 +23,17 @@ export const taskScopeGrantMaterial = (facts: {
   rootId: string;
   generation: number;
   offer: TaskScopeOfferV1;
-}): string => boundText('vesk-runner-task-scope', { ...facts, offer: taskScopeCanonicalOffer(facts.offer) }); // assumed: the label
+}): string => boundText('vesk-runner-task-scope', { ...facts, offer: taskScopeCanonicalOffer(facts.offer) });
 
 /** Of a card that is approved together with the scope that it offers. */
 export const taskScopeOfferMaterial = (facts: {
   approvalId: string;
   baseBinding: string;
   offer: TaskScopeOfferV1;
-}): string => boundText('vesk-runner-scope-offer', { ...facts, offer: taskScopeCanonicalOffer(facts.offer) }); // assumed: the label
+}): string => boundText('vesk-runner-scope-offer', { ...facts, offer: taskScopeCanonicalOffer(facts.offer) });
 
 export const rememberBatchMaterial = (facts: {
   runId: string;
   rootId: string;
   rules: readonly PermissionRule[];
-}): string => boundText('vesk-runner-remember-batch', facts); // assumed: the label
+}): string => boundText('vesk-runner-remember-batch', facts);

@@ -1,9 +1,12 @@
-/** What an approval says of the files behind it: a move to the Trash, or the paths that the sandbox kept shut. */
+/**
+ * What an approval says of the files behind it: a move to the Trash, or the paths that the sandbox kept shut.
+ * The words that tell of either are assumed.
+ */
 import { type JsonRecord, own, readable } from '../../../shared/reading/read.ts';
 import { like, object, text } from '../../../shared/reading/values.ts';
 
-const TRASH = /\b(?:to|into) the trash\b|废纸篓/i; // assumed
-const OPEN_PATHS = /\bopen paths?: (.+)$/i; // assumed
+const TRASH = /\b(?:to|into) the trash\b|废纸篓/i;
+const OPEN_PATHS = /\bopen paths?: (.+)$/i;
 const MARKED_PATH = /^(.+) \((read|write)\)$/;
 const MAX_PATHS = 16;
 

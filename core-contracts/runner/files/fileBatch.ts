@@ -1,4 +1,8 @@
-/** File operations that the person confirms as one list. The Runner holds the list; its digests name it. */
+/**
+ * File operations that the person confirms as one list. The Runner holds the list; its digests name it.
+ * `LOCAL_FILE_BATCH_LIMITS`, the codes that refuse a whole list, and the key under which each answer holds what was
+ * asked for, are assumed.
+ */
 import {
   ifReads,
   isRecord,
@@ -25,7 +29,7 @@ import {
 } from '../forms.ts';
 
 export const LOCAL_FILE_BATCH_ORIGINS = ['agent', 'core_command', 'isolated_copy'] as const;
-export const LOCAL_FILE_BATCH_LIMITS = { operations: 5_000, listed: 200 } as const; // assumed
+export const LOCAL_FILE_BATCH_LIMITS = { operations: 5_000, listed: 200 } as const;
 /** These always reach outside the project, whether the Runner says so or not. */
 export const LOCAL_FILE_BATCH_OUTSIDE_OPS: readonly string[] = [
   'trash_out',
@@ -94,13 +98,13 @@ export type FileBatchSummary = Read<typeof row>;
 export const sanitizeFileBatchSummary = orNull(row);
 /** Of the answer to `fileBatch.list`. */
 export const sanitizeFileBatchList = (answer: unknown): FileBatchSummary[] =>
-  readable(row)(isRecord(answer) ? own(answer, 'batches') : answer) ?? []; // assumed
+  readable(row)(isRecord(answer) ? own(answer, 'batches') : answer) ?? [];
 
 const whole = record({ ...summaryFields, items: operations });
 export type FileBatchDetail = Read<typeof whole>;
 /** Of the answer to `fileBatch.get`. */
 export const sanitizeFileBatchDetail = (answer: unknown): FileBatchDetail | null =>
-  whole(object(own(object(answer) ?? {}, 'batch')) ?? answer) ?? null; // assumed
+  whole(object(own(object(answer) ?? {}, 'batch')) ?? answer) ?? null;
 
 export interface FileBatchConflict {
   path: string;
@@ -112,7 +116,7 @@ const named = conflict(displayPath, or(runnerCode, 'unknown'));
 const namedOrWhole = conflict((value, issues) => (value === '.' ? '.' : displayPath(value, issues)), runnerCode);
 
 /** Under these the Runner refuses a list as a whole, in an entry for the path "." behind those that caused it. */
-const REFUSALS: readonly string[] = ['batch_refused_conflicts', 'batch_refused_stale', 'batch_refused_limit']; // assumed
+const REFUSALS: readonly string[] = ['batch_refused_conflicts', 'batch_refused_stale', 'batch_refused_limit'];
 
 export interface FileBatchRefusal {
   code: string;
@@ -179,7 +183,7 @@ export type RunnerApprovalReview = Read<typeof review>;
 
 /** Of the answer to `approval.review`. */
 export function parseRunnerApprovalReview(answer: unknown, id: string): RunnerApprovalReview | null {
-  const read = review(object(own(object(answer) ?? {}, 'review')) ?? answer); // assumed
+  const read = review(object(own(object(answer) ?? {}, 'review')) ?? answer);
   return read?.id === id ? read : null;
 }
 

@@ -1,4 +1,8 @@
-/** Files of a bound folder, as the Runner lists, reads, writes, deletes and searches them. Each answer must be for the file asked for. */
+/**
+ * Files of a bound folder, as the Runner lists, reads, writes, deletes and searches them. Each answer must be for the
+ * file asked for.
+ * All limits but `readBytes` and `writeBytes`, and the forms of a search and of a change's id, are assumed.
+ */
 import {
   defaulted,
   isRecord,
@@ -19,11 +23,11 @@ import { counted, cutCharacters, folderPath, isSafeDirectoryPath, runnerTime } f
 export const LOCAL_FILES_LIMITS = {
   readBytes: 1024 * 1024,
   writeBytes: 4 * 1024 * 1024,
-  listEntries: 2_000, // assumed
-  summaryChars: 200, // assumed
-  mediaTypeChars: 120, // assumed
-  searchMatches: 200, // assumed
-  searchPreviewChars: 300, // assumed
+  listEntries: 2_000,
+  summaryChars: 200,
+  mediaTypeChars: 120,
+  searchMatches: 200,
+  searchPreviewChars: 300,
 } as const;
 /** In a Runner's hello: it serves the files of its folders, and deletes them too. */
 export const LOCAL_FILES_FEATURE = 'files.v1';
@@ -34,8 +38,8 @@ export const LOCAL_FILE_ENTRY_TYPES = ['file', 'directory', 'symlink', 'other'] 
 export const fileRevision = digest;
 export const isFileRevision = (value: unknown): value is string => fileRevision(value) !== undefined;
 export const isFileSearchQuery = (value: unknown): value is string =>
-  typeof value === 'string' && /^[^\u0000-\u001f\u007f]{1,200}$/.test(value) && value.trim() !== ''; // assumed
-export const changeId = like(/^[A-Za-z0-9_.:-]{1,128}$/); // assumed
+  typeof value === 'string' && /^[^\u0000-\u001f\u007f]{1,200}$/.test(value) && value.trim() !== '';
+export const changeId = like(/^[A-Za-z0-9_.:-]{1,128}$/);
 /** The run under which the Runner notes what a person did in the window. */
 const userRunId = like(/^local_ui_[A-Za-z0-9_-]{1,64}$/);
 const encoding = oneOf(['utf8', 'base64']);

@@ -1,4 +1,8 @@
-/** What commands changed in a folder, and whether it can be undone. Only the Runner's own statements count: nothing is worked out here. */
+/**
+ * What commands changed in a folder, and whether it can be undone. Only the Runner's own statements count: nothing is
+ * worked out here.
+ * `SECC_LIMITS`, `LOCAL_SOURCE_WRITE_MODES` and the form of the answer to `proposals.list` are assumed.
+ */
 import {
   ifReads,
   isRecord,
@@ -31,11 +35,11 @@ export const SECC_LIMITS = {
   heldPaths: 5_000,
   diffChars: 200_000,
   outputsListed: 200,
-} as const; // assumed
+} as const;
 const { changes, outputs, facts, heldPaths, diffChars, outputsListed } = SECC_LIMITS;
 
 /** How a command may write: into the folder, into a copy of it, or only where the Runner keeps earlier contents. */
-export const LOCAL_SOURCE_WRITE_MODES = ['direct', 'covered', 'copy', 'read_only'] as const; // assumed
+export const LOCAL_SOURCE_WRITE_MODES = ['direct', 'covered', 'copy', 'read_only'] as const;
 
 const someCode = or(runnerCode, 'unknown');
 const yes = or(is(true), false);
@@ -250,7 +254,7 @@ export type ProtectedProposal = Read<typeof proposal>;
 export const sanitizeProtectedProposal = orNull(proposal);
 /** Of the answer to `proposals.list`. */
 export const sanitizeProtectedProposalList = (answer: unknown): ProtectedProposal[] =>
-  entries(proposal, { look: facts })(isRecord(answer) ? own(answer, 'proposals') : answer); // assumed
+  entries(proposal, { look: facts })(isRecord(answer) ? own(answer, 'proposals') : answer);
 
 export type ProtectedProposalDetail = NonNullable<ReturnType<typeof sanitizeProtectedProposalDetail>>;
 export function sanitizeProtectedProposalDetail(value: unknown) {

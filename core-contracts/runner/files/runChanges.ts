@@ -1,4 +1,8 @@
-/** What runs changed in a bound folder, how a file differs, and what an undo came to. */
+/**
+ * What runs changed in a bound folder, how a file differs, and what an undo came to.
+ * `DIFF_TEXT_CHARS` and the parameters of `revert.execute` (as those of `revert.preview`) and of `changes.revert` are
+ * assumed.
+ */
 import {
   ifReads,
   isRecord,
@@ -16,7 +20,7 @@ import { approvalId, directoryPath, folderPath, rootId, runnerId, runnerTime } f
 import { changeId, fileRevision } from './projectFiles.ts';
 
 /** A longer text is cut before it reaches the window. */
-export const DIFF_TEXT_CHARS = 1_000_000; // assumed
+export const DIFF_TEXT_CHARS = 1_000_000;
 
 const LOCAL_FILE_CHANGE_KINDS = ['added', 'modified', 'deleted'] as const;
 const kind = oneOf(LOCAL_FILE_CHANGE_KINDS);
@@ -180,10 +184,10 @@ export const buildLocalRevertExecuteArgs = (rootId: string, runId: string, paths
   rootId,
   targetRunId: runId,
   scope: scopeOf(paths),
-}); // assumed: as those of `revert.preview`
+});
 /** Of the older `changes.revert`. */
 export const buildLocalRevertArgs = (rootId: string, runId: string, paths: readonly string[] | null) => ({
   rootId,
   runId,
   ...(paths !== null && { paths: [...paths] }),
-}); // assumed
+});

@@ -1,11 +1,14 @@
-/** What the Runner tells of the agent in it that works on Core's runs. */
+/**
+ * What the Runner tells of the agent in it that works on Core's runs.
+ * `UNDELIVERED_LIMIT` and `UNDELIVERED_ID` are assumed.
+ */
 import { type JsonRecord, orNull, own, readable, record, self } from '../../../shared/reading/read.ts';
 import { int, like, object } from '../../../shared/reading/values.ts';
 import { counted, runnerCode, runnerTime } from '../forms.ts';
 
 /** How many reports that did not reach Core are looked at. */
-const UNDELIVERED_LIMIT = 50; // assumed
-const UNDELIVERED_ID = like(/^[A-Za-z0-9_.:-]{1,200}$/); // assumed
+const UNDELIVERED_LIMIT = 50;
+const UNDELIVERED_ID = like(/^[A-Za-z0-9_.:-]{1,200}$/);
 
 const undelivered = (idKey: string) =>
   record({

@@ -1,4 +1,7 @@
-/** Small facts of the agent in the Runner and of its runs. An older Runner leaves some of them out. */
+/**
+ * Small facts of the agent in the Runner and of its runs. An older Runner leaves some of them out.
+ * `RUNNER_DEVICE_DISPLAY_NAME_V1_MAX_CHARS` and `FS_CHANGED_CHANGE_V1_KINDS` are assumed.
+ */
 import type { Bilingual } from '../../../shared/bilingual.ts';
 import { exact, isRecord, list, orNull, own, type Read, readable, record } from '../../../shared/reading/read.ts';
 import { cut, like, object, oneOf, text } from '../../../shared/reading/values.ts';
@@ -15,7 +18,7 @@ export const deviceLocalRevision = like(DEVICE_LOCAL_REVISION);
 
 /** In the Runner's answer to the greeting: what it calls this computer. */
 export const RUNNER_DEVICE_DISPLAY_NAME_KEY = 'deviceDisplayName';
-export const RUNNER_DEVICE_DISPLAY_NAME_V1_MAX_CHARS = 64; // assumed
+export const RUNNER_DEVICE_DISPLAY_NAME_V1_MAX_CHARS = 64;
 
 export const readRunnerDeviceDisplayName = (value: unknown): string | null =>
   typeof value === 'string' &&
@@ -35,7 +38,7 @@ export const sanitizeRunnerActiveRuns = orNull(
   ),
 );
 
-export const FS_CHANGED_CHANGE_V1_KINDS = ['created', 'modified', 'deleted', 'renamed', 'reverted'] as const; // assumed
+export const FS_CHANGED_CHANGE_V1_KINDS = ['created', 'modified', 'deleted', 'renamed', 'reverted'] as const;
 const changeKind = oneOf(FS_CHANGED_CHANGE_V1_KINDS);
 
 export interface FsChangedChange {

@@ -1,4 +1,7 @@
-/** What the person is told of a run on their own computer. Core writes the same sentences. */
+/**
+ * What the person is told of a run on their own computer. Core writes the same sentences.
+ * The code `kernel_model_request_too_large` and the form of `CORE_REJECTION_CODE` are assumed.
+ */
 import type { Bilingual } from '../../../shared/bilingual.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { ASSISTANT_AGENT_NEXT_ACTION_LIMITS } from '../../run-step-facts/agent-task/agentNextActions.ts';
@@ -245,7 +248,7 @@ export function deviceRunEndText(terminalCode: unknown, failureCode: unknown): B
 
 const OTHER_STEP_TEXT: Texts = {
   [ASSISTANT_AGENT_COMMAND_NEEDS_SHELL]: AGENT_COMMAND_SHELL_HINT_TEXT,
-  kernel_model_request_too_large: KERNEL_MODEL_REQUEST_TOO_LARGE_TEXT, // assumed
+  kernel_model_request_too_large: KERNEL_MODEL_REQUEST_TOO_LARGE_TEXT,
 };
 /** What became of an attempt at a step, where there are words for it. */
 export const deviceStepText = (failureCode: unknown): Bilingual | null =>
@@ -323,7 +326,7 @@ export function agentTaskVerificationFailedText(value: unknown): Bilingual {
 }
 
 /** Core's own code for a refusal, as far as it may stand in a sentence. */
-export const CORE_REJECTION_CODE = /^[a-z][a-z0-9_]{0,95}$/; // assumed
+export const CORE_REJECTION_CODE = /^[a-z][a-z0-9_]{0,95}$/;
 
 export function agentModelCoreRejectedText(coreCode: unknown): Bilingual {
   const plain = AGENT_STEP_FAILURE_TEXT['agent_model_core_rejected'] as Bilingual;
