@@ -85,9 +85,9 @@ const optionsAnswer = record({
     userOptions: or(from('options', userOptions), []),
     // Nothing here needs these two, and their form is a guess: the models can be chosen without them.
     /** Chooses a model for each step of a run. */
-    autoOrchestrator: ifReads(record({ ...named, ...effort })), // assumed
+    autoOrchestrator: ifReads(record({ ...named, ...effort })),
     /** Who makes images and videos for a model that cannot. */
-    mediaDelegates: or(readable(record({ kind: modelKind, modelId: catalogModelId })), []), // assumed
+    mediaDelegates: or(readable(record({ kind: modelKind, modelId: catalogModelId })), []),
     mediaCatalog: or(readable(mediaModel, { look: MEDIA_CATALOG_LIMIT }), []),
     catalogSchemaVersion: ifReads(is(VESKBRELL_MODEL_CATALOG_SCHEMA_VERSION)),
     modelPolicyModes: ifReads(someOf(VESKBRELL_MODEL_POLICY_MODES)),

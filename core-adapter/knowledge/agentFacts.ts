@@ -13,7 +13,7 @@ const revision = ifReads(int(0)); // agreed
 
 const appearance = record({ style: oneOf(VESK_STYLES) }); // agreed
 export const readAppearance = (answer: Record<string, unknown>) =>
-  appearance(answer['appearance']) ?? appearance(answer); // assumed
+  appearance(answer['appearance']) ?? appearance(answer);
 
 const contact = record({
   id: from(['contactId', 'id'], like(VESK_CONTACT_ID)),
@@ -74,8 +74,8 @@ export function readTemplate(value: unknown): AgentTemplate | undefined {
 export const newTemplate = () => ({
   id: `vit_${crypto.randomUUID().replaceAll('-', '').slice(0, 24)}`,
   version: 1,
-  action: 'ask_vesk', // assumed
-}); // agreed
+  action: 'ask_vesk',
+}); // agreed, but for the action
 
 const watched = record({
   id: from(['id', 'sourceId'], text(512)),

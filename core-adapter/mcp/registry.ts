@@ -1,4 +1,8 @@
-/** The public directory of connectors, as Core keeps it. Nobody checks what stands there: it is shown as plain text only. */
+/**
+ * The public directory of connectors, as Core keeps it. Nobody checks what stands there: it is shown as plain text
+ * only.
+ * `KERNEL_MCP_REGISTRY_META_KEY` and `KERNEL_MCP_PROTOCOL_MODES` are assumed.
+ */
 
 import { environmentName } from '../../core-contracts/mcp/forms.ts';
 import {
@@ -23,7 +27,7 @@ import { kernelMcpHttpsLink, kernelMcpPlainText, plainText, safeCode } from './f
 
 const LIMITS = KERNEL_MCP_REGISTRY_LIMITS;
 /** Under these keys of `_meta` Core and the public registry add what they know. */
-const KERNEL_MCP_REGISTRY_META_KEY = 'com.veskbrell.registry/mirror'; // assumed
+const KERNEL_MCP_REGISTRY_META_KEY = 'com.veskbrell.registry/mirror';
 const KERNEL_MCP_REGISTRY_OFFICIAL_META_KEY = 'io.modelcontextprotocol.registry/official';
 
 const word = like(MCP_WORD);
@@ -173,7 +177,7 @@ export function readKernelMcpRegistryStatus(payload: unknown) {
   };
 }
 
-export const KERNEL_MCP_PROTOCOL_MODES = ['handshake', 'legacy', 'stateless'] as const; // assumed
+export const KERNEL_MCP_PROTOCOL_MODES = ['handshake', 'legacy', 'stateless'] as const;
 const capabilities = record({
   tools: or(bool, false),
   resources: or(bool, false),

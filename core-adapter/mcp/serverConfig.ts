@@ -1,4 +1,8 @@
-/** The connectors that Core keeps for a person: what each is, where it runs, and which credentials it needs. Never their values. */
+/**
+ * The connectors that Core keeps for a person: what each is, where it runs, and which credentials it needs. Never their
+ * values.
+ * `MCP_CONFIG_LIMITS` and `DISALLOWED_LAUNCHERS` are assumed.
+ */
 import {
   credentialRef,
   environmentName,
@@ -38,7 +42,7 @@ export const MCP_CONFIG_LIMITS = Object.freeze({
   url: 4_096,
   unsupportedFields: 64,
   credentialsPerDraft: 64,
-}); // assumed
+});
 const LIMITS = MCP_CONFIG_LIMITS;
 
 export const executionSite = variants('kind', {
@@ -60,7 +64,7 @@ const url = where(text(LIMITS.url), value => URL.canParse(value));
 const DISALLOWED_LAUNCHERS: readonly string[] = [
   ...['sh', 'bash', 'zsh', 'dash', 'ksh', 'fish', 'csh', 'tcsh', 'cmd', 'cmd.exe', 'powershell', 'powershell.exe'],
   ...['pwsh', 'pwsh.exe', 'osascript', 'wscript', 'wscript.exe', 'cscript', 'cscript.exe', 'mshta', 'mshta.exe'],
-]; // assumed
+];
 
 const shape = exact({
   v: is(1),

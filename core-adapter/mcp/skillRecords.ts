@@ -1,4 +1,7 @@
-/** The skills that Core knows: its own, those that it keeps for a person, and those in folders of their computers. */
+/**
+ * The skills that Core knows: its own, those that it keeps for a person, and those in folders of their computers.
+ * `KERNEL_SKILL_LIMITS` and `KERNEL_SKILL_ROOTS` are assumed.
+ */
 import { mcpDeviceId } from '../../core-contracts/mcp/forms.ts';
 import { KERNEL_SKILL_WRITE_LIMITS, skillName } from '../../core-contracts/mcp/skillRoutes.ts';
 import { exact, isRecord, list, nullable, orNull, own, type Read, variants, where } from '../../shared/reading/read.ts';
@@ -15,13 +18,13 @@ export const KERNEL_SKILL_LIMITS = Object.freeze({
   allowedTools: 64,
   issues: 32,
   missing: 200,
-}); // assumed
+});
 const LIMITS = KERNEL_SKILL_LIMITS;
 
 /** Of two skills with one name the one that stands first here wins. */
 const KERNEL_SKILL_ROOTS: readonly string[] = [
   ...['project_agents', 'project_claude', 'home_agents', 'home_claude', 'app_support', 'user', 'builtin'],
-]; // assumed
+];
 /** Roots that are new to this build stand between the known ones and what is built in. */
 export function kernelSkillRootRank(root: string): number {
   const at = KERNEL_SKILL_ROOTS.indexOf(root);

@@ -1,4 +1,7 @@
-/** A skill before it is written: what Core would find wrong with its `SKILL.md`, and the request. */
+/**
+ * A skill before it is written: what Core would find wrong with its `SKILL.md`, and the request.
+ * `KERNEL_SKILL_METADATA_REQUIRE_KEYS` and `FIELD_NAME` are assumed.
+ */
 import {
   KERNEL_SKILL_WRITE_LIMITS,
   skillCopyBody,
@@ -18,7 +21,7 @@ const KERNEL_SKILL_METADATA_REQUIRE_KEYS = {
   bins: 'requires-bins',
   python: 'requires-python',
   node: 'requires-node',
-} as const; // assumed
+} as const;
 
 export type KernelSkillIssue =
   | 'frontmatter_unreadable'
@@ -39,7 +42,7 @@ export interface KernelSkillCheck {
   allowedToolsHint: string[];
 }
 
-const FIELD_NAME = /^[^\s\u0000-\u001f]+$/; // assumed
+const FIELD_NAME = /^[^\s\u0000-\u001f]+$/;
 const COMMAND = /!`[^`\n]+`/;
 const ARGUMENTS = /\$ARGUMENTS(?![A-Za-z0-9_])|\$\{CLAUDE_[A-Z_]+\}/;
 

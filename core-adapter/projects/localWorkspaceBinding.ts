@@ -1,6 +1,8 @@
 /**
  * Bound folders as Core keeps them: ids, numbers and digests. No content of a folder ever stands in these records, and
  * no place on the disk.
+ * `runnerManifestEntries`, what the digest of a manifest is made of, `safeId` and the `kind` of a run's target are
+ * assumed.
  */
 import { LOCAL_STANDING_PERMISSION_PRESETS } from '../../core-contracts/runner/approvals/permissionPresets.ts';
 import { LOCAL_EDIT_STRATEGIES, STORAGE_LOCATIONS } from '../../core-contracts/runner/binding.ts';
@@ -45,7 +47,7 @@ export const LOCAL_WORKSPACE_BINDING_LIMITS = {
   relativePathLength: LOCAL_RUNNER_SHADOW_LIMITS.pathBytes,
   labelLength: LOCAL_RUNNER_SHADOW_LIMITS.label,
   titleLength: 200,
-  runnerManifestEntries: 100_000, // assumed
+  runnerManifestEntries: 100_000,
   manifestFiles: 2_000,
 } as const;
 const limits = LOCAL_WORKSPACE_BINDING_LIMITS;
@@ -122,7 +124,7 @@ export function buildLocalWorkspaceManifest(
     if (revision !== undefined) hashed.push({ path, size: file.size, revision });
   }
   const listed = hashed.sort(byCodeUnits).slice(0, limits.manifestFiles);
-  const digested = digest(options.sha256Hex(canonicalJson(listed))); // assumed: what Core digests
+  const digested = digest(options.sha256Hex(canonicalJson(listed)));
   if (digested === undefined) throw manifestError('The manifest digest is invalid.');
   return {
     digest: digested,
@@ -266,7 +268,7 @@ export function localWorkspaceBindingPath(bindingId: string, action: 'rebind' | 
 }
 
 const standingPreset = oneOf(LOCAL_WORKSPACE_STANDING_PRESETS);
-const safeId = like(/^[A-Za-z0-9][A-Za-z0-9_.:-]{0,127}$/); // assumed
+const safeId = like(/^[A-Za-z0-9][A-Za-z0-9_.:-]{0,127}$/);
 const specOptions = record({
   toolchainProfileId: ifReads(toolchain),
   networkPolicyId: ifReads(like(/^network_policy_[a-z0-9][a-z0-9_-]{0,63}$/)),
@@ -468,6 +470,6 @@ export function classifyLocalWorkspaceBindingFailure({
 
 /** What a run names to work in a bound folder; Core knows the rest. */
 export const buildLocalRunTargetRequest = (bindingId: string) => ({
-  kind: 'workspace_binding' as const, // assumed
+  kind: 'workspace_binding' as const,
   workspaceBindingId: cleanBindingId(bindingId),
 });

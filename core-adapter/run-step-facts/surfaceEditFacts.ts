@@ -45,7 +45,7 @@ const limits = ASSISTANT_SURFACE_EDIT_V1_LIMITS;
 
 /** The path to an element, as the page names it. */
 const selector = orNull(
-  where(text(512), path => !/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/.test(path)), // assumed
+  where(text(512), path => !/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/.test(path)), // assumed, and so is the form of `documentPath`
 );
 const id = orNull(like(ID_FORMS.artifactId));
 const failureCode = orNull(oneOf(ASSISTANT_SURFACE_EDIT_FAILURE_CODES_V1));
@@ -56,7 +56,7 @@ const reasonOf = <const Reason extends string>(reasons: readonly Reason[]) => or
 const scope = record({
   editScope: oneOf(ASSISTANT_SURFACE_EDIT_SCOPES_V1),
   selector,
-  documentPath: orNull(projectPath(1_024)), // assumed
+  documentPath: orNull(projectPath(1_024)),
   decidedBy: orNull(oneOf(ASSISTANT_SURFACE_EDIT_DECIDED_BY_V1)),
   reasonCode: reasonOf(ASSISTANT_SURFACE_EDIT_SCOPE_REASONS_V1),
   failureCode,

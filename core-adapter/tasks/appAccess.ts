@@ -1,6 +1,7 @@
 /**
  * What agents looked at and did in this application: one list of the calls that the Runner on this computer noted and of
  * those that Core did. Facts only, never arguments or results.
+ * `TARGET_KEYS` and `RUN_REFERENCE` are assumed.
  */
 
 import {
@@ -24,13 +25,13 @@ const MAX_LEDGER_ROWS = 2000;
 const TARGET_KEYS = [
   ...['runId', 'stepId', 'processId', 'sessionId', 'previewId', 'rootId', 'projectId', 'conversationId', 'artifactId'],
   ...['path', 'port', 'level', 'status', 'limit'],
-] as const; // assumed
+] as const;
 /** They may hold what a person wrote, or a secret. */
 const NEVER_KEYS: ReadonlySet<string> = new Set([
   ...['input', 'text', 'command', 'content', 'message', 'prompt', 'query', 'env', 'token', 'password', 'secret'],
 ]);
 const SHOWN_KEYS: readonly string[] = TARGET_KEYS.filter(key => !NEVER_KEYS.has(key));
-const RUN_REFERENCE = /^(?:agent_)?run[_:]/; // assumed
+const RUN_REFERENCE = /^(?:agent_)?run[_:]/;
 const SEPARATOR = ' · ';
 
 export type AppAccessClass = 'observe' | 'control' | 'cross_chat';

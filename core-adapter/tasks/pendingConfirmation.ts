@@ -1,4 +1,7 @@
-/** What an agent's task asks before it goes on. Five kinds of question, each with its own facts. */
+/**
+ * What an agent's task asks before it goes on. Five kinds of question, each with its own facts.
+ * The lengths of their words, the forms of each kind's own fields, and the `toolCalls` of a task are assumed.
+ */
 import {
   defaulted,
   isRecord,
@@ -19,8 +22,8 @@ export type AgentTaskDecision = 'approve' | 'reject';
 
 const none = () => null;
 const both = (): AgentTaskDecision[] => ['approve', 'reject'];
-const words = text(8_000); // assumed
-const anyWords = text(100_000, 0); // assumed
+const words = text(8_000);
+const anyWords = text(100_000, 0);
 const decisions: Reader<AgentTaskDecision[]> = to(list(oneOf(['approve', 'reject']), 8), given => [...new Set(given)]);
 /** Whole again where trimming would leave nothing. */
 const trimmed = (value: string) => value.trim() || value;
@@ -34,7 +37,6 @@ const ASKED = {
 };
 const OWN_WORDS = { summary: defaulted(nullable(anyWords), none), actions: defaulted(decisions, both) };
 
-// The fields' own forms are assumed.
 const commandBus = to(record({ ...ASKED, summary: anyWords, stage: safeCode, actions: decisions }), asked => ({
   ...asked,
   kind: 'command_bus' as const,
@@ -130,7 +132,7 @@ export function agentTaskPendingFromToolCall(value: unknown): AgentTaskPendingCo
 /** What a task waits for, from its own details: the list of tasks doesn't carry every kind of question. */
 export function agentTaskPendingFromDetail(body: unknown): AgentTaskPendingConfirmation | null {
   const holder = isRecord(body) ? body.agentTask : null;
-  const calls = isRecord(holder) ? own(holder, 'toolCalls') : null; // assumed
+  const calls = isRecord(holder) ? own(holder, 'toolCalls') : null;
   if (!Array.isArray(calls)) return null;
   for (const call of calls.slice(-MAX_CALLS).reverse()) {
     const pending = agentTaskPendingFromToolCall(call);

@@ -1,4 +1,7 @@
-/** Takes recordings to Core and spoken answers back. The page names no address, and each body is made anew. */
+/**
+ * Takes recordings to Core and spoken answers back. The page names no address, and each body is made anew.
+ * Where an answer holds its text, and the id of its attachment (in the attachment, or beside it), is assumed.
+ */
 import { ATTACHMENT_ID } from '../../core-contracts/factValues.ts';
 import { IDEMPOTENCY_KEY_HEADER } from '../../core-contracts/headers.ts';
 import { speechRoutes } from '../../core-contracts/speechRoutes.ts';
@@ -69,7 +72,6 @@ export function createSpeechBridge({ baseUrl, userToken, fetch: get = fetch }: S
     const body = parsedJson(await boundedText(answer).catch(() => ''));
     return (isRecord(body) && read(body)) || refusal('speech_answer_invalid');
   }
-  // assumed: the id stands in the attachment, or beside it
   const attachmentIn = (body: JsonRecord) => {
     const attachment = own(body, 'attachment');
     const id = own(body, 'attachmentId') ?? (isRecord(attachment) ? own(attachment, 'attachmentId') : null);
@@ -84,7 +86,7 @@ export function createSpeechBridge({ baseUrl, userToken, fetch: get = fetch }: S
     },
     transcribe: (body: Read<typeof speechTranscriptionRequest>) =>
       told(speechRoutes.transcribe.path(), { body }, body => {
-        const text = own(body, 'text'); // assumed
+        const text = own(body, 'text');
         return typeof text === 'string' ? ({ success: true, text } as const) : null;
       }),
     synthesize: (body: Read<typeof speechSynthesisRequest>) =>

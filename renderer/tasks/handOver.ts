@@ -1,4 +1,7 @@
-/** Leaves a chat to the person's other devices. */
+/**
+ * Leaves a chat to the person's other devices.
+ * The form of a handover, and what Core is told to create one, are assumed.
+ */
 import { from, ifReads, type Read, readable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { part } from '../page/answers.ts';
@@ -15,9 +18,9 @@ const handoff = record({
   title: ifReads(text(1_000)),
   conversationId: ifReads(text(512)),
   originDeviceId: ifReads(text(512)),
-}); // assumed
+});
 export type Handoff = Read<typeof handoff>;
-const readHandoffs = record({ handoffs: readable(handoff) }); // assumed
+const readHandoffs = record({ handoffs: readable(handoff) });
 
 export const listHandoffs = () => part(api.continuity.getStatus(), ({ status }) => readHandoffs(status)?.handoffs);
 
@@ -33,7 +36,7 @@ keepLooking(async () => {
 
 export async function handOver(conversationId: string): Promise<void> {
   const title = conversations.get().list?.find(one => one.id === conversationId)?.label;
-  const request = api.continuity.createHandoff({ conversationId, ...(title && { title }) }); // assumed
+  const request = api.continuity.createHandoff({ conversationId, ...(title && { title }) });
   const answer = await settled(request, async () => {
     const now = await listHandoffs();
     return isRefusal(now) ? null : now.some(one => one.conversationId === conversationId);

@@ -1,4 +1,7 @@
-/** Runs one confirmed command line for a desktop step: in the Local Runner, or not at all. */
+/**
+ * Runs one confirmed command line for a desktop step: in the Local Runner, or not at all.
+ * `DESKTOP_COMMAND_PRIVACY_FOLDERS` and the form of the Runner's answer are assumed.
+ */
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { tailText } from '../../../shared/outputTail.ts';
 import { ifReads, isRecord, type JsonRecord, or, orNull, record } from '../../../shared/reading/read.ts';
@@ -37,7 +40,7 @@ export const DESKTOP_COMMAND_RUNNER_UNAVAILABLE_CODES: ReadonlySet<string> = new
 const UNKNOWN_OUTCOME_CODES = ['runner_disconnected', 'runner_request_timeout'];
 
 /** For which macOS asks the person before a program may look into them. */
-export const DESKTOP_COMMAND_PRIVACY_FOLDERS = ['Desktop', 'Documents', 'Downloads', 'Pictures', 'Movies'] as const; // assumed
+export const DESKTOP_COMMAND_PRIVACY_FOLDERS = ['Desktop', 'Documents', 'Downloads', 'Pictures', 'Movies'] as const;
 const readHint = record({ kind: is('macos_privacy'), folder: oneOf(DESKTOP_COMMAND_PRIVACY_FOLDERS) });
 /** Never the Runner's own words. */
 export const desktopCommandPrivacyHint = (value: unknown) => readHint(value) ?? null;
@@ -83,7 +86,7 @@ const readResult = record({
   stderr: output,
   stdoutBytes: ifReads(count),
   stderrBytes: ifReads(count),
-}); // assumed
+});
 
 const encoder = new TextEncoder();
 

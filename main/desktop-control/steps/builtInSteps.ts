@@ -237,7 +237,7 @@ function dragOf(step: Step): Injection {
   const { platform, params } = step;
   const drag = recordOf(params['drag']);
   const [at, to] = [params['target'], drag['to'] ?? drag].map(
-    end => placeOf(platform, { kind: 'point', ...recordOf(end) }), // assumed
+    end => placeOf(platform, { kind: 'point', ...recordOf(end) }), // assumed, and so is `menuPath` in the evidence
   ) as [PointTarget, PointTarget];
   const global = ({ globalX: x, globalY: y }: PointTarget) => ({ x, y });
   return {
@@ -259,7 +259,7 @@ function menuOf(step: Step): Injection {
     outcomeCode: 'desktop_menu_chosen',
     async inject(send, { pid }) {
       const pressed = await send(() => chooseDesktopMenu(operationsOf(step), path, pid ?? undefined));
-      step.evidence['menuPath'] = pressed; // assumed
+      step.evidence['menuPath'] = pressed;
     },
   };
 }

@@ -1,4 +1,7 @@
-/** Carries one claimed step through to its receipt. */
+/**
+ * Carries one claimed step through to its receipt.
+ * `homeAccess`, and what the digest of a failure is made of, are assumed.
+ */
 import type { ProductContext } from '../../../core-adapter/core-access/productContext.ts';
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { deviceTaskFailureMaterial } from '../../../core-contracts/device-node/signedTexts.ts';
@@ -47,7 +50,7 @@ export interface DesktopControlBinding {
 }
 
 export function readDesktopHomeAccessWork(value: unknown): DesktopControlBinding['homeAccess'] {
-  const { homeAccess } = recordOf(value); // assumed
+  const { homeAccess } = recordOf(value);
   return homeAccess === 'read' || homeAccess === 'read_write' ? homeAccess : null;
 }
 
@@ -263,7 +266,7 @@ export function createControlSteps(options: ControlStepOptions) {
           const argumentsDigest = String(own(task, 'argumentsDigest') ?? '');
           const evidenceDigest = sha256Hex(
             deviceTaskFailureMaterial({ taskId: lease.taskId, argumentsDigest, failureCode }),
-          ); // assumed
+          );
           await receipts.failWithCandidates(lease, { failureCode, evidenceDigest }, candidates);
         },
         beatMs: options.heartbeatMs ?? DESKTOP_CONTROL_HEARTBEAT_MS,

@@ -1,4 +1,7 @@
-/** Clicks, types, presses keys and scrolls, and looks whether it did anything. */
+/**
+ * Clicks, types, presses keys and scrolls, and looks whether it did anything.
+ * The evidence of typing, the distance of a scroll and `hitCheck` are assumed.
+ */
 import { pause } from '../../../shared/clock.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
@@ -186,7 +189,7 @@ function typingOf(step: Step): Injection {
     async inject(send) {
       const bytes = new TextEncoder().encode(text);
       // Never the text itself.
-      Object.assign(evidence, { textBytes: bytes.byteLength, textSha256: sha256Hex(text) }); // assumed
+      Object.assign(evidence, { textBytes: bytes.byteLength, textSha256: sha256Hex(text) });
       if (!element?.axUsable) return type(send);
       const fill = () => onElement(step, 'ax_set_value', () => input.axSetValue(element.ref, text), at !== null);
       if (!(await send(fill))) await type(send);
@@ -225,7 +228,7 @@ function scrollDistance({ direction, amount = 3, deltaX, deltaY }: JsonRecord): 
 function scrollOf(step: Step): Injection {
   const { platform, params } = step;
   const at = placeOf(platform, params['target']);
-  const distance = scrollDistance(params); // assumed
+  const distance = scrollDistance(params);
   return {
     kind: 'mouse',
     at,
@@ -298,7 +301,7 @@ export async function sentInput<T>(step: Step, hand: Hand, input: () => Promise<
 type HitMode = 'report' | 'stop' | null;
 /** Of what only a later step would show. */
 const hitModeOf = ({ params: { hitCheck } }: Step): HitMode =>
-  hitCheck === 'stop' || hitCheck === 'report' ? hitCheck : null; // assumed
+  hitCheck === 'stop' || hitCheck === 'report' ? hitCheck : null;
 
 async function probe(step: Step, at: PointTarget | null): Promise<JsonRecord | null> {
   const { input } = step.platform;

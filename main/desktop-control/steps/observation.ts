@@ -201,7 +201,7 @@ export async function zoom(step: Step, stores: StepStores): Promise<void> {
   });
 }
 
-/** The plain observation: a picture, with a grid and the elements where Core asks for them. */
+/** The plain observation: a picture, with a grid and the elements where Core asks for them. How it asks is assumed. */
 export async function observeScreen(step: Step, stores: StepStores): Promise<void> {
   const { params, evidence } = step;
   if ((params['region'] ?? null) !== null) return zoom(step, stores);
@@ -212,8 +212,8 @@ export async function observeScreen(step: Step, stores: StepStores): Promise<voi
   const taken = await observe(step, displayId);
   step.checkpoint();
   await storeObservation(step, stores, taken, {
-    grid: params['grid'] === true || include.includes('grid'), // assumed
-    elements: params['elements'] === true || include.includes('elements'), // assumed
+    grid: params['grid'] === true || include.includes('grid'),
+    elements: params['elements'] === true || include.includes('elements'),
     displayId,
     captureMs: performance.now() - startedAt,
   });

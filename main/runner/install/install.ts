@@ -1,4 +1,7 @@
-/** Where the Local Runner comes from, and what runs it: the verified one of a release, or a folder of its sources. */
+/**
+ * Where the Local Runner comes from, and what runs it: the verified one of a release, or a folder of its sources.
+ * `CORE_CHECKOUTS` and `hostKeyStdin` are assumed.
+ */
 import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, delimiter, dirname, isAbsolute, join, resolve, sep } from 'node:path';
@@ -58,7 +61,7 @@ const CORE_CHECKOUTS = [
   ['../..', 'vesk-core'],
   ['../..', 'vesk'],
   ['../../..', 'Vesk'],
-] as const; // assumed
+] as const;
 
 const readVersion = like(/^[A-Za-z0-9.+-]{1,64}$/);
 
@@ -163,7 +166,7 @@ function packageFacts(runnerDir: string) {
   const manifest = readPackage(runnerDir);
   return {
     version: readVersion(own(manifest, 'version')) ?? null,
-    hostProof: own(manifest, 'hostKeyStdin') === true, // assumed
+    hostProof: own(manifest, 'hostKeyStdin') === true,
   };
 }
 

@@ -1,4 +1,7 @@
-/** What Core knows of browsers elsewhere: the person's own with our extension, and those that the window watches. */
+/**
+ * What Core knows of browsers elsewhere: the person's own with our extension, and those that the window watches.
+ * The forms of the answers with grants and with sessions are assumed.
+ */
 import {
   readBrowserExtensionFrame,
   readBrowserExtensionHostList,
@@ -38,14 +41,14 @@ export const pairExtension = () =>
 export const latestFrame = (browserHostId: string) =>
   part(ask(frame.path({ browserHostId })), ({ payload }) => readBrowserExtensionFrame(payload));
 
-const readGrants = record({ grants: readable(value => readBrowserExtensionTabGrant(value) ?? undefined) }); // assumed
+const readGrants = record({ grants: readable(value => readBrowserExtensionTabGrant(value) ?? undefined) });
 export const grantsOf = (conversationId: string) =>
   part(ask(tabGrants.path({ conversationId })), ({ payload }) => readGrants(payload)?.grants);
 export const endGrant = (browserGrantId: string) =>
   ask(revokeTabGrant.path({ browserGrantId }), { method: 'POST', body: {} });
 
 const CLOCKS_DIFFER_MS = 5_000;
-const readSessions = record({ sessions: readable(value => readBrowserSession(value) ?? undefined) }); // assumed
+const readSessions = record({ sessions: readable(value => readBrowserSession(value) ?? undefined) });
 const sessionPath = browserSessionBffPath;
 
 /** Where a browser can be watched, without this very computer. */
