@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { test } from 'node:test';
 import type { SecretGrantRequest } from '../../core-contracts/mcp/grants.ts';
 import { recordingLog } from '../../shared/log.ts';
-import { CONNECTOR_URL, openConnectorSite } from '../../stand-ins/connectors/connectorSite.ts';
+import { CONNECTOR_URL, ISSUER, openConnectorSite } from '../../stand-ins/connectors/connectorSite.ts';
 import { visitSignIn } from '../../stand-ins/connectors/visitor.ts';
 import { DeviceMcpOAuthHost, type DeviceMcpOAuthHostDeps, deviceOAuthConfigOf } from './deviceOAuthHost.ts';
 import type { McpOAuthDeviceStateReportV1 } from './oauth/desktopHost.ts';
@@ -154,6 +154,22 @@ test('a cancelled sign-in stores nothing, whenever it is cancelled', async () =>
   person.ignores = false;
   await host.authorize('notes');
   await desk.phase('completed');
+});
+
+test('once a sign-in is cancelled, no further server is asked for it', async () => {
+  await using desk = await setUp();
+  const { host, site, reports } = desk;
+  const issuers = ['one', 'two', 'three'].map(name => `${ISSUER}/${name}`);
+  site.tampering.resource = told => ({ ...told, authorization_servers: issuers });
+  const asked = () => issuers.filter(one => site.requests.some(path => path.endsWith(one.slice(ISSUER.length))));
+  site.tampering.instead = path => {
+    if (path.endsWith('/two')) void host.cancel('notes');
+    return path.endsWith('/mcp') ? null : 404;
+  };
+  await host.authorize('notes');
+  await until(() => reports.length > 0);
+  assert.deepEqual(asked(), issuers.slice(0, 2));
+  assert.equal((await host.status()).flows[0]?.phase, 'cancelled');
 });
 
 test('what Core asks for waits beside everything else', async () => {
