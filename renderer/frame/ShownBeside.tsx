@@ -15,7 +15,7 @@ export function ShownBeside() {
   const tab = isThere ? tabs[shown] : undefined;
   return (
     <p className="Unseen" role="status">
-      {tab && <Name key={tab.id} {...tab} />}
+      {tab && <Name key={`${tab.id} ${tab.kind}`} {...tab} />}
     </p>
   );
 }
