@@ -388,6 +388,15 @@ test('what somebody is about to press stays under the pointer while more is writ
   await page.close();
 });
 
+test('what was open when an answer was cut off has the form that it had while it was written', async () => {
+  const page = await pages.open({ scene: 'chat-cut-off' });
+  await shown(page);
+  const bold = () => [...document.querySelectorAll('.Reply strong')].map(one => one.textContent);
+  assert.deepEqual(await page.evaluate(bold), ['the flat', 'the papers']);
+  assert.doesNotMatch(await page.text(), /\*\*/);
+  await page.close();
+});
+
 test('nothing in a message is wider than its column', async () => {
   for (const width of [480, 760, 900]) {
     const page = await pages.open({ scene: 'chat-wide', width, height: 6000 });

@@ -59,6 +59,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
 
   // One that was stopped keeps the form that it had while it grew.
   const text = isBlank(content) && held ? liveReply(held) : content;
+  const isCutShort = isBlank(content) || (run !== null && isOver && run.status !== 'succeeded');
   const work = useLaterModule(runWork);
   const pictures = useLaterModule(runPictures);
   const hasComponents = useHasComponents(message, held);
@@ -88,10 +89,10 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
           message={message}
           live={held}
           text={isBlank(text) ? '' : text}
-          isGrowing={isBlank(content)}
+          isGrowing={isCutShort}
         />
       ) : (
-        !isBlank(text) && <Markdown text={text} isGrowing={isBlank(content)} />
+        !isBlank(text) && <Markdown text={text} isGrowing={isCutShort} />
       )}
       {run && <AnswerParts chat={chatId} run={run} />}
       <MessageFiles attachments={message.attachments} />

@@ -15,7 +15,7 @@ import { writtenPictures } from './writtenPictures.ts';
 
 export interface MarkdownProps {
   text: string;
-  /** More of it may come. */
+  /** More of it may come, or it was cut off: what is open at its end is shown as if it were closed. */
   isGrowing?: boolean;
   /** What else stands in the text, in its order. */
   between?: readonly BetweenNode[];

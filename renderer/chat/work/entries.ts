@@ -126,7 +126,7 @@ function asideEntries(asides: readonly AssistantRunTextSegment[], isOver: boolea
         endedAtMs: endedAt === null ? null : Date.parse(endedAt),
         view: isThinking
           ? { type: 'line', icon: 'thinking', title, about: summary?.text, details: textDetail(text) }
-          : { type: 'said', text: text ?? '', isGrowing },
+          : { type: 'said', text: text ?? '', isGrowing: endedAt === null },
       }),
     ];
   });

@@ -237,6 +237,13 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
   'chat-login': chat([...say('/login'), { wait: 300 }], { pace: 0 }),
   'chat-failure': chat([...say('/failure'), { wait: 300 }], { pace: 0 }),
   'chat-stopped': chat([...say('How do I write a good text?'), { wait: 1_200 }, { press: 'Escape' }, { wait: 300 }]),
+  'chat-cut-off': chat([], {
+    history: ['What comes first?', 'Begin with **the flat', 'And then?', 'Then **the papers'],
+    runs: {
+      0: { status: 'cancelled', terminalEventType: 'run_cancelled' },
+      1: { status: 'failed', terminalEventType: 'run_failed' },
+    },
+  }),
   'chat-details': chat([...say('/search'), { wait: 300 }, { click: '[data-shown] .Reply-actions > :last-child' }], {
     pace: 0,
   }),
