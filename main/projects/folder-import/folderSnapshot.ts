@@ -79,13 +79,25 @@ function failureOf(error: unknown, path: string): LocalFolderImportError {
   return code === 'ENOENT' || code === 'ENOTDIR' ? changing() : unreadable(path);
 }
 
-async function rulesIn(root: string, folder: string): Promise<IgnoreRule[]> {
+/** Some systems write their text files in UTF-16, and say so with the first two bytes. */
+const encodingOf = (bytes: Buffer) => (bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8');
+
+async function rulesIn(root: string, folder: string, entries: readonly Dirent[]): Promise<IgnoreRule[]> {
+  const listed = entries.filter(entry => entry.name.toLowerCase() === '.gitignore');
+  if (listed.length === 0) return [];
   const path = join(folder, '.gitignore');
   const read = await readRegular(join(root, path), GITIGNORE_BYTES);
   if (read.state === 'found') {
+    // A disk that has one file by both names takes `A` and `a` for the same anywhere.
+    const other = listed[0]!.name === '.gitignore' ? '.GITIGNORE' : '.gitignore';
+    const foldsCase = listed.length === 1 && (await fs.lstat(join(root, folder, other)).then(Boolean, () => false));
     // Without a byte order mark, and in the form of the paths: else a rule is lost, and what it names travels.
-    return parseGitignore(new TextDecoder().decode(read.bytes).normalize('NFC'), folder.normalize('NFC'));
+    const text = new TextDecoder(encodingOf(read.bytes)).decode(read.bytes).normalize('NFC');
+    return parseGitignore(text, folder.normalize('NFC'), foldsCase);
   }
+  // One that was listed and is gone may be on its way to be saved anew.
+  const wasThere = listed.some(entry => entry.name === '.gitignore' && entry.isFile());
+  if (read.state === 'missing' && wasThere) throw changing();
   if (read.state === 'missing' || read.code === 'not_regular') return [];
   throw read.code === 'too_large' ? tooManyRules(path) : unreadable(path);
 }
@@ -126,9 +138,8 @@ export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOpti
       const entries = await fs.readdir(join(rootPath, folder), { withFileTypes: true }).catch(error => {
         throw failureOf(error, folder);
       });
-      const rules = entries.some(entry => entry.name === '.gitignore')
-        ? [...above, ...(await rulesIn(rootPath, folder))]
-        : above;
+      const own = await rulesIn(rootPath, folder, entries);
+      const rules = own.length > 0 ? [...above, ...own] : above;
       if (rules.length > GITIGNORE_RULES) throw tooManyRules(join(folder, '.gitignore'));
       for (const entry of entries) {
         const onDisk = folder === '' ? entry.name : `${folder}/${entry.name}`;

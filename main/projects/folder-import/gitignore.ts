@@ -1,6 +1,7 @@
 /**
- * The rules of `.gitignore` files. A folder may be somebody else's, and a rule in it written to keep this process busy: so a
- * pattern is matched by going back to its last star only, and never turned into a regular expression.
+ * The rules of `.gitignore` files, as git itself follows them, down to its oddities: what git leaves out must not travel. A
+ * folder may be somebody else's, and a rule in it written to keep this process busy: so a pattern is matched by going back to
+ * its last star only, and never turned into a regular expression.
  */
 type Step =
   | { is: 'one'; fits(character: string): boolean }
@@ -12,69 +13,127 @@ type Step =
   | { is: 'rest' };
 
 export interface IgnoreRule {
-  /** The folder that holds the `.gitignore`; '' is the root. */
-  base: string;
   negate: boolean;
   directoryOnly: boolean;
-  /** Matched against the whole path below `base`, and not the name alone. */
-  anchored: boolean;
-  matches(subject: string): boolean;
+  /** Git compares bytes: there an `é` is two of them, and `?` takes one. */
+  matchesBytes(path: string): boolean;
+  /** What a person may have meant instead. It only ever leaves out more. */
+  matchesCharacters(path: string): boolean;
 }
 
-const literally = (wanted: string): Step => ({ is: 'one', fits: character => character === wanted });
+/** From the first to the last of each pair. */
+const CLASSES = new Map([
+  ['alnum', 'azAZ09'],
+  ['alpha', 'azAZ'],
+  ['blank', '  \t\t'],
+  ['cntrl', '\0\x1f\x7f\x7f'],
+  ['digit', '09'],
+  ['graph', '!~'],
+  ['lower', 'az'],
+  ['print', ' ~'],
+  ['punct', '!/:@[`{~'],
+  ['space', '  \t\n\r\r'],
+  ['upper', 'AZ'],
+  ['xdigit', '09afAF'],
+]);
 
-/** Null when its ranges make no sense. */
-function classOf(text: string): Step | null {
-  const isNegated = /^[!^]/.test(text);
-  const members = [...(isNegated ? text.slice(1) : text)];
-  const ranges: [string, string][] = [];
-  for (let at = 0; at < members.length; at++) {
-    const from = members[at]!;
-    const isRange = members[at + 1] === '-' && at + 2 < members.length;
-    const to = isRange ? members[at + 2]! : from;
-    if (to < from) return null;
-    ranges.push([from, to]);
-    if (isRange) at += 2;
+const isLetter = (one: string) => (one >= 'a' && one <= 'z') || (one >= 'A' && one <= 'Z');
+/** Only these have two cases for git. */
+const lower = (one: string) => (isLetter(one) ? one.toLowerCase() : one);
+const upper = (one: string) => (isLetter(one) ? one.toUpperCase() : one);
+
+const literally = (wanted: string, foldsCase: boolean): Step => ({
+  is: 'one',
+  fits: one => one === wanted || (foldsCase && lower(one) === lower(wanted)),
+});
+
+/** What stands in brackets from `at` on; null when it has no end or names an unknown class. */
+function classAt(glob: string, at: number, foldsCase: boolean): { step: Step; end: number } | null {
+  const isNegated = glob[at + 1] === '!' || glob[at + 1] === '^';
+  const start = at + (isNegated ? 2 : 1);
+  const singles = new Set<string>();
+  let pairs = '';
+  /** Where a range may begin. */
+  let from = '';
+  let close = 0;
+  let end = start;
+  for (; end === start || glob[end] !== ']'; end++) {
+    if (end >= glob.length) return null;
+    const isRange = glob[end] === '-' && from !== '' && end + 1 < glob.length && glob[end + 1] !== ']';
+    if (isRange) end++;
+    else if (glob.startsWith('[:', end)) {
+      if (close < end + 2) close = glob.indexOf(']', end + 2);
+      if (close < 0) return null;
+      if (close > end + 2 && glob[close - 1] === ':') {
+        const named = CLASSES.get(glob.slice(end + 2, close - 1));
+        if (!named) return null;
+        pairs += named;
+        from = '';
+        end = close;
+        continue;
+      }
+    }
+    if (glob[end] === '\\') end++;
+    const one = glob[end];
+    if (one === undefined) return null;
+    if (isRange) pairs += from + one;
+    else singles.add(one);
+    from = isRange ? '' : one;
   }
-  const fits = (one: string) => one !== '/' && ranges.some(([from, to]) => one >= from && one <= to) !== isNegated;
-  return { is: 'one', fits };
+  const isWithin = (one: string) => {
+    for (let pair = 0; pair < pairs.length; pair += 2) if (one >= pairs[pair]! && one <= pairs[pair + 1]!) return true;
+    return false;
+  };
+  const has = foldsCase
+    ? (one: string) => singles.has(lower(one)) || isWithin(lower(one)) || isWithin(upper(one))
+    : (one: string) => singles.has(one) || isWithin(one);
+  /** So that a class of any length is gone through once for each character. */
+  const known = new Map<string, boolean>([['/', false]]);
+  const fits = (one: string) => {
+    const does = known.get(one) ?? has(one) !== isNegated;
+    known.set(one, does);
+    return does;
+  };
+  return { step: { is: 'one', fits }, end: end + 1 };
 }
 
-function stepsOf(glob: string): Step[] | null {
+function stepsOf(glob: string, foldsCase: boolean): Step[] | null {
   const steps: Step[] = [];
+  // Git compares what stands before the first wildcard by itself, and begins anew there: `a**/b` takes `ab`.
+  const firstWild = glob.search(/[*?[\\]/);
   for (let at = 0; at < glob.length; ) {
     const character = glob[at]!;
-    const isFirst = at === 0 || glob[at - 1] === '/';
-    const close = character === '[' ? glob.indexOf(']', at + 2) : -1;
-    if (isFirst && glob.startsWith('**/', at)) {
-      steps.push({ is: 'folders' });
-      at += 3;
-    } else if (glob.startsWith('**', at)) {
-      steps.push({ is: isFirst && at + 2 === glob.length ? 'rest' : 'star' });
-      at += 2;
-    } else if (character === '*') {
-      steps.push({ is: 'star' });
-      at++;
+    if (character === '*') {
+      let end = at + 1;
+      while (glob[end] === '*') end++;
+      const isWide = end > at + 1 && (at === firstWild || glob[at - 1] === '/');
+      const slash = glob.startsWith('\\/', end) ? 2 : glob[end] === '/' ? 1 : 0;
+      // An escaped slash asks for one folder at least.
+      if (isWide && slash === 2) steps.push({ is: 'star' }, literally('/', foldsCase));
+      if (isWide && slash > 0) steps.push({ is: 'folders' });
+      else steps.push({ is: isWide && end === glob.length ? 'rest' : 'star' });
+      at = isWide ? end + slash : end;
     } else if (character === '?') {
       steps.push({ is: 'one', fits: one => one !== '/' });
       at++;
-    } else if (close > 0) {
-      const step = classOf(glob.slice(at + 1, close));
-      if (!step) return null;
-      steps.push(step);
-      at = close + 1;
+    } else if (character === '[') {
+      const found = classAt(glob, at, foldsCase);
+      if (!found) return null;
+      steps.push(found.step);
+      at = found.end;
     } else {
-      const isEscape = character === '\\' && at + 1 < glob.length;
-      steps.push(literally(isEscape ? glob[at + 1]! : character));
-      at += isEscape ? 2 : 1;
+      if (character === '\\') at++;
+      if (at === glob.length) return null;
+      steps.push(literally(glob[at]!, foldsCase));
+      at++;
     }
   }
   return steps;
 }
 
-/** Whether a glob takes the whole subject; null for one that cannot be read. */
-export function compileGlob(glob: string): ((subject: string) => boolean) | null {
-  const steps = stepsOf(glob);
+/** Whether a glob takes the whole subject; null for one that takes nothing, since git cannot read it. */
+export function compileGlob(glob: string, foldsCase = false): ((subject: string) => boolean) | null {
+  const steps = stepsOf(glob, foldsCase);
   if (!steps) return null;
   return subject => {
     let at = 0;
@@ -114,44 +173,52 @@ export function compileGlob(glob: string): ((subject: string) => boolean) | null
   };
 }
 
-/** Far more than a path that may travel has. */
-const MAX_PATTERN = 4_096;
+const bytesOf = (text: string) => Buffer.from(text).toString('latin1');
 
-/** These two look at each character once, which a search for what ends the line does not. */
+/** Without the blanks at its end, but for one that is escaped. Each character is looked at once. */
 function withoutEnd(line: string): string {
-  const trimmed = line.trimEnd();
-  return trimmed.endsWith('\\') ? line.slice(0, trimmed.length + 1) : trimmed;
-}
-
-function withoutSlashes(line: string): string {
   let end = line.length;
-  while (line[end - 1] === '/') end--;
-  return line.slice(0, end);
+  while (line[end - 1] === ' ') end--;
+  let text = end;
+  while (line[text - 1] === '\\') text--;
+  return line.slice(0, (end - text) % 2 === 1 ? end + 1 : end);
 }
 
-export function parseGitignore(text: string, base: string): IgnoreRule[] {
-  return text.split(/\r?\n/).flatMap(written => {
-    let line = withoutEnd(written);
-    if (line === '' || line.startsWith('#')) return [];
+/** `base` is the folder that holds the `.gitignore`; '' is the root. */
+function matcherOf(pattern: string, base: string, foldsCase: boolean): ((path: string) => boolean) | null {
+  // With a slash in it, it is held against the whole path below `base`, and not the name alone.
+  const isAnchored = pattern.includes('/');
+  const fits = compileGlob(pattern.replace(/^\//, ''), foldsCase);
+  const above = base === '' ? '' : `${base}/`;
+  return (
+    fits && (path => path.startsWith(above) && fits(path.slice(isAnchored ? above.length : path.lastIndexOf('/') + 1)))
+  );
+}
+
+/** `foldsCase` where the disk takes `A` and `a` for the same name, since git does so there, too. */
+export function parseGitignore(text: string, base: string, foldsCase = false): IgnoreRule[] {
+  return text.split('\n').flatMap(written => {
+    let line = withoutEnd(written.endsWith('\r') ? written.slice(0, -1) : written);
+    if (line.startsWith('#')) return [];
     const negate = line.startsWith('!');
     if (negate) line = line.slice(1);
-    else if (/^\\[!#]/.test(line)) line = line.slice(1);
     const directoryOnly = line.endsWith('/');
-    line = withoutSlashes(line);
-    const anchored = line.includes('/');
-    line = line.replace(/^\//, '');
-    const matches = line === '' || line.length > MAX_PATTERN ? null : compileGlob(line);
-    return matches ? [{ base, negate, directoryOnly, anchored, matches }] : [];
+    if (directoryOnly) line = line.slice(0, -1);
+    if (line === '') return [];
+    const matchesBytes = matcherOf(bytesOf(line), bytesOf(base), foldsCase);
+    const differs = !negate && /[?[]/.test(line);
+    const matchesCharacters = (differs && matcherOf(line, base, foldsCase)) || (() => false);
+    return matchesBytes ? [{ negate, directoryOnly, matchesBytes, matchesCharacters }] : [];
   });
 }
 
 /** The last rule that matches decides. */
 export function gitignored(rules: readonly IgnoreRule[], relativePath: string, isDirectory: boolean): boolean {
+  const bytes = bytesOf(relativePath);
   for (let at = rules.length - 1; at >= 0; at--) {
-    const { base, negate, directoryOnly, anchored, matches } = rules[at]!;
-    if ((directoryOnly && !isDirectory) || (base !== '' && !relativePath.startsWith(`${base}/`))) continue;
-    const below = base === '' ? relativePath : relativePath.slice(base.length + 1);
-    if (matches(anchored ? below : below.slice(below.lastIndexOf('/') + 1))) return !negate;
+    const { negate, directoryOnly, matchesBytes, matchesCharacters } = rules[at]!;
+    if (directoryOnly && !isDirectory) continue;
+    if (matchesBytes(bytes) || (bytes !== relativePath && matchesCharacters(relativePath))) return !negate;
   }
   return false;
 }

@@ -110,6 +110,25 @@ test('a folder whose rules are too many to follow, or that can’t be listed in 
   await assert.rejects(scanLocalFolder(folder), { code: 'local_import_file_unreadable' });
 });
 
+test('the rules hold however the editor and the disk write them', async t => {
+  const folder = folderWith(t, {
+    '.gitignore': 'build/',
+    'Build/a.txt': 'a',
+    'sub/.gitignore': Buffer.from('\ufeffkey.txt\r\n', 'utf16le'),
+    'sub/key.txt': 'secret',
+  });
+  const found = async () => (await scanLocalFolder(folder)).files.map(file => file.path);
+  assert.deepEqual(await found(), ['.gitignore', 'Build/a.txt', 'sub/.gitignore']);
+  const { lstat, open } = fs.promises;
+  t.mock.method(fs.promises, 'lstat', (path: string) => lstat(path.replace('.GITIGNORE', '.gitignore')));
+  assert.deepEqual(await found(), ['.gitignore', 'sub/.gitignore']);
+  // While an editor saves it, there may be none for a moment.
+  t.mock.method(fs.promises, 'open', (path: string, flags: number) =>
+    open(path.endsWith('.gitignore') ? `${path}.gone` : path, flags),
+  );
+  await assert.rejects(scanLocalFolder(folder), { code: 'local_folder_changing' });
+});
+
 /** The service with a Core that takes what it is sent, and a watcher that the test moves. */
 function desk(t: TestContext, files: Record<string, string> = { 'a.txt': 'a' }) {
   const folder = folderWith(t, files);
