@@ -75,6 +75,20 @@ test('a redirect that is refused marks the load that the assistant waits for', a
   assert.equal(page.refuses('will-frame-navigate', 'http://10.0.0.1/', false), true);
 });
 
+test('a press is told where it is in the page, also in a zoomed one', () => {
+  const { host, openPage } = openTestBrowser();
+  const { page } = openPage(A);
+  const heard: unknown[] = [];
+  host.executor.onTabInput(({ type, x, y }) => heard.push([type, x, y]));
+  page.zoom = 1.5;
+  page.emit('input-event', {}, { type: 'mouseDown', x: 150, y: 60 });
+  page.emit('input-event', {}, { type: 'mouseWheel' });
+  assert.deepEqual(heard, [
+    ['mouseDown', 100, 40],
+    ['mouseWheel', null, null],
+  ]);
+});
+
 test('each input opens one window, and a page without one asks', async () => {
   const { ask, openPage, tab, tabs, clock } = openTestBrowser();
   const { tabId, page } = openPage(A);

@@ -49,7 +49,7 @@ const GOES_WITH_PAGE = new Set<InAppBrowserNotice['kind']>([
   'certificate_error',
 ]);
 const LEAVE_FULL_SCREEN = 'document.fullscreenElement && document.exitFullscreen()';
-const finiteOrNull = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);
+const finiteOrNull = (value: number) => (Number.isFinite(value) ? value : null);
 
 export function createPageEvents(options: PageEventsOptions) {
   const { core, pages } = options;
@@ -224,16 +224,18 @@ export function createPageEvents(options: PageEventsOptions) {
     );
     page.on('destroyed', () => pages().pageGone(tab, view));
 
-    const tellInput = (source: InAppBrowserTabInput['source'], type: string, x?: unknown, y?: unknown) => {
+    const tellInput = (source: InAppBrowserTabInput['source'], type: string, x = NaN, y = NaN) => {
       if (!isLive() || !core.hearsInput()) return;
-      core.tellInput({ tabId: tab.tabId, source, type, x: finiteOrNull(x), y: finiteOrNull(y) });
+      // The engine tells places in the window's pixels. A zoomed page, and what is sent into it, counts in its own.
+      const inPage = (side: number) => finiteOrNull(side / page.getZoomFactor());
+      core.tellInput({ tabId: tab.tabId, source, type, x: inPage(x), y: inPage(y) });
     };
     const heard = (source: 'input-event' | 'before-mouse-event') => (_event: unknown, input: Electron.InputEvent) => {
       if (INPUT_TYPES.has(input.type)) {
         tab.lastUserInputAt = core.clock.now();
         tab.hasUsedPreview = false;
       }
-      const { x, y } = input as { x?: unknown; y?: unknown };
+      const { x, y } = input as { x?: number; y?: number };
       tellInput(source, input.type, x, y);
     };
     page.on('input-event', heard('input-event'));

@@ -82,6 +82,8 @@ export class WebContents extends PageCommands {
   #isFocused = false;
   /** Of the application itself, over the protocol. The page tells of them like of any other. */
   #ownPresses = { left: 0, until: 0 };
+  /** As of the last input. */
+  #zoomFactor = 1;
   #isCrashed = false;
   #isLeaving = false;
   #isDestroyed = false;
@@ -189,7 +191,8 @@ export class WebContents extends PageCommands {
       // Whoever the application gave the keys to in a window that came forward loses them to the page under the pointer.
       this.tell(() => this.place.pressed(message));
     } else if (message.type === 'input') {
-      const { input, isApart } = message;
+      const { input, isApart, zoom } = message;
+      this.#zoomFactor = zoom;
       // The wheel takes another way.
       if (/^mouse(?!Wheel)/.test(input.type)) this.emit('before-mouse-event', platformEvent(), input);
       if (!isApart) this.emit('input-event', platformEvent(), input);
@@ -344,6 +347,7 @@ export class WebContents extends PageCommands {
   getURL = () => this.mainFrame.url;
   getTitle = () => this.#title || this.getURL().replace(/^https?:\/\//, '');
   isFocused = () => this.#isFocused;
+  getZoomFactor = () => this.#zoomFactor;
   isLoading = () => this.#load.isLoading;
   isCrashed = () => this.#isCrashed;
   isDestroyed = () => this.#isDestroyed;

@@ -33,6 +33,8 @@ export class FakePage extends EventEmitter {
   executeJavaScriptInIsolatedWorld(world: number) {
     return Promise.resolve(this.answers[world]);
   }
+  zoom = 1;
+  getZoomFactor = () => this.zoom;
   getTitle = () => '';
   getURL = () => this.loads.at(-1)?.url ?? '';
   isLoading = () => false;

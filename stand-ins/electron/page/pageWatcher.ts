@@ -2,12 +2,12 @@
 export type FromWatcher =
   | { type: 'context-menu'; params: WatchedMenu }
   | { type: 'focus' | 'blur' | 'resize' }
-  /** Where the person last pressed, in the page as a whole. */
+  /** Where the person last pressed, in the page as a whole and in the window's pixels. */
   | { type: 'press'; x: number; y: number }
   | { type: 'title'; title: string }
   | { type: 'icons'; addresses: string[] }
   /** `isApart`: in a frame of another site, which has a process of its own. */
-  | { type: 'input'; input: WatchedInput; isApart?: boolean }
+  | { type: 'input'; input: WatchedInput; zoom: number; isApart?: boolean }
   | { type: 'permission'; id: number; permission: AskedPermission };
 
 export interface AskedPermission {
@@ -31,19 +31,20 @@ export type WatchedMenu = Pick<
   | 'editFlags'
 >;
 
-/** Runs in a world that the page cannot reach, as source text. */
-export function pageWatcher(binding: string, secret: string, reportsInput: boolean) {
+/** Runs in a world that the page cannot reach, as source text. `scale`: of the screen. */
+export function pageWatcher(binding: string, secret: string, reportsInput: boolean, scale: number) {
   const post = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
   const tell = (message: FromWatcher) => post(JSON.stringify(message));
 
-  /** In all that its process draws of the page. */
+  const zoom = () => devicePixelRatio / scale;
+  /** In all that its process draws of the page, and in the window's pixels: a zoomed page counts in larger ones. */
   const placeOf = ({ clientX: x, clientY: y }: MouseEvent) => {
     for (let inner: Window = window; inner.frameElement; inner = inner.parent) {
       const frame = inner.frameElement.getBoundingClientRect();
       x += frame.x;
       y += frame.y;
     }
-    return { x, y };
+    return { x: x * zoom(), y: y * zoom() };
   };
   const press = (event: MouseEvent) => event.isTrusted && tell({ type: 'press', ...placeOf(event) });
   for (const name of ['pointerdown', 'contextmenu'] as const) window.addEventListener(name, press, true);
@@ -67,7 +68,7 @@ export function pageWatcher(binding: string, secret: string, reportsInput: boole
     const report = (event: Event) => {
       if (!event.isTrusted) return;
       const place = event instanceof MouseEvent ? placeOf(event) : {};
-      tell({ type: 'input', input: { type, ...place } });
+      tell({ type: 'input', input: { type, ...place }, zoom: zoom() });
     };
     window.addEventListener(name, report, { capture: true, passive: true });
   }

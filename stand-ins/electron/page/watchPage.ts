@@ -4,6 +4,7 @@ import { privateSchemes, TOP_LEVEL } from '../session/schemes.ts';
 import { type FromWatcher, pageWatcher, permissionRequests } from './pageWatcher.ts';
 import { privateAddresses } from './privateAddresses.ts';
 import { askedLines, LINES_ARE_ASKED_AT } from './socketLines.ts';
+import { screenFacts } from './source.ts';
 
 const WORLD = 'page watcher';
 
@@ -38,6 +39,6 @@ export async function watchPage(
     addScript(`(${askedLines})('${LINES_ARE_ASKED_AT}')`),
     addScript(`(${permissionRequests})('${secret}')`),
     addScript(`(${privateAddresses})(${JSON.stringify(privateSchemes())}, '${TOP_LEVEL}')`),
-    addScript(`(${pageWatcher})('${binding}', '${secret}', ${reportsInput})`, WORLD),
+    addScript(`(${pageWatcher})('${binding}', '${secret}', ${reportsInput}, ${screenFacts.scale})`, WORLD),
   ]);
 }
