@@ -246,3 +246,49 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   assert.match(String(crashed!['message']), /crashed/);
   assert.equal(again!['outcome'], 'done');
 });
+
+test('in a page that the person has zoomed the assistant presses, asks and hides as in any other', async () => {
+  await using desk = await setUpDesk();
+  await using running = await desk.start({ sites });
+  await signIn(running.page, desk.core.people.user);
+  await openBrowser(running, 'http://shop.example.com/next');
+  const open = await running.pageAt('shop.example.com/next');
+  await open.press('Tab');
+  // Each makes it a little larger, up to almost half as large again, on all pages of the site.
+  for (const zoom of [1.09, 1.19, 1.31, 1.43]) {
+    await running.electron.clickApplicationMenu('Zoom In');
+    await open.waitFor(least => devicePixelRatio > least, zoom);
+  }
+  await open.evaluate(() => location.assign('http://pay.example.org/window'));
+  await running.pageAt('pay.example.org/window');
+  const act = assistant(desk.core);
+  const [, outline, picture] = await act(
+    ['navigate', { url: 'http://shop.example.com/' }],
+    ['snapshot'],
+    ['screenshot'],
+  );
+  const shop = await running.pageAt('shop.example.com');
+  const { zoom, size, card, label, count } = await shop.evaluate(() => {
+    const corner = (selector: string) => document.querySelector(selector)!.getBoundingClientRect().toJSON() as DOMRect;
+    const size = `${innerWidth} × ${innerHeight}`;
+    return { zoom: devicePixelRatio, size, card: corner('iframe'), label: corner('#f3'), count: corner('button') };
+  });
+  assert.ok(zoom > 1.43);
+  const { data } = picture!['screenshot'] as { data: string };
+  const pixels = nativeImage.createFromBuffer(Buffer.from(data, 'base64'));
+  for (const { x, y } of [card, label]) {
+    const at = { x: Math.round((x + 290) * zoom), y: Math.round((y + 25) * zoom) };
+    const painted = pixels.crop({ ...at, width: 1, height: 1 }).toBitmap();
+    assert.deepEqual([...painted.subarray(0, 3)], [128, 128, 128]);
+  }
+  // Who reads a place off the picture must know that the page counts otherwise.
+  assert.ok(String(picture!['message']).includes(size), String(picture!['message']));
+  const [byName, byPlace] = await act(
+    ['click', { element: 'Count', ref: refIn(outline!, 'Count') }],
+    ['click', { x: count.x + count.width - 2, y: count.y + count.height - 2 }],
+  );
+  assert.deepEqual([byName!['title'], byPlace!['title']], ['counted 1', 'counted 2']);
+  await shop.evaluate(() => scrollTo(0, 40));
+  const [paid] = await act(['click', { x: card.x + 195, y: card.y + 85 - 40 }]);
+  assert.equal(paid!['category'], 'payment');
+});

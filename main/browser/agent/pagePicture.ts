@@ -92,6 +92,7 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
   }
 
   return {
+    sizeOf,
     ofView,
     boxOf: ({ cdp, tabId }: PageTab, ref: string) => targets.boxOf(cdp, tabId, ref, false),
 

@@ -33,6 +33,9 @@ export interface ReadingToolsOptions extends PictureCodecs {
 
 const { snapshotChars, readCharsMax, screenshotBytes } = IN_APP_BROWSER_V1_LIMITS;
 const JPEG_QUALITY = 70;
+/** Who points at what they see in the picture would else press something beside it. */
+const otherSize = ({ width, height }: { width: number; height: number }) =>
+  `The page is ${width} × ${height} pixels, drawn at another size here: x and y count in those of the page.`;
 
 const oneLine = (text: string, max: number) => cut(text.replace(/[\u0000-\u001f\u007f-\u009f\s]+/g, ' ').trim(), max);
 
@@ -123,8 +126,11 @@ export function createReadingTools(options: ReadingToolsOptions) {
     if (!bytes || bytes.length === 0) throw new Failure('capture_failed');
     if (bytes.length > screenshotBytes) throw new Failure('screenshot_too_large');
     const { width, height } = bitmap;
+    const page = ref === undefined && !fullPage ? await orNull(picture.sizeOf(tab)) : null;
+    // By a fine screen, or by the person who zoomed it.
+    const message = page && Math.abs(page.width - width) > 1 ? otherSize(page) : null;
     const taken = { mimeType, data: Buffer.from(bytes).toString('base64'), width, height, maskApplied: true };
-    return runs.done(call, tabId, { ...extra, screenshot: taken });
+    return runs.done(call, tabId, { ...extra, ...(message && { message }), screenshot: taken });
   }
 
   return { snapshot, read, screenshot };
