@@ -250,6 +250,7 @@ test('a folder of notes is read and followed, and written to only where the pers
   await page.click(more(vault!.label));
   await page.click({ role: 'menuitem', name: 'Disconnect' });
   await page.waitForText('Connect a folder of Markdown notes');
+  await page.waitFor(() => document.querySelector('.PlacePage')?.textContent.includes(' memories · 0 notes · '));
   assert.deepEqual(vaults.of(people.user.userId), []);
   assert.equal(existsSync(note('Oven.md')), true);
   rmSync(folder, { recursive: true });

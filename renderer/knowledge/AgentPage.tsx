@@ -34,6 +34,7 @@ import './parts/Knowledge.css';
 import { knowledgeWords } from './knowledgeWords.ts';
 import { Sources } from './Sources.tsx';
 import { agents } from './stores.ts';
+import { useNews } from './useNews.ts';
 import { Vaults } from './Vaults.tsx';
 import { WikiPages } from './wiki/WikiPages.tsx';
 
@@ -53,6 +54,8 @@ function Agent({ agent }: { agent: NamedAgent }) {
   useEffect(() => void ask(api.veskArea.request('space.runFollowUps', { veskId })), [veskId]);
   const load = () => void agents.load();
   const [isOpen, setOpen] = useState(false);
+  const [forgotten, setForgotten] = useState(0);
+  const news = useNews(forgotten);
   const removing = useAction(
     () => askAgent('space.remove', { veskId, expectedRevision }),
     () => isGone(agents.load, one => one.id === veskId),
@@ -101,10 +104,10 @@ function Agent({ agent }: { agent: NamedAgent }) {
         </>
       ) : (
         <>
-          <AgentMemories veskId={veskId} />
+          <AgentMemories veskId={veskId} onForgotten={() => setForgotten(before => before + 1)} />
           <Vaults veskId={veskId} />
           <Sources veskId={veskId} />
-          <WikiPages veskId={veskId} />
+          <WikiPages veskId={veskId} news={news} />
         </>
       )}
       <AgentRoutines veskId={veskId} />
@@ -196,7 +199,7 @@ function Decision({ veskId, decision, again }: DecisionProps) {
   );
 }
 
-function AgentMemories({ veskId }: { veskId: string }) {
+function AgentMemories({ veskId, onForgotten }: { veskId: string; onForgotten(): void }) {
   const t = useWords(agentWords);
   const known = useWords(knowledgeWords);
   const asked = useAnswer(() => part(askAgent('space.memories', { veskId }), it => readMemories(it)?.memories));
@@ -211,7 +214,7 @@ function AgentMemories({ veskId }: { veskId: string }) {
       destructive: true,
     });
     if (!isSure) return;
-    await forgetting.run(id);
+    if (await forgetting.run(id)) onForgotten();
     asked.again();
   }
   return (

@@ -1,4 +1,3 @@
-import { useMemo } from 'react';
 import { PlacePage } from '../page/PlacePage.tsx';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
@@ -10,16 +9,15 @@ import { Memories, WaitingMemories } from './Memories.tsx';
 import { MemorySettings } from './MemorySettings.tsx';
 import { SourceSettings } from './SourceSettings.tsx';
 import { Sources } from './Sources.tsx';
-import { memories, vaults } from './stores.ts';
+import { memories } from './stores.ts';
+import { useNews } from './useNews.ts';
 import { Vaults } from './Vaults.tsx';
 import { WikiPages } from './wiki/WikiPages.tsx';
 
 /** What VeskBrell knows of the person, and where it reads. */
 export default function KnowledgePage() {
   const t = useWords(knowledgeWords);
-  const steps = useStore(vaults, held => held.steps);
-  const kept = useStore(memories, held => held.kept);
-  const news = useMemo(() => ({ steps, kept }), [steps, kept]);
+  const news = useNews(useStore(memories, held => held.kept));
   return (
     <PlacePage title={t.knowledge}>
       <WaitingMemories />
