@@ -94,7 +94,7 @@ function ConnectorRow({ connector, isOn, onSwitch }: RowProps) {
   );
 }
 
-const TURNS = { signIn: 'signInAgain', key: 'needsKey', choose: 'choose' } as const;
+const TURNS = { signIn: 'signInFirst', key: 'needsKey', choose: 'choose' } as const;
 
 function aboutOf(connector: Connector, t: Spoken<typeof connectorsWords>, thisComputer: string | null): string {
   const turn = turnOf(connector);

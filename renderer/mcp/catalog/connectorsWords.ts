@@ -15,7 +15,7 @@ export const connectorsWords = {
   },
 
   choose: { zh: '新的：选择它可以做什么', en: 'New: choose what it may do' },
-  signInAgain: { zh: '请重新登录后继续使用', en: 'Sign in again to go on using it' },
+  signInFirst: { zh: '请先登录，然后使用它', en: 'Sign in to use it' },
   needsKey: { zh: '还需要一个密钥', en: 'Needs a key from you' },
   noAnswer: { zh: '没有回应', en: 'Doesn’t answer' },
   off: { zh: '已关闭', en: 'Switched off' },
