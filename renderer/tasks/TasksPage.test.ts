@@ -43,6 +43,34 @@ test('what says it all is decided in the list, and the rest in its chat', async 
   await page.close();
 });
 
+test('what a person is only told is nobody’s turn, and stands beside the questions of its chat', async () => {
+  const page = await openTasks();
+  const listsWith = (words: string) =>
+    page.evaluate(
+      wanted =>
+        [...document.querySelectorAll('.PlacePage .Rows')]
+          .filter(one => one.textContent?.includes(wanted))
+          .map(one => one.getAttribute('aria-label')),
+      words,
+    );
+  assert.deepEqual(await listsWith('Delete 214 double photos?'), ['Your turn']);
+  assert.deepEqual(await listsWith('companion is done'), ['News']);
+  await page.click({ role: 'button', name: 'Delete 214 double photos? Moving to Lisbon in May · 3 minutes ago' });
+  // Neither hides the other.
+  const shows = (isTold: boolean) =>
+    page.waitFor(
+      wanted =>
+        document.querySelector('.Ask h2')?.textContent === 'Delete 214 double photos?' &&
+        document.body.textContent.includes('Three crossings compared') === wanted,
+      isTold,
+    );
+  await shows(true);
+  await page.waitFor(() => document.querySelector('.Told .Button:not([aria-disabled])') !== null);
+  await page.click({ role: 'button', name: 'OK' });
+  await shows(false);
+  await page.close();
+});
+
 test('a press meets the task that was under the pointer, and none that has just come there', async () => {
   const page = await openTasks();
   const isOpen = () => page.evaluate(() => document.querySelector('[role="menu"]') !== null);
