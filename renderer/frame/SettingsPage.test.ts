@@ -60,6 +60,19 @@ test('whoever decides about the tools of a connector has the button in sight, ho
     const button = endOf('.ConnectorBody-buttons > [data-kind="primary"]');
     return button > 0 && button <= innerHeight && endOf('.ConnectorTools') > innerHeight;
   });
+  // With the keys one sees each that one comes to.
+  await page.evaluate(() => document.querySelector<HTMLElement>('.ConnectorTools input')!.focus());
+  const hidden = [];
+  for (let presses = 0; presses < 6; presses++) {
+    await page.press('Tab');
+    const isSeen = await page.evaluate(() => {
+      const focused = document.activeElement!;
+      const { x, y, width, height } = focused.getBoundingClientRect();
+      return focused.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+    if (!isSeen) hidden.push(presses);
+  }
+  assert.deepEqual(hidden, []);
   await page.close();
 });
 
