@@ -206,6 +206,7 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
       return code;
     };
     const isOver = () => ended.aborted || deleted.has(conversationId);
+    if (isRecord(answer.value) && own(answer.value, 'byteLength') === 0) return refused('empty');
     const handle = readDeviceLocalHandle(answer.value);
     if (handle?.conversationId !== conversationId) return refused('device_local_answer_invalid');
     if (isOver()) return refused('cancelled');

@@ -106,10 +106,12 @@ test('whatever fails after the Runner has answered ends its handle', async () =>
   Object.assign(core, { status: 200, data: { ref: REF } });
   ofRunner.set('documents.localHandle.register', { ok: true, value: { ...HANDLE, conversationId: 'other' } });
   assert.deepEqual(await codes(), ['device_local_answer_invalid']);
+  ofRunner.set('documents.localHandle.register', { ok: true, value: { ...HANDLE, byteLength: 0 } });
+  assert.deepEqual(await codes(), ['empty']);
   ofRunner.set('documents.localHandle.register', { ok: true, value: HANDLE });
   core.before = () => session.now.abort('logout');
   assert.deepEqual(await codes(), ['cancelled'], 'not for the next account');
-  assert.deepEqual([revoked(), documents.heldCount], [3, 0]);
+  assert.deepEqual([revoked(), documents.heldCount], [4, 0]);
   person.before = () => {
     session.now.abort('logout');
     session.now = new AbortController();
