@@ -1,4 +1,5 @@
 import { Suspense, useState } from 'react';
+import { withoutTurning } from '../../core-contracts/artifacts/library.ts';
 import { artifactSourceReadable } from '../../window-contract/requests/coreReads.ts';
 import { chats } from '../chat/state/stores.ts';
 import { useSpeech } from '../chat/state/useSpeech.ts';
@@ -52,7 +53,7 @@ function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | nul
       ...(host ? [{ id: 'page', label: tick(isPage, t.page) }] : []),
       ...files.slice(0, LISTED).map((file, at) => ({
         id: `file:${at}`,
-        label: tick(file === chosen, file.filePath),
+        label: tick(file === chosen, withoutTurning(file.filePath)),
         enabled: artifactSourceReadable(file) || ofHost.includes(file.filePath),
         separatorBefore: at === 0,
       })),
@@ -68,13 +69,14 @@ function Shown({ artifact, chat }: { artifact: ShownArtifact; chat: string | nul
     more.find(one => one.id === id)?.run();
   }
 
+  const path = written && withoutTurning(written.filePath);
   return (
     <div className="ArtifactView">
       <InTools>
         {version > 1 && <small className="ArtifactView-version">{speech.t.version(version)}</small>}
         {(others.length > 1 || others.some(artifactSourceReadable)) && (
-          <PaneMenu title={written?.filePath ?? t.files} onOpen={() => void chooseFile()}>
-            {written?.filePath.split('/').at(-1) || speech.t.files(files.length)}
+          <PaneMenu title={path ?? t.files} onOpen={() => void chooseFile()}>
+            {path?.split('/').at(-1) || speech.t.files(files.length)}
           </PaneMenu>
         )}
         <Suspense>{host?.Tools && isPage && <host.Tools {...shown} />}</Suspense>

@@ -1,4 +1,5 @@
 import { type ReactNode, Suspense } from 'react';
+import { withoutTurning } from '../../core-contracts/artifacts/library.ts';
 import { fileSize } from '../chat/state/figures.ts';
 import { useSpeech } from '../chat/state/useSpeech.ts';
 import { IconButton } from '../design/IconButton.tsx';
@@ -38,7 +39,8 @@ export interface ResultCardProps {
 export function ResultCard({ artifact, icon: Icon, kind, facts = [], notes = [], ...parts }: ResultCardProps) {
   const speech = useSpeech();
   const t = useWords(artifactWords);
-  const { title, files } = artifact;
+  const { files } = artifact;
+  const title = withoutTurning(artifact.title);
   const isBeside = useIsBeside(artifact);
   const { state, first, more } = useResult(artifact);
   const size = files.reduce((sum, { byteLength }) => sum + byteLength, 0);

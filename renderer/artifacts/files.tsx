@@ -1,3 +1,4 @@
+import { withoutTurning } from '../../core-contracts/artifacts/library.ts';
 import { artifactSourceReadable } from '../../window-contract/requests/coreReads.ts';
 import { fileSize } from '../chat/state/figures.ts';
 import { Button } from '../design/Button.tsx';
@@ -27,7 +28,7 @@ export function FileList({ files, onFile }: { files: readonly File[]; onFile(pat
             key={file.filePath}
             isThin
             icon={FileIcon}
-            title={file.filePath}
+            title={withoutTurning(file.filePath)}
             end={fileSize(file.byteLength, { language })}
             {...(artifactSourceReadable(file) && { onPress: () => onFile(file.filePath) })}
           />

@@ -1,10 +1,12 @@
-import { list, orNull, type Read, record } from '../../shared/reading/read.ts';
+import { withoutTurning } from '../../core-contracts/artifacts/library.ts';
+import { list, orNull, type Read, record, to } from '../../shared/reading/read.ts';
 import { count, text } from '../../shared/reading/values.ts';
 
 const artifact = record({
   artifactId: text(512),
   artifactVersionId: text(512),
-  title: text(undefined, 0),
+  // As it will be saved: a program could pass for a document by its ending.
+  title: to(text(undefined, 0), withoutTurning),
   files: list(record({ filePath: text(), mimeType: text(undefined, 0), byteLength: count })),
 });
 

@@ -129,6 +129,15 @@ export const artifactScenes: Readonly<Record<string, Scene>> = {
     { answer: ['contextMenu:popup', 'file:0'] },
     { click: '.PaneMenu' },
   ]),
+  /** Hidden marks turn the end of its name round. */
+  'artifact-turned': {
+    ...chat(),
+    answers: answers([], spoken => ({
+      ...artifact(spoken),
+      title: 'Bill\u202efdp.exe',
+      files: [file('Bill\u202efdp.exe', 12_400)],
+    })),
+  },
   'artifact-view': chat([{ click: '.ResultCard-open' }, { wait: 600 }]),
   /** Core can't show this version yet, and gives the one before it. */
   'artifact-older': chat([
