@@ -32,6 +32,7 @@ function play(waiting: LocalApprovalRequest[]) {
     'localRunner:listApprovals': () => waiting,
     'localRunner:listAgentRuns': () => ({ ok: true, value: [] }),
     'localRunner:provideSshSecret': () => ({ ok: false, code: 'ssh_secret_not_accepted' }),
+    'localRunner:provideVpnSecret': () => ({ ok: false, code: 'vpn_secret_not_accepted' }),
     'localRunner:decideApproval': (approvalId, decision) => {
       decided.push([approvalId, decision]);
       return { ok: false, code: 'approval_review_stale' };
@@ -153,10 +154,13 @@ test('only what the Runner offers can be allowed for longer', async () => {
 });
 
 test('who typed a password that was refused is told what can be done, not to try what cannot work', async () => {
-  const played = play([question({ kind: 'ssh_credential' })]);
-  await played.approvals.load();
-  await played.settle();
-  assert.match((await choose(played, 'Continue'))?.error ?? '', /can’t be sent again/);
+  const vpn = { provider: 'openvpn', profile: 'work', takeover: 'password', authUrl: null, prompt: null, echo: false };
+  for (const asked of [{ kind: 'ssh_credential' }, { kind: 'vpn_takeover', vpn }] as const) {
+    const played = play([question(asked)]);
+    await played.approvals.load();
+    await played.settle();
+    assert.match((await choose(played, 'Continue'))?.error ?? '', /can’t be sent again/, asked.kind);
+  }
 });
 
 test('a danger is acknowledged first, and what changed since it was shown is read again', async () => {
