@@ -4,7 +4,7 @@ import { text } from '../../shared/reading/values.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
 import { part } from '../page/answers.ts';
-import { useAnswer } from '../page/useAnswer.ts';
+import { isComing, useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { sentences } from '../words/sentences.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
@@ -32,10 +32,11 @@ const partsOf = (profile: unknown) => {
 export function Service() {
   const t = useWords(accountWords);
   const language = useLanguage();
-  const profile = useAnswer(() => part(api.auth.getServiceProfile(), it => it.profile)).answer;
-  const pool = useAnswer(() => part(api.auth.getAccountUserPool(), it => it.userPool)).answer;
-  const space = pool ? firstValue(pool, 'syncNamespace namespace userPoolId', text(300)) : undefined;
-  const lacking = partsOf(profile).filter(({ status }) => status === 'unavailable' || status === 'degraded');
+  const profile = useAnswer(() => part(api.auth.getServiceProfile(), it => it.profile));
+  const pool = useAnswer(() => part(api.auth.getAccountUserPool(), it => it.userPool));
+  if (isComing(profile) || isComing(pool)) return null;
+  const space = pool.answer ? firstValue(pool.answer, 'syncNamespace namespace userPoolId', text(300)) : undefined;
+  const lacking = partsOf(profile.answer).filter(({ status }) => status === 'unavailable' || status === 'degraded');
   if (!space && lacking.length === 0) return null;
   return (
     <Card title={t.service}>

@@ -76,6 +76,47 @@ test('whoever decides about the tools of a connector has the button in sight, ho
   await page.close();
 });
 
+test('what can be pressed stays where it came, in whatever order the answers for its page come', async () => {
+  for (const name of ['Account', 'Models', 'Support']) {
+    const page = await pages.open({ scene: 'settings-general' });
+    await page.waitForText(name);
+    await page.evaluate(() => {
+      const held: (() => void)[] = [];
+      for (const [channel, answer] of Object.entries(fake.answers)) {
+        const late = async (...args: never[]) => {
+          await new Promise<void>(go => held.push(go));
+          return (answer as (...args: never[]) => unknown)(...args);
+        };
+        Object.assign(fake.answers, { [channel]: late });
+      }
+      Object.assign(globalThis, { held });
+    });
+    await page.click(button(name));
+    await page.waitFor(() => document.querySelector('.Answered-coming') !== null);
+    const { moved, seen } = await page.evaluate(async () => {
+      const { held } = globalThis as unknown as { held: (() => void)[] };
+      const places = new Map<Element, number>();
+      const moved: (string | null)[] = [];
+      for (let quiet = 0; quiet < 5; quiet++) {
+        for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+        for (const button of document.querySelectorAll('.PlacePage-column button')) {
+          if (!button.checkVisibility({ visibilityProperty: true })) continue;
+          const { top } = button.getBoundingClientRect();
+          if ((places.get(button) ?? top) !== top) moved.push(button.textContent);
+          places.set(button, top);
+        }
+        const next = held.pop();
+        if (next) quiet = 0;
+        next?.();
+      }
+      return { moved, seen: places.size };
+    });
+    assert.deepEqual(moved, [], name);
+    assert.ok(seen > 2, name);
+    await page.close();
+  }
+});
+
 test('what one person was told is gone before the next one looks', async () => {
   const page = await pages.open({ scene: 'settings-account' });
   await page.waitForText('iPhone 17');

@@ -11,7 +11,7 @@ import { sentences } from '../words/sentences.ts';
 import { settingsWords } from '../words/settings.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { saidByCore } from './saidByCore.ts';
-import type { AskedAnswer } from './useAnswer.ts';
+import { type AskedAnswer, isComing } from './useAnswer.ts';
 import './Answered.css';
 
 export interface AnsweredProps<T> {
@@ -20,6 +20,13 @@ export interface AnsweredProps<T> {
   lines?: number;
   children(answer: Exclude<T, Refusal>): ReactNode;
 }
+
+/** In the place of something that may come. What follows it on the page comes with it, where it stays. */
+export const Coming = ({ lines = 1 }: { lines?: number }) => (
+  <div className="Answered-coming">
+    <Skeleton lines={lines} />
+  </div>
+);
 
 /** What was asked for, or what stands in its place while it comes and when it does not. */
 export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
@@ -33,13 +40,7 @@ export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
       {common.retry}
     </Button>
   );
-  if (answer === null && !refusal) {
-    return (
-      <div className="Answered-coming">
-        <Skeleton lines={lines} />
-      </div>
-    );
-  }
+  if (isComing(of)) return <Coming lines={lines} />;
   return (
     <>
       {refusal && (

@@ -53,6 +53,10 @@ export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): 
   return { ...state, again };
 }
 
+/** Nobody knows yet whether there is something to show. */
+export const isComing = ({ answer, refusal }: Pick<AskedAnswer<unknown>, 'answer' | 'refusal'>): boolean =>
+  answer === null && refusal === null;
+
 /** Not refused, only not reached: whether there is something to show is unknown, and another try may tell. */
 export const isOutOfReach = ({ answer, refusal }: AskedAnswer<unknown>): boolean =>
   answer === null && refusal !== null && (refusal.status ?? 500) >= 500;

@@ -3,7 +3,8 @@ import { SERVICE_DOMAIN } from '../../core-contracts/previews/origins.ts';
 import { Button } from '../design/Button.tsx';
 import { CheckIcon, CopyIcon } from '../design/icons.tsx';
 import { Link } from '../markdown/Link.tsx';
-import { useAnswer } from '../page/useAnswer.ts';
+import { Coming } from '../page/Answered.tsx';
+import { isComing, useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
 import { supportWords } from '../words/support.ts';
@@ -18,20 +19,21 @@ const SYSTEMS: Readonly<Record<string, string>> = { darwin: 'macOS', win32: 'Win
 export function SupportFacts() {
   const t = useWords(supportWords);
   const common = useWords(commonWords);
-  const system = useAnswer(() => api.system.getInfo()).answer;
-  const identity = useAnswer(() => api.identity.get()).answer;
+  const system = useAnswer(() => api.system.getInfo());
+  const identity = useAnswer(() => api.identity.get());
   const [isCopied, setCopied] = useState(false);
 
   const os = SYSTEMS[api.platform] ?? api.platform;
   const facts: [label: string, value: string][] = [
     [t.version, `${api.appName} ${api.version}`],
-    [t.system, [os, system?.osVersion, `(${api.arch})`].filter(Boolean).join(' ')],
-    [t.device, identity?.deviceId ?? '–'],
+    [t.system, [os, system.answer?.osVersion, `(${api.arch})`].filter(Boolean).join(' ')],
+    [t.device, identity.answer?.deviceId ?? '–'],
   ];
   const copy = async () => {
     await navigator.clipboard.writeText(facts.map(([label, value]) => `${label}: ${value}`).join('\n'));
     setCopied(true);
   };
+  if (isComing(system) || isComing(identity)) return <Coming lines={6} />;
   return (
     <div className="SupportFacts">
       <p>

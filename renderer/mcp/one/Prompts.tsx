@@ -9,10 +9,10 @@ import { onOneLine } from '../../../shared/shownText.ts';
 import { drafts } from '../../chat/state/stores.ts';
 import { Button } from '../../design/Button.tsx';
 import { TextField } from '../../design/TextField.tsx';
-import { Refused } from '../../page/Answered.tsx';
+import { Coming, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { startNewChat } from '../../page/newChat.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { isComing, useAnswer } from '../../page/useAnswer.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { useWords } from '../../words/useWords.ts';
 import { askKernel, readKernel } from '../catalog/catalog.ts';
@@ -21,10 +21,9 @@ import { oneWords } from './oneWords.ts';
 /** Messages that a connector offers to start from. Where it has none, nothing stands here. */
 export function Prompts({ serverId, project }: { serverId: string; project: string | null }) {
   const t = useWords(oneWords);
-  const { answer } = useAnswer(
-    () => readKernel(kernelMcpPaths.prompts(serverId, project), readKernelMcpPrompts),
-    serverId,
-  );
+  const asked = useAnswer(() => readKernel(kernelMcpPaths.prompts(serverId, project), readKernelMcpPrompts), serverId);
+  const { answer } = asked;
+  if (isComing(asked)) return <Coming />;
   if (!answer || answer.length === 0) return null;
   return (
     <section>

@@ -18,7 +18,7 @@ import { object } from '../../../shared/reading/values.ts';
 import type { McpOAuthSignedIn } from '../../../window-contract/requests/runner/connectorSignIn.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
-import { Refused } from '../../page/Answered.tsx';
+import { Coming, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, isRefusal } from '../../state/bridge.ts';
@@ -84,8 +84,8 @@ function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
     // Whoever has the token could go on using it.
     return isRefusal(gone) ? gone : { isUnclear: was === 'active' && gone.remoteRevocation !== 'revoked' };
   });
-  useEffect(() => void lookAtSignIns(), []);
-  if (!status) return null;
+  const { isAsking } = useAnswer(lookAtSignIns);
+  if (!status) return isAsking ? <Coming /> : null;
   if (!status.available) return isAsked ? <Notice kind="warning">{t.noKeychain}</Notice> : null;
   if (status.unreadable) {
     const again = (
@@ -297,6 +297,7 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
       </section>
     );
   }
+  if (detail?.oauth && !oauth && told.isAsking) return <Coming />;
   const isSignedIn = ref !== null && !isAsked;
   if (!isAsked && !isSignedIn) return null;
   return (
