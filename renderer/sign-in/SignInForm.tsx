@@ -37,9 +37,11 @@ export function SignInForm(props: SignInFormProps) {
       </header>
       {notice}
       {problem && !problem.field && (
-        <Notice kind="error" code={problem.code}>
-          {problem.said ?? (t[problem.words] as string)}
-        </Notice>
+        <div className="SignInForm-problem">
+          <Notice kind="error" code={problem.code}>
+            {problem.said ?? (t[problem.words] as string)}
+          </Notice>
+        </div>
       )}
       {children}
       <Button type="submit" kind="primary" size="large" busy={busy}>

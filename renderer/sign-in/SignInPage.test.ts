@@ -24,6 +24,9 @@ async function register(page: ScenePage) {
 test('a mistake is told beside its field, which has the focus, and the right password signs in', async () => {
   const page = await pages.open({ scene: 'sign-in' });
   await page.answer('auth:login', { success: false, code: 'auth_credentials_invalid', status: 401 });
+  await page.waitFor(() => document.querySelector('.SignInForm') !== null);
+  const place = () => page.evaluate(() => document.querySelector('.SignInForm')!.getBoundingClientRect().toJSON());
+  const before = await place();
   await page.click(field('username'));
   await page.press('Enter');
   await page.waitForText('Enter your e-mail or user name');
@@ -34,6 +37,7 @@ test('a mistake is told beside its field, which has the focus, and the right pas
   await page.type('wrong');
   await page.press('Enter');
   await page.waitForText('password is wrong');
+  assert.deepEqual(await place(), before);
   await hasFocus(page, 'current-password');
   // A field that had the focus before says nothing of itself.
   assert.match(
@@ -45,6 +49,7 @@ test('a mistake is told beside its field, which has the focus, and the right pas
   await page.answer('auth:login', { success: false, ...sso });
   await page.press('Enter');
   await page.waitForText(sso.error);
+  assert.deepEqual(await place(), before);
 
   await page.answer('auth:login', { success: true, user: madeUpSignIn('Lena Hofer').user! });
   await page.type('!');

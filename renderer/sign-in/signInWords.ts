@@ -82,7 +82,7 @@ export const signInWords = {
 
   wrongPassword: {
     zh: '邮箱或密码不对。请检查后再试。',
-    en: 'The e-mail or the password is wrong. Check both and try again.',
+    en: 'The e-mail or the password is wrong. Try again.',
   },
   accountDisabled: {
     zh: '这个账号已停用。支持团队可以帮助你。',
