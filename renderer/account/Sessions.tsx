@@ -3,7 +3,7 @@ import { Button } from '../design/Button.tsx';
 import { Section } from '../design/Card.tsx';
 import { BrowserIcon, DeviceIcon, PhoneIcon } from '../design/icons.tsx';
 import { Row, Rows } from '../design/Rows.tsx';
-import { Answered, Refused } from '../page/Answered.tsx';
+import { Answered, NotAnswered, Refused } from '../page/Answered.tsx';
 import { isGone, part, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
@@ -24,7 +24,7 @@ export function Sessions() {
   );
   return (
     <Section title={t.sessions} about={t.sessionsAbout}>
-      {isOffered && (
+      {isOffered && !sessions.answer && (
         <Answered of={sessions} lines={5}>
           {() => null}
         </Answered>
@@ -36,6 +36,7 @@ export function Sessions() {
         ))}
         <Everywhere />
       </Rows>
+      {sessions.answer && <NotAnswered of={sessions} />}
     </Section>
   );
 }

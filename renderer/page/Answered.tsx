@@ -30,31 +30,36 @@ export const Coming = ({ lines = 1 }: { lines?: number }) => (
 
 /** What was asked for, or what stands in its place while it comes and when it does not. */
 export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
-  const { answer, refusal, isAsking, again } = of;
+  if (isComing(of)) return <Coming lines={lines} />;
+  if (of.answer === null) return <NotAnswered of={of} />;
+  return (
+    <>
+      {children(of.answer)}
+      <NotAnswered of={of} />
+    </>
+  );
+}
+
+/** Why the last request brought nothing. Below what is known, which stays where it is. */
+export function NotAnswered({ of: { answer, refusal, isAsking, again } }: { of: AskedAnswer<unknown> }) {
   const t = useWords(settingsWords);
   const common = useWords(commonWords);
   const language = useLanguage();
   const isOffline = useStore(connection, held => held.offline);
+  if (!refusal) return null;
   const retry = (
     <Button size="small" busy={isAsking} onClick={again}>
       {common.retry}
     </Button>
   );
-  if (isComing(of)) return <Coming lines={lines} />;
   return (
-    <>
-      {refusal && (
-        <div className="Answered-refusal">
-          <Notice kind="warning" code={codeOf(refusal)} action={retry}>
-            {sentences(
-              [answer !== null ? t.notFresh : isOffline ? t.notLoadedOffline : t.notLoaded, saidByCore(refusal)],
-              { language },
-            )}
-          </Notice>
-        </div>
-      )}
-      {answer !== null && children(answer)}
-    </>
+    <div className="Answered-refusal" data-known={answer !== null || undefined}>
+      <Notice kind="warning" code={codeOf(refusal)} action={retry}>
+        {sentences([answer !== null ? t.notFresh : isOffline ? t.notLoadedOffline : t.notLoaded, saidByCore(refusal)], {
+          language,
+        })}
+      </Notice>
+    </div>
   );
 }
 

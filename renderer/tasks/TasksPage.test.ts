@@ -180,3 +180,19 @@ test('a task is over once its answer is there', async () => {
   await isOver(true);
   await page.close();
 });
+
+test('the list stays where it is when it could not be updated', async () => {
+  const page = await openTasks();
+  const places = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('.TasksPart')].map(one => Math.round(one.getBoundingClientRect().top)),
+    );
+  const before = await places();
+  await page.answer('agentTasks:list', { success: false, status: 503 } as never);
+  await page.emit('app:menuCommand', { command: 'newChat' });
+  await page.waitFor(() => document.querySelector('.TasksPart') === null);
+  await page.click('.SideRow');
+  await page.waitForText('This couldn’t be updated');
+  assert.deepEqual(await places(), before);
+  await page.close();
+});

@@ -7,7 +7,7 @@ import { Button } from '../design/Button.tsx';
 import { ChatIcon } from '../design/icons.tsx';
 import { MenuItem } from '../design/Menu.tsx';
 import { Row, Rows } from '../design/Rows.tsx';
-import { Answered, Nothing } from '../page/Answered.tsx';
+import { Answered, NotAnswered, Nothing } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { asks, notices, ongoingWork, questionKey, withoutEchoes } from '../page/asks.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
@@ -62,6 +62,12 @@ export default function TasksPage() {
   // Nothing is said to be over before Core has told so; one that keeps no list has nothing to tell.
   const isKnown = !isThere || !isIdle || (isLoaded && !failure);
   const loading = useAction(taskList.load);
+  const list = {
+    answer: isKnown || null,
+    refusal: isThere ? failure : null,
+    isAsking: loading.isBusy,
+    again: () => void loading.run(),
+  };
   useEffect(() => {
     void taskList.load();
     void lookAround();
@@ -79,14 +85,7 @@ export default function TasksPage() {
   }
   return (
     <PlacePage title={t.tasks}>
-      <Answered
-        of={{
-          answer: isKnown || null,
-          refusal: isThere ? failure : null,
-          isAsking: loading.isBusy,
-          again: () => void loading.run(),
-        }}
-      >
+      <Answered of={isKnown ? { ...list, refusal: null } : list}>
         {() =>
           isIdle && (
             <section>
@@ -144,6 +143,7 @@ export default function TasksPage() {
       <HandedOver />
       <Routines />
       <EndedTasks nameOf={nameOfTask} />
+      {isKnown && <NotAnswered of={list} />}
     </PlacePage>
   );
 }
