@@ -91,6 +91,9 @@ test('what can be pressed stays where it came, in whatever order the answers for
       }
       Object.assign(globalThis, { held });
     });
+    // However long this takes here, no time goes by for the page.
+    await page.protocol('Animation.enable');
+    await page.protocol('Animation.setPlaybackRate', { playbackRate: 0 });
     await page.click(button(name));
     await page.waitFor(() => document.querySelector('.Answered-coming') !== null);
     const { moved, seen } = await page.evaluate(async () => {
@@ -115,6 +118,24 @@ test('what can be pressed stays where it came, in whatever order the answers for
     assert.ok(seen > 2, name);
     await page.close();
   }
+});
+
+test('an answer that does not come hides what else can be done only for a moment', async () => {
+  const page = await pages.open({ scene: 'settings-general' });
+  await page.waitForText('Support');
+  await page.evaluate(() => {
+    for (const channel of Object.keys(fake.answers))
+      Object.assign(fake.answers, { [channel]: () => new Promise(() => {}) });
+  });
+  await page.click(button('Account'));
+  await page.waitFor(() => document.querySelector('.Answered-coming') !== null);
+  await page.waitFor(() =>
+    [...document.querySelectorAll('.PlacePage-column button')].every(one =>
+      one.checkVisibility({ visibilityProperty: true }),
+    ),
+  );
+  assert.ok(await page.evaluate(() => document.querySelectorAll('.PlacePage-column button').length > 0));
+  await page.close();
 });
 
 test('what one person was told is gone before the next one looks', async () => {
