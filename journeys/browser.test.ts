@@ -166,6 +166,9 @@ test('where a page asks for a sign-in, the person has it until they say that the
   // What the person writes in the chat meanwhile stays there, though the page beside it has a field to begin in.
   await page.type('Thanks');
   assert.equal(await page.evaluate(() => document.querySelector('textarea')!.value), 'Thanks');
+  // Nobody clicks into a page before they see it.
+  const width = await page.waitFor(() => document.querySelector('.ViewPlace')?.clientWidth);
+  await site.waitFor(wanted => innerWidth === wanted, width);
   await site.type('mia', 'input[name=email]');
   await site.press('Enter');
   await running.pageAt('email=mia');

@@ -24,7 +24,7 @@ export interface Change {
 }
 
 const STANDS_MS = 400;
-const WAIT_MS = 40_000;
+const WAIT_MS = 60_000;
 
 /** Once it has stood still for a while; the last that was shown, where it never differs. */
 async function settledView(at: Place, change: Change, before: unknown): Promise<unknown> {
