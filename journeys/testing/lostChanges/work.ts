@@ -123,7 +123,10 @@ export const work: readonly Change[] = [
   },
   {
     name: 'an earlier state of a project',
-    open: project('garden', 'Changes'),
+    async open(at) {
+      await project('garden', 'Changes')(at);
+      await at.page.waitFor(() => document.querySelector('.PaneMenu') !== null);
+    },
     async act({ page, electron }) {
       await electron.answerMenu([1]);
       await page.click('.PaneMenu');
