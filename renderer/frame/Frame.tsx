@@ -17,7 +17,7 @@ import { handsFocusOnAtSidebar } from '../page/toggleFocus.ts';
 import { Edge } from './Edge.tsx';
 import { MissingNotice } from './MissingNotice.tsx';
 import { offerTheRest } from './offers.ts';
-import { PanePlace } from './PanePlace.tsx';
+import { PanePlace, useAlonePane } from './PanePlace.tsx';
 import { SettingsPage } from './SettingsPage.tsx';
 import { ShownBeside } from './ShownBeside.tsx';
 import { Sidebar } from './Sidebar.tsx';
@@ -34,10 +34,11 @@ export function Frame() {
   useEffect(startWays, []);
   useEffect(() => void offerTheRest(), []);
   useWindowTitle();
+  const pane = useAlonePane();
   return (
     <TooltipProvider delay={500}>
       <MissingNotice />
-      <div className="Frame">
+      <div className="Frame" data-pane={pane}>
         <SidebarPlace />
         <main className="Frame-page">
           <ErrorBoundary scope={now.page} about={now}>

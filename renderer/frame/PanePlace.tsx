@@ -17,12 +17,20 @@ import './PanePlace.css';
 
 const OpenBeside = lazy(async () => ({ default: (await import('./OpenBeside.tsx')).OpenBeside }));
 
+/** Where there is no room for both: whether it lies over the page or behind it. */
+export function useAlonePane(): 'front' | 'behind' | undefined {
+  const isAlone = useStore(regions, held => held.pane === 'alone');
+  const isPageInFront = useStore(front, held => held.isPage);
+  return isAlone ? (isPageInFront ? 'behind' : 'front') : undefined;
+}
+
 /** Everything that is looked at beside the page. */
 export function PanePlace() {
   const t = useWords(frameWords);
   const pane = usePane();
   const { pane: place, paneWidth } = useStore(regions, held => held);
-  const isPageInFront = useStore(front, held => held.isPage) && place === 'alone';
+  const alone = useAlonePane();
+  const isPageInFront = alone === 'behind';
   const home = useStore(route, held => homeOf(held.route));
   const isOpen = place !== 'none';
   const tab = pane.tabs[pane.shown];
@@ -41,7 +49,7 @@ export function PanePlace() {
         className="Pane"
         aria-label={t.pane}
         hidden={!isOpen}
-        data-alone={place === 'alone' ? (isPageInFront ? 'behind' : 'front') : undefined}
+        data-alone={alone}
         style={place === 'beside' ? { width: paneWidth } : undefined}
       >
         {isOpen && <PaneBar pane={pane} isAlone={place === 'alone'} isPageInFront={isPageInFront} />}
