@@ -1,9 +1,14 @@
+import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { parseArgs } from 'node:util';
 import type { RunnerKeyLine } from '../../core-contracts/runner/protocol.ts';
-import { parsedJson } from '../../shared/json.ts';
-import { codeDigest } from './codeDigest.ts';
-import { startRunner } from './start.ts';
+
+// Most of a start would be translating our own modules, so what was translated is kept from here on.
+enableCompileCache(join(import.meta.dirname, '../../node_modules/.cache/compiled'));
+const { parsedJson } = await import('../../shared/json.ts');
+const { codeDigest } = await import('./codeDigest.ts');
+const { startRunner } = await import('./start.ts');
 
 const { values } = parseArgs({
   options: {

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync,
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { askAsPage } from '../../shared/window/testing/askAsPage.ts';
 import { runnerDesk } from '../testing/runnerDesk.ts';
 
@@ -22,7 +23,11 @@ test('what the Runner did with a folder before its line was cut is told as done'
   await app.until('running');
   const { handlers } = app;
   const asPage = askAsPage(handlers);
-  const cut = <T>(method: string, asked: () => T): T => {
+  const looks = () => desk.asked().filter(([method]) => method === 'runner.health').length;
+  const cut = async <T>(method: string, asked: () => Promise<T>): Promise<T> => {
+    desk.set({ journal: true });
+    // A Runner that breaks off before it was seen to be well is started later each time.
+    for (const before = looks(); looks() < before + 2; ) await pause(10);
     desk.set({ lose: { [method]: 'cut' } });
     return asked();
   };
