@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict';
+import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { setSwitches } from '../../stand-ins/runner/switches.ts';
-import type { setUpDesk } from './desk.ts';
+import { setUpDesk } from './desk.ts';
 import type { LaunchedApplication } from './launch.ts';
+import { allowDesktop, signIn } from './person.ts';
 
 /** How the answer is lost; that of the Runner by no error. */
-export type Loss = 'cut' | 'error' | 'late';
+type Loss = 'cut' | 'error' | 'late';
+const LOSSES: readonly Loss[] = ['cut', 'error', 'late'];
 
 export interface Place extends LaunchedApplication {
   desk: Awaited<ReturnType<typeof setUpDesk>>;
@@ -42,8 +45,24 @@ async function settledView(at: Place, change: Change, before: unknown): Promise<
 }
 const isBusy = ({ page }: Place) => page.evaluate(() => document.querySelector('[aria-busy="true"]') !== null);
 
+/** In the same window, one after the other: they may build on each other. */
+export async function changeAllInSilence(
+  t: TestContext,
+  changes: readonly Change[],
+  who: 'user' | 'admin' = 'user',
+): Promise<void> {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const at: Place = { ...application, desk };
+  await signIn(at.page, desk.core.people[who]);
+  await allowDesktop(at.page);
+  for (const [index, change] of changes.entries()) {
+    await t.test(change.name, () => changeInSilence(at, change, LOSSES[index % LOSSES.length]!));
+  }
+}
+
 /** The person changes it, the other side does it, and its answer is lost: then the window says what is so, and nothing else. */
-export async function changeInSilence(at: Place, change: Change, lose: Loss): Promise<void> {
+async function changeInSilence(at: Place, change: Change, lose: Loss): Promise<void> {
   const { page, desk } = at;
   const { name, by } = change;
   await change.open(at);

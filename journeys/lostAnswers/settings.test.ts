@@ -1,7 +1,8 @@
-import type { Change } from '../lostChange.ts';
-import { aChoice, aSwitch, listed, settings } from './shown.ts';
+import { test } from 'node:test';
+import { type Change, changeAllInSilence } from '../testing/lostChange.ts';
+import { aChoice, aSwitch, listed, settings } from '../testing/shown.ts';
 
-export const theirSettings: readonly Change[] = [
+const theirSettings: readonly Change[] = [
   aSwitch(settings('Overview'), 'Continue its chats and use its browser', /\/settings$/),
   aSwitch(settings('Permissions'), 'Write into your other chats', /app-capabilities/),
   aSwitch(settings('Permissions'), 'VeskBrell may use this computer', /control-grant/),
@@ -23,3 +24,5 @@ export const theirSettings: readonly Change[] = [
     by: /\/sessions\/[^/]+$/,
   },
 ];
+
+test('a changed setting is told as done, also when its answer is lost', t => changeAllInSilence(t, theirSettings));

@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Change } from '../lostChange.ts';
-import { decide, say } from '../person.ts';
-import { settings } from './shown.ts';
+import { test } from 'node:test';
+import { type Change, changeAllInSilence } from '../testing/lostChange.ts';
+import { decide, say } from '../testing/person.ts';
+import { settings } from '../testing/shown.ts';
 
 const askAtEveryStep: Change = {
   name: 'when a folder asks',
@@ -49,4 +50,6 @@ const allowCommand: Change = {
 };
 
 /** Where the connection is cut as well, the Runner begins anew and asks again. So the second one is only not answered. */
-export const approvals: readonly Change[] = [askAtEveryStep, allowCommand];
+const approvals: readonly Change[] = [askAtEveryStep, allowCommand];
+
+test('what was allowed is told as done, also when its answer is lost', t => changeAllInSilence(t, approvals));

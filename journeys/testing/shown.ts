@@ -1,5 +1,5 @@
 /** What changes of settings, lists and dialogs have in common. */
-import type { Change, Place } from '../lostChange.ts';
+import type { Change, Place } from './lostChange.ts';
 
 export const button = (name: string) => ({ role: 'button', name });
 export const item = (name: string) => ({ role: 'menuitem', name });

@@ -1,8 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { WindowApi } from '../../../window-contract/api.ts';
-import type { Change, Place } from '../lostChange.ts';
-import { aSwitch, button, field, place, settings } from './shown.ts';
+import { test } from 'node:test';
+import type { WindowApi } from '../../window-contract/api.ts';
+import { type Change, changeAllInSilence, type Place } from '../testing/lostChange.ts';
+import { aSwitch, button, field, place, settings } from '../testing/shown.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -41,7 +42,7 @@ const project = (name: string, view?: string) => async (at: Place) => {
 };
 
 /** The Runner's answers are lost with its connection: it has more time for them than anybody would wait here. */
-export const work: readonly Change[] = [
+const work: readonly Change[] = [
   {
     name: 'a new folder',
     async open(at) {
@@ -136,3 +137,6 @@ export const work: readonly Change[] = [
     by: /\/checkpoint\/restore$/,
   },
 ];
+
+test('what was done with folders, files and connectors is told as done, also when its answer is lost', t =>
+  changeAllInSilence(t, work));

@@ -1,7 +1,8 @@
-import { dash } from '../hurry.ts';
-import type { Change, Place } from '../lostChange.ts';
-import { openConversation } from '../person.ts';
-import { aChoice, button, listed as rowsOf, settings } from './shown.ts';
+import { test } from 'node:test';
+import { dash } from '../testing/hurry.ts';
+import { type Change, changeAllInSilence, type Place } from '../testing/lostChange.ts';
+import { openConversation } from '../testing/person.ts';
+import { aChoice, button, listed as rowsOf, settings } from '../testing/shown.ts';
 
 /** The first chats in the list, and which one is open. */
 const listed = ({ page }: Place) =>
@@ -23,7 +24,7 @@ const ofChat = (of: Pick<Change, 'name' | 'act' | 'by'> & Partial<Change>): Chan
   ...of,
 });
 
-export const chats: readonly Change[] = [
+const chats: readonly Change[] = [
   ofChat({ name: 'a chat is begun', act: ({ page }) => dash(page, 'Hello from nowhere'), by: /\/conversations$/ }),
   ofChat({
     name: 'a chat is renamed',
@@ -99,3 +100,5 @@ export const chats: readonly Change[] = [
     by: /\/user-models/,
   },
 ];
+
+test('what changes with a chat is told as done, also when its answer is lost', t => changeAllInSilence(t, chats));

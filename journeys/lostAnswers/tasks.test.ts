@@ -1,6 +1,7 @@
-import type { Change, Place } from '../lostChange.ts';
-import { decide, say } from '../person.ts';
-import { aSwitch, button, field, item, listed, place } from './shown.ts';
+import { test } from 'node:test';
+import { type Change, changeAllInSilence, type Place } from '../testing/lostChange.ts';
+import { decide, say } from '../testing/person.ts';
+import { aSwitch, button, field, item, listed, place } from '../testing/shown.ts';
 
 const open = place('Tasks');
 const more = button('More for “News”');
@@ -12,7 +13,7 @@ const asked = ({ page }: Place) =>
     document.querySelector('article[aria-label="Assistant"] .Markdown')?.textContent,
   ]);
 
-export const tasks: readonly Change[] = [
+const tasks: readonly Change[] = [
   {
     name: 'a new routine',
     open,
@@ -96,3 +97,5 @@ export const tasks: readonly Change[] = [
     by: /\/cross-chat\//,
   },
 ];
+
+test('what was done with a task is told as done, also when its answer is lost', t => changeAllInSilence(t, tasks));

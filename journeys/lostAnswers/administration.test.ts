@@ -1,5 +1,6 @@
-import type { Change, Place } from '../lostChange.ts';
-import { aSwitch, button, settings } from './shown.ts';
+import { test } from 'node:test';
+import { type Change, changeAllInSilence, type Place } from '../testing/lostChange.ts';
+import { aSwitch, button, settings } from '../testing/shown.ts';
 
 /** The page forgets where it was, and the application that the administrator has signed in once more. */
 async function openArea({ page, desk }: Place, name: string) {
@@ -30,7 +31,7 @@ const inAccess = (change: Change): Change => ({
   },
 });
 
-export const administration: readonly Change[] = [
+const administration: readonly Change[] = [
   {
     name: 'credits given',
     open,
@@ -64,3 +65,6 @@ export const administration: readonly Change[] = [
   }),
   inAccess(aSwitch(open, 'An invitation is needed', /\/policy$/)),
 ];
+
+test('what an administrator did is told as done, also when its answer is lost', t =>
+  changeAllInSilence(t, administration, 'admin'));
