@@ -12,6 +12,7 @@ test('an answer whose line is cut inside a character grows on, and nothing appea
   await using desk = await setUpDesk();
   await using application = await desk.start();
   const { core } = desk;
+  core.runs.pace();
   const { page } = application;
   await signIn(page, core.people.user);
   const seen = await answersSeen(page);

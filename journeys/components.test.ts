@@ -15,7 +15,6 @@ import { openQuickChats } from './testing/quickChats.ts';
 test('what stands in an answer can be used, and stays as it was left', async () => {
   await using desk = await setUpDesk();
   const { core } = desk;
-  core.runs.pace(1_000);
   const before = await desk.start();
   await signIn(before.page, core.people.user);
   await say(before.page, '/components calc checklist');

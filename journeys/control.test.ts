@@ -20,6 +20,7 @@ const askedForComputer = (page: Page) => page.waitForText('Let VeskBrell use thi
 
 test('the person allows the use of their computer, and takes it back in the middle', async t => {
   await using desk = await setUpDesk();
+  desk.core.runs.pace();
   await using application = await desk.start({ onMac: true });
   const { page, electron } = application;
   await signIn(page, desk.core.people.user);

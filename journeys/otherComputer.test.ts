@@ -8,6 +8,7 @@ const button = (name: string) => ({ role: 'button', name });
 
 test('what goes on in a folder of another computer is seen from here, and stopped', async () => {
   await using desk = await setUpDesk();
+  desk.core.runs.pace();
   await using there = await desk.start();
   await signIn(there.page, desk.core.people.user);
   const folder = join(desk.folder, 'site');

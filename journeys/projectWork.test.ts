@@ -12,6 +12,7 @@ const button = (name: string) => ({ role: 'button', name });
 
 test('a person adds a folder under Projects, lets the assistant work there, and follows, checks, undoes and decides what it does', async () => {
   await using desk = await setUpDesk();
+  desk.core.runs.pace();
   await using application = await desk.start();
   const { page, electron } = application;
   await signIn(page, desk.core.people.user);

@@ -38,6 +38,7 @@ test('who is in a hurry on a slow line finds every word where it belongs, once, 
   const { page } = application;
   await signIn(page, core.people.user);
   const presses = await notePresses(page);
+  core.runs.pace();
   core.slowDown({ fromMs: 300, toMs: 2_500 });
 
   // Both chats are still being made when the person is in a third one, which is there already.
@@ -117,6 +118,8 @@ test('what the same person does on another device is seen here, and nothing that
   sent.resolve();
   await page.waitForText('This chat was deleted');
   await page.waitFor(() => document.querySelector<HTMLTextAreaElement>('.Composer-field')?.value === 'Half a sentence');
+  // An Enter that comes as soon as the words are back was meant for what stood there before.
+  await pause(300);
   await page.click({ role: 'textbox', name: 'Message' });
   await page.press('Enter');
   await page.waitFor(() => !document.querySelector('main')?.textContent.includes('This chat was deleted'));

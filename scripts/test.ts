@@ -13,7 +13,12 @@ const given = process.argv.slice(2);
 const wanted = given.filter(one => one !== '--electron');
 /** For each test that names no limit of its own. One that hangs fails then, and the others go on. */
 const LIMIT_MS = 300_000;
-const env: NodeJS.ProcessEnv = { ...process.env, TEST_LIMIT_MS: String(LIMIT_MS + 10_000) };
+const env: NodeJS.ProcessEnv = {
+  ...process.env,
+  TEST_LIMIT_MS: String(LIMIT_MS + 10_000),
+  // Most of a short test would be translating our own modules.
+  NODE_COMPILE_CACHE: resolve('node_modules/.cache/compiled'),
+};
 if (given.includes('--electron')) {
   const electron = await usableElectron();
   env.JOURNEYS_ON_ELECTRON = electron ?? 'stand-in';
@@ -50,7 +55,7 @@ const inBrowsers = ['journeys', 'renderer', join('stand-ins', 'electron')];
 const opensBrowsers = (file: string) => inBrowsers.some(folder => isUnder(file, folder));
 const rounds: [string[], number][] = [
   [files.filter(file => !opensBrowsers(file)), availableParallelism()],
-  [files.filter(opensBrowsers), Math.max(1, Math.floor(availableParallelism() / 2))],
+  [files.filter(opensBrowsers), Math.max(1, Math.floor(availableParallelism() * 0.75))],
 ];
 let allPassed = true;
 for (const [some, atOnce] of rounds) {

@@ -9,6 +9,8 @@ import { type LaunchOptions, launch } from './launch.ts';
 /** A computer with the application, and the Core that it reaches. What a start leaves, the next one finds. */
 export async function setUpDesk(options?: LocalCoreOptions) {
   const core = await createLocalCore(options);
+  // Who waits for an answer has it at once. Where something is to happen meanwhile, a test asks for the usual pace.
+  core.runs.pace(1_000);
   const folder = mkdtempSync(join(tmpdir(), 'journey-'));
   const addresses = {
     VESKBRELL_AUTH_API_BASE_URL: core.bffUrl,

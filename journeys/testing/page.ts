@@ -21,6 +21,10 @@ interface Point {
   x: number;
   y: number;
 }
+interface Place extends Point {
+  /** A text field takes a press at any time. */
+  isField: boolean;
+}
 /** What has come in the place of something that was pressed is seen before it is pressed, too. */
 const SEES_AFTER_MS = 300;
 const isBeside = (one: Point, other: Point) => Math.abs(one.x - other.x) < 150 && Math.abs(one.y - other.y) < 20;
@@ -101,15 +105,16 @@ export class Page {
       async () => {
         const found = await this.#placeOf(target);
         if (!found) return undefined;
-        await this.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', ...found });
+        await this.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x: found.x, y: found.y });
         // It may have moved on the way; under the pointer it stays.
         return this.#placeOf(target, 0);
       },
       async () => `${describe(target)} could not be clicked. The page shows:\n${await this.text()}`,
     );
-    if (this.#pressed && isBeside(place, this.#pressed)) await pause(SEES_AFTER_MS);
-    this.#pressed = place;
-    await this.#control.click(this.id, { ...place, ...options });
+    const { isField, ...point } = place;
+    if (!isField && this.#pressed && isBeside(point, this.#pressed)) await pause(SEES_AFTER_MS);
+    this.#pressed = point;
+    await this.#control.click(this.id, { ...point, ...options });
   }
 
   /** Types into the element that has the focus, or clicks the given one first. */
@@ -170,7 +175,7 @@ export class Page {
     return (await this.protocol('DOM.resolveNode', { backendNodeId, objectGroup: LOOKED_AT })).object.objectId;
   }
 
-  async #placeOf(target: Target, stillForFrames = 2): Promise<{ x: number; y: number } | undefined> {
+  async #placeOf(target: Target, stillForFrames = 2): Promise<Place | undefined> {
     const objectId = await this.#find(target).catch(() => undefined);
     if (!objectId) return undefined;
     const { result } = await this.protocol('Runtime.callFunctionOn', {
@@ -183,7 +188,8 @@ export class Page {
         if (now.x !== before.x || now.y !== before.y || now.width * now.height === 0) return null;
         const [x, y] = [now.x + now.width / 2, now.y + now.height / 2];
         const hit = document.elementFromPoint(x, y);
-        return hit && (this.contains(hit) || hit.closest('label')?.control === this) ? { x, y } : null;
+        if (!hit || !(this.contains(hit) || hit.closest('label')?.control === this)) return null;
+        return { x, y, isField: this.matches('input, textarea, [contenteditable]') };
       }),
       objectId,
       arguments: [{ value: stillForFrames }],

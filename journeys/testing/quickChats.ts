@@ -1,11 +1,10 @@
 import { setUpDesk } from './desk.ts';
 import { signIn } from './person.ts';
 
-/** The application with somebody signed in, and answers that take no longer than they have to. */
+/** The application with somebody signed in. */
 export async function openQuickChats() {
   await using opened = new AsyncDisposableStack();
   const { core, start } = opened.use(await setUpDesk());
-  core.runs.pace(1_000);
   const { page, electron } = opened.use(await start());
   await signIn(page, core.people.user);
   const all = opened.move();

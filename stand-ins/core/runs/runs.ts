@@ -424,8 +424,8 @@ export function openRuns(of: {
       return () => void all.delete(hear);
     },
 
-    /** How fast runs go on. At 0 they stand still, and a test plays their steps. */
-    pace(frames: number) {
+    /** How fast runs go on: as a model writes, or so many frames a second. At 0 they stand still, and a test plays their steps. */
+    pace(frames = FRAMES_PER_SECOND) {
       framesPerSecond = frames;
       for (const playing of underWay.values()) schedule(playing, 0);
     },

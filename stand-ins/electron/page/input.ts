@@ -28,21 +28,34 @@ export function passesKey(contents: WebContents, event: Partial<Protocol.Input.D
 }
 
 /** The application hears each key first, and may keep it from the page. */
-export async function pressKeys(contents: WebContents, keys: string) {
-  await contents.place.typedInto(await contents.opened);
-  for (const { input, event } of turnsOf(keys)) {
+function keyTurns(contents: WebContents, keys: string): (() => Promise<void>)[] {
+  return turnsOf(keys).map(({ input, event }) => async () => {
     const before = platformEvent();
     contents.emit('before-input-event', before, input);
     if (!before.defaultPrevented) await answered(contents, session => session.send('Input.dispatchKeyEvent', event));
-  }
+  });
 }
 
+export async function pressKeys(contents: WebContents, keys: string) {
+  await contents.place.typedInto(await contents.opened);
+  for (const turn of keyTurns(contents, keys)) await turn();
+}
+
+/** As fast as the page takes it: the keys wait there, in their order. */
 export async function typeText(contents: WebContents, text: string) {
   await contents.place.typedInto(await contents.opened);
+  let typed: Promise<void>[] = [];
   for (const stroke of strokesOf(text)) {
-    if ('keys' in stroke) await pressKeys(contents, stroke.keys);
-    else await answered(contents, session => session.send('Input.insertText', stroke));
+    if ('keys' in stroke) {
+      typed.push(...keyTurns(contents, stroke.keys).map(turn => turn()));
+      continue;
+    }
+    // An input method writes past the keys that wait.
+    await Promise.all(typed);
+    typed = [];
+    await answered(contents, session => session.send('Input.insertText', stroke));
   }
+  await Promise.all(typed);
 }
 
 export interface Click {
