@@ -46,6 +46,7 @@ test('who quits in the middle of everything leaves nothing running, and finds ev
     const never = Promise.withResolvers<void>();
     desk.core.steer(attachmentRoutes.uploadContent, { until: never.promise });
     await page.click({ role: 'button', name: 'New chat' });
+    desk.core.runs.pace();
     await say(page, '/slow');
     await page.waitForText('Working on it');
     await page.click({ role: 'button', name: 'Add' });
