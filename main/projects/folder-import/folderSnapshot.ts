@@ -6,12 +6,14 @@ import { createHash } from 'node:crypto';
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import {
   PROJECT_WORKSPACE_LOCAL_IMPORT_V1_LIMITS as LIMITS,
   type LocalImportEncoding,
   projectWorkspaceLocalImportPathViolation,
 } from '../../../core-contracts/projects/pathPolicy.ts';
 import { inParallel } from '../../../shared/inParallel.ts';
+import type { Log } from '../../../shared/log.ts';
 import { byteLength } from '../../../shared/reading/values.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { fileHashCacheKey } from '../../shared/files/fileHashCache.ts';
@@ -19,9 +21,10 @@ import { type FolderIdentity, identityOf, isSameFolder } from '../../shared/file
 import { workInTurns } from '../../shared/files/inTurns.ts';
 import { readRegular } from '../../shared/files/readRegular.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
-import { gitignored, type IgnoreRule, parseGitignore } from './gitignore.ts';
+import { gitignored, type IgnoreRule, parseGitignore, rulesInside } from './gitignore.ts';
 import { IGNORED_FOLDERS, isIgnoredFileName } from './ignoredNames.ts';
 import { binarySignatureMatches, classifyLocalFile } from './localFileKinds.ts';
+import { type IgnoreFileAbove, ignoreFilesAbove } from './repositoryAbove.ts';
 
 export interface SnapshotEntry {
   path: string;
@@ -54,6 +57,8 @@ export interface LocalFolderScan {
   ignoredCount: number;
   /** Whether the folder is still the one that was scanned. */
   identity: FolderIdentity;
+  /** The ignore files above it, which may be saved meanwhile. */
+  above: readonly IgnoreFileAbove[];
 }
 
 /** Each entry of the folder is held against each rule. Real folders have a few hundred. */
@@ -82,7 +87,24 @@ function failureOf(error: unknown, path: string): LocalFolderImportError {
 /** Some systems write their text files in UTF-16, and say so with the first two bytes. */
 const encodingOf = (bytes: Buffer) => (bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8');
 
-async function rulesIn(root: string, folder: string, entries: readonly Dirent[]): Promise<IgnoreRule[]> {
+/** Without a byte order mark, and in the form of the paths: else a rule is lost, and what it names travels. */
+const rulesOf = ({ bytes, base, foldsCase }: IgnoreFileAbove): IgnoreRule[] =>
+  parseGitignore(new TextDecoder(encodingOf(bytes)).decode(bytes).normalize('NFC'), base.normalize('NFC'), foldsCase);
+
+/** Git goes on without one above that it cannot read, and so does this. */
+const readAbove = (root: string, log?: Pick<Log, 'warn'>) =>
+  ignoreFilesAbove(root, GITIGNORE_BYTES, (code, way) => {
+    if (code === 'too_large') throw tooManyRules(way);
+    log?.warn(`A .gitignore above a folder can’t be read (${code}).`);
+  });
+
+/** `inRepository`: the folder as its rules name it. */
+async function rulesIn(
+  root: string,
+  folder: string,
+  inRepository: string,
+  entries: readonly Dirent[],
+): Promise<IgnoreRule[]> {
   const listed = entries.filter(entry => entry.name.toLowerCase() === '.gitignore');
   if (listed.length === 0) return [];
   const path = join(folder, '.gitignore');
@@ -91,9 +113,7 @@ async function rulesIn(root: string, folder: string, entries: readonly Dirent[])
     // A disk that has one file by both names takes `A` and `a` for the same anywhere.
     const other = listed[0]!.name === '.gitignore' ? '.GITIGNORE' : '.gitignore';
     const foldsCase = listed.length === 1 && (await fs.lstat(join(root, folder, other)).then(Boolean, () => false));
-    // Without a byte order mark, and in the form of the paths: else a rule is lost, and what it names travels.
-    const text = new TextDecoder(encodingOf(read.bytes)).decode(read.bytes).normalize('NFC');
-    return parseGitignore(text, folder.normalize('NFC'), foldsCase);
+    return rulesOf({ bytes: read.bytes, base: inRepository, foldsCase });
   }
   // One that was listed and is gone may be on its way to be saved anew.
   const wasThere = listed.some(entry => entry.name === '.gitignore' && entry.isFile());
@@ -104,11 +124,17 @@ async function rulesIn(root: string, folder: string, entries: readonly Dirent[])
 
 export interface ScanOptions {
   onProgress?(scanned: number): void;
+  log?: Pick<Log, 'warn'>;
 }
 
-export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOptions = {}): Promise<LocalFolderScan> {
+export async function scanLocalFolder(
+  rootPath: string,
+  { onProgress, log }: ScanOptions = {},
+): Promise<LocalFolderScan> {
   const identity = identityOf(rootPath);
   if (!identity) throw changing();
+  const { files: above, within } = await readAbove(rootPath, log);
+  const inRepository = (path: string) => [within, path].filter(Boolean).join('/');
   const files = new Map<string, FoundFile>();
   let ignoredCount = 0;
   let scanned = 0;
@@ -117,7 +143,11 @@ export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOpti
     const isFolder = entry.isDirectory();
     if (!isFolder && !entry.isFile()) return true;
     const isIgnored = isFolder ? IGNORED_FOLDERS.has(entry.name) : isIgnoredFileName(entry.name);
-    return isIgnored || projectWorkspaceLocalImportPathViolation(path) !== null || gitignored(rules, path, isFolder);
+    return (
+      isIgnored ||
+      projectWorkspaceLocalImportPathViolation(path) !== null ||
+      gitignored(rules, inRepository(path), isFolder)
+    );
   };
 
   const take = async (entry: Dirent, path: string, onDisk: string) => {
@@ -131,14 +161,14 @@ export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOpti
   };
 
   const nextPiece = workInTurns();
-  let level = [{ folder: '', above: [] as IgnoreRule[] }];
+  let level = [{ folder: '', above: rulesInside(above.flatMap(rulesOf), within) }];
   while (level.length > 0) {
     const below: typeof level = [];
     await inParallel(level, READERS, async ({ folder, above }) => {
       const entries = await fs.readdir(join(rootPath, folder), { withFileTypes: true }).catch(error => {
         throw failureOf(error, folder);
       });
-      const own = await rulesIn(rootPath, folder, entries);
+      const own = await rulesIn(rootPath, folder, inRepository(folder), entries);
       const rules = own.length > 0 ? [...above, ...own] : above;
       if (rules.length > GITIGNORE_RULES) throw tooManyRules(join(folder, '.gitignore'));
       for (const entry of entries) {
@@ -155,7 +185,7 @@ export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOpti
   }
   onProgress?.(scanned);
   const sorted = [...files.values()].sort((a, b) => (a.path < b.path ? -1 : 1));
-  return { files: sorted, ignoredCount, identity };
+  return { files: sorted, ignoredCount, identity, above };
 }
 
 const strictText = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
@@ -253,6 +283,7 @@ export async function buildLocalFolderSnapshot(
 
   const root = identityOf(rootPath);
   if (!root || !isSameFolder(root, scan.identity)) throw changing();
+  if (!isDeepStrictEqual((await readAbove(rootPath)).files, scan.above)) throw changing();
   const truncated = kept.length < scan.files.length;
   const manifest = { ignoredCount: scan.ignoredCount, truncated };
   return { root, files, manifest, usedHashes: new Map(hashes) };

@@ -2,12 +2,13 @@
  * Hears of edits in the imported folders and counts them: a sync uploads them. What this application writes there itself is
  * no edit.
  */
-import { watch } from 'node:fs';
+import { type FSWatcher, watch } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { type Clock, passedSince } from '../../../shared/clock.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { IGNORED_FOLDERS, localFolderChangeRelevant } from './ignoredNames.ts';
+import { foldersAbove } from './repositoryAbove.ts';
 
 /** How long events of a folder are gathered. */
 export const LOCAL_CHANGE_DEBOUNCE_MS = 2_000;
@@ -19,11 +20,29 @@ export type FolderWatcher = (root: string, listener: (name: string | null) => vo
 
 /** The system's own. It does not keep the process alive, and tells nothing of folders that no snapshot holds. */
 export const defaultLocalFolderWatch: FolderWatcher = (root, listener) => {
+  const watchers: FSWatcher[] = [];
+  let isClosed = false;
+  const add = (watcher: FSWatcher) => void watchers.push(watcher.on('error', () => watcher.close()));
   const isIgnored = (name: string) => name.split(sep).some(part => IGNORED_FOLDERS.has(part));
   const options = { recursive: true, persistent: false, ignore: isIgnored };
-  const watcher = watch(root, options, (_event, name) => listener(name));
-  watcher.on('error', () => watcher.close());
-  return watcher;
+  add(watch(root, options, (_event, name) => listener(name)));
+  // What an ignore file of the repository says anew may concern any file here.
+  const isIgnoreFile = (name: string | null) => name?.toLowerCase() === '.gitignore';
+  void foldersAbove(root).then(folders => {
+    for (const folder of isClosed ? [] : folders) {
+      try {
+        add(watch(folder, { persistent: false }, (_event, name) => void (isIgnoreFile(name) && listener(null))));
+      } catch {
+        // It may be closed to this process: a sync reads what it can.
+      }
+    }
+  });
+  return {
+    close() {
+      isClosed = true;
+      for (const watcher of watchers) watcher.close();
+    },
+  };
 };
 
 export interface SelfWrite {

@@ -212,13 +212,31 @@ export function parseGitignore(text: string, base: string, foldsCase = false): I
   });
 }
 
-/** The last rule that matches decides. */
-export function gitignored(rules: readonly IgnoreRule[], relativePath: string, isDirectory: boolean): boolean {
+const matcherFor = (relativePath: string, isDirectory: boolean) => {
   const bytes = bytesOf(relativePath);
-  for (let at = rules.length - 1; at >= 0; at--) {
-    const { negate, directoryOnly, matchesBytes, matchesCharacters } = rules[at]!;
-    if (directoryOnly && !isDirectory) continue;
-    if (matchesBytes(bytes) || (bytes !== relativePath && matchesCharacters(relativePath))) return !negate;
+  return ({ directoryOnly, matchesBytes, matchesCharacters }: IgnoreRule) =>
+    (isDirectory || !directoryOnly) &&
+    (matchesBytes(bytes) || (bytes !== relativePath && matchesCharacters(relativePath)));
+};
+
+/** The last rule that matches decides. */
+export const gitignored = (rules: readonly IgnoreRule[], relativePath: string, isDirectory: boolean): boolean =>
+  rules.findLast(matcherFor(relativePath, isDirectory))?.negate === false;
+
+/** Only a rule for any name takes it. */
+const NO_NAME = '\0'.repeat(256);
+
+/**
+ * Without the rules by which git leaves out this folder and whatever it holds, as a lone `*` does: the person chose it all
+ * the same. What others name in it stays left out.
+ */
+export function rulesInside(rules: readonly IgnoreRule[], folder: string): readonly IgnoreRule[] {
+  const takesAnything = matcherFor(`${folder}/${NO_NAME}`, true);
+  const dropped = new Set<IgnoreRule>();
+  for (let end = folder.indexOf('/'); ; end = folder.indexOf('/', end + 1)) {
+    const matches = matcherFor(end < 0 ? folder : folder.slice(0, end), true);
+    const takenIn = rules.findLastIndex(rule => rule.negate && matches(rule));
+    for (const rule of rules.slice(takenIn + 1)) if (matches(rule) && takesAnything(rule)) dropped.add(rule);
+    if (end < 0) return rules.filter(rule => !dropped.has(rule));
   }
-  return false;
 }

@@ -12,7 +12,7 @@ import type { LocalFolderImportProgress } from '../../../window-contract/request
 import { PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
 import { buildLocalFolderSnapshot, scanLocalFolder } from './folderSnapshot.ts';
-import { LOCAL_CHANGE_DEBOUNCE_MS, LOCAL_WRITE_BACK_ECHO_MS } from './folderWatch.ts';
+import { defaultLocalFolderWatch, LOCAL_CHANGE_DEBOUNCE_MS, LOCAL_WRITE_BACK_ECHO_MS } from './folderWatch.ts';
 import { createLocalFolderProjects } from './localFolderProjects.ts';
 import type { LocalFolderImportRequest } from './localImportRequest.ts';
 
@@ -127,6 +127,72 @@ test('the rules hold however the editor and the disk write them', async t => {
     open(path.endsWith('.gitignore') ? `${path}.gone` : path, flags),
   );
   await assert.rejects(scanLocalFolder(folder), { code: 'local_folder_changing' });
+});
+
+/** What `git check-ignore` says of the files, but for folders that it leaves out themselves. */
+test('what a repository leaves out further up does not travel from a folder inside it', async t => {
+  const files = {
+    'app/web/a.md': 'a',
+    'app/web/key.txt': 'secret',
+    'app/web/out/b.md': 'b',
+    'app/web/sub/key.txt': 'k',
+  };
+  const all = Object.keys(files).map(path => path.slice('app/web/'.length));
+  const rows: [above: Record<string, string | Buffer>, kept: string[]][] = [
+    [{ '.gitignore': 'key.txt\nout/' }, ['a.md']],
+    [{ '.gitignore': '/app/web/key.txt\n/out\n/web' }, ['a.md', 'out/b.md', 'sub/key.txt']],
+    [{ '.gitignore': 'key.txt', 'app/.gitignore': '!web/key.txt\nweb/out' }, ['a.md', 'key.txt']],
+    [{ '.gitignore': '*\n!*/\n!*.md' }, ['a.md', 'out/b.md']],
+    // The person chose it all the same.
+    [{ '.gitignore': '*\nkey.txt' }, ['a.md', 'out/b.md']],
+    [{ '.gitignore': 'web/\nout' }, ['a.md', 'key.txt', 'sub/key.txt']],
+    // Another repository begins below, and none at all.
+    [{ '.gitignore': '*.txt', 'app/.git': 'gitdir: ../.git/modules/app' }, all],
+    [{ '.gitignore': '*.txt', 'app/web/.git/HEAD': '' }, all],
+  ];
+  const keptIn = async (folder: string, warn = () => {}) => {
+    const scan = await scanLocalFolder(join(folder, 'app/web'), { log: { warn } });
+    return scan.files.map(file => file.path);
+  };
+  for (const [above, kept] of rows) {
+    const folder = folderWith(t, { ...files, '.git/HEAD': '', ...above });
+    assert.deepEqual(await keptIn(folder), kept, JSON.stringify(above));
+  }
+  assert.deepEqual(await keptIn(folderWith(t, { ...files, '.gitignore': '*.txt' })), all, 'no repository');
+
+  const folder = folderWith(t, { ...files, '.git/HEAD': '', 'app/.gitignore': 'out' });
+  fs.symlinkSync('app/.gitignore', join(folder, '.gitignore'));
+  const warnings: string[] = [];
+  assert.deepEqual(
+    await keptIn(folder, (...told: string[]) => void warnings.push(told.join(' '))),
+    all.filter(path => path !== 'out/b.md'),
+  );
+  assert.equal(warnings.length, 1);
+  assert.ok(!warnings[0]!.includes('garden'));
+
+  // Saved while the folder is read, or too long to follow.
+  const scan = await scanLocalFolder(join(folder, 'app/web'));
+  fs.writeFileSync(join(folder, 'app/.gitignore'), 'key.txt');
+  const build = () => buildLocalFolderSnapshot(join(folder, 'app/web'), scan, { hashCache: new Map() });
+  await assert.rejects(build, { code: 'local_folder_changing' });
+  fs.writeFileSync(join(folder, 'app/.gitignore'), 'x\n'.repeat(150_000));
+  await assert.rejects(keptIn(folder), { code: 'local_import_gitignore_too_long' });
+});
+
+test('an edit of an ignore file further up counts as one in the folder', async t => {
+  const folder = folderWith(t, { '.git/HEAD': '', 'app/web/a.md': 'a' });
+  let heard = 0;
+  const watcher = defaultLocalFolderWatch(join(folder, 'app/web'), name => void (name === null && heard++));
+  t.after(() => watcher.close());
+  for (const above of ['', 'app']) {
+    const before = heard;
+    // The system begins to watch in its own time.
+    for (let left = 200; left > 0 && heard === before; left--) {
+      fs.writeFileSync(join(folder, above, '.gitignore'), `${left}`);
+      await pause(10);
+    }
+    assert.ok(heard > before, above);
+  }
 });
 
 /** The service with a Core that takes what it is sent, and a watcher that the test moves. */

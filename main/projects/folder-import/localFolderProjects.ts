@@ -159,7 +159,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
   async function snapshotOf(root: string, scope: string, tell: Tell): Promise<LocalFolderSnapshot> {
     for (let left = TRIES; ; left--) {
       try {
-        const scan = await scanLocalFolder(root, { onProgress: scanned => tell({ phase: 'scanning', scanned }) });
+        const scan = await scanLocalFolder(root, { log, onProgress: scanned => tell({ phase: 'scanning', scanned }) });
         const snapshot = await buildLocalFolderSnapshot(root, scan, {
           hashCache: hashCache?.scope(scope) ?? new Map(),
           onProgress: (processed, total) => tell({ phase: 'reading', processed, total }),

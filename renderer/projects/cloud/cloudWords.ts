@@ -222,8 +222,8 @@ export const folderRefusals = {
     en: 'Another folder is being imported. Wait until that is done.',
   },
   local_import_gitignore_too_long: {
-    zh: '里面的 .gitignore 规则太多，无法判断哪些文件不该上传，所以什么都没有上传。',
-    en: 'It has too many .gitignore rules to tell which files must stay here, so nothing was uploaded.',
+    zh: '适用于它的 .gitignore 规则太多，无法判断哪些文件不该上传，所以什么都没有上传。',
+    en: 'Too many .gitignore rules apply to it to tell which files must stay here, so nothing was uploaded.',
   },
   local_import_file_unreadable: {
     zh: '里面有文件不能读取，请检查它的权限。',
