@@ -5,7 +5,7 @@
 import { createHash } from 'node:crypto';
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import {
   PROJECT_WORKSPACE_LOCAL_IMPORT_V1_LIMITS as LIMITS,
@@ -18,6 +18,7 @@ import { byteLength } from '../../../shared/reading/values.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { fileHashCacheKey } from '../../shared/files/fileHashCache.ts';
 import { type FolderIdentity, identityOf, isSameFolder } from '../../shared/files/folderIdentity.ts';
+import { FolderError, type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
 import { workInTurns } from '../../shared/files/inTurns.ts';
 import { readRegular } from '../../shared/files/readRegular.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
@@ -81,7 +82,7 @@ const tooManyRules = (path: string) =>
 /** What is gone by now was there a moment ago; anything else is in the way for good. */
 function failureOf(error: unknown, path: string): LocalFolderImportError {
   const { code } = error as NodeJS.ErrnoException;
-  return code === 'ENOENT' || code === 'ENOTDIR' ? changing() : unreadable(path);
+  return error instanceof FolderError || code === 'ENOENT' || code === 'ENOTDIR' ? changing() : unreadable(path);
 }
 
 /** Some systems write their text files in UTF-16, and say so with the first two bytes. */
@@ -100,7 +101,7 @@ const readAbove = (root: string, log?: Pick<Log, 'warn'>) =>
 
 /** `inRepository`: the folder as its rules name it. */
 async function rulesIn(
-  root: string,
+  held: HeldFolder,
   folder: string,
   inRepository: string,
   entries: readonly Dirent[],
@@ -108,11 +109,11 @@ async function rulesIn(
   const listed = entries.filter(entry => entry.name.toLowerCase() === '.gitignore');
   if (listed.length === 0) return [];
   const path = join(folder, '.gitignore');
-  const read = await readRegular(join(root, path), GITIGNORE_BYTES);
+  const read = await readRegular(await held.at('.gitignore'), GITIGNORE_BYTES);
   if (read.state === 'found') {
     // A disk that has one file by both names takes `A` and `a` for the same anywhere.
     const other = listed[0]!.name === '.gitignore' ? '.GITIGNORE' : '.gitignore';
-    const foldsCase = listed.length === 1 && (await fs.lstat(join(root, folder, other)).then(Boolean, () => false));
+    const foldsCase = listed.length === 1 && (await fs.lstat(await held.at(other)).then(Boolean, () => false));
     return rulesOf({ bytes: read.bytes, base: inRepository, foldsCase });
   }
   // One that was listed and is gone may be on its way to be saved anew.
@@ -120,6 +121,26 @@ async function rulesIn(
   if (read.state === 'missing' && wasThere) throw changing();
   if (read.state === 'missing' || read.code === 'not_regular') return [];
   throw read.code === 'too_large' ? tooManyRules(path) : unreadable(path);
+}
+
+/** Each is held once for all who read in it. No link leads out of them, also one that was put there since they were listed. */
+function foldersHeldIn(root: string) {
+  const held = new Map<string, { folder: Promise<HeldFolder>; readers: number }>();
+  return async <T>(path: string, work: (folder: HeldFolder) => Promise<T>): Promise<T> => {
+    const one = held.get(path) ?? { folder: holdFolder(root, path === '' ? [] : path.split('/')), readers: 0 };
+    held.set(path, one);
+    one.readers++;
+    try {
+      return await work(await one.folder);
+    } catch (error) {
+      throw error instanceof LocalFolderImportError ? error : failureOf(error, path);
+    } finally {
+      if (--one.readers === 0) {
+        held.delete(path);
+        await one.folder.then(folder => folder.close()).catch(() => {});
+      }
+    }
+  };
 }
 
 export interface ScanOptions {
@@ -150,8 +171,8 @@ export async function scanLocalFolder(
     );
   };
 
-  const take = async (entry: Dirent, path: string, onDisk: string) => {
-    const stats = await fs.lstat(join(rootPath, onDisk)).catch(error => {
+  const take = async (held: HeldFolder, entry: Dirent, path: string, onDisk: string) => {
+    const stats = await fs.lstat(await held.at(entry.name)).catch(error => {
       throw failureOf(error, path);
     });
     const file = { path, onDisk, size: stats.size, mtimeMs: stats.mtimeMs };
@@ -161,14 +182,13 @@ export async function scanLocalFolder(
   };
 
   const nextPiece = workInTurns();
+  const held = foldersHeldIn(rootPath);
   let level = [{ folder: '', above: rulesInside(above.flatMap(rulesOf), within) }];
   while (level.length > 0) {
     const below: typeof level = [];
-    await inParallel(level, READERS, async ({ folder, above }) => {
-      const entries = await fs.readdir(join(rootPath, folder), { withFileTypes: true }).catch(error => {
-        throw failureOf(error, folder);
-      });
-      const own = await rulesIn(rootPath, folder, inRepository(folder), entries);
+    const look = async ({ folder, above }: (typeof level)[0], here: HeldFolder) => {
+      const entries = await here.entries();
+      const own = await rulesIn(here, folder, inRepository(folder), entries);
       const rules = own.length > 0 ? [...above, ...own] : above;
       if (rules.length > GITIGNORE_RULES) throw tooManyRules(join(folder, '.gitignore'));
       for (const entry of entries) {
@@ -176,11 +196,12 @@ export async function scanLocalFolder(
         const path = onDisk.normalize('NFC');
         if (isLeftOut(entry, path, rules)) ignoredCount++;
         else if (entry.isDirectory()) below.push({ folder: onDisk, above: rules });
-        else await take(entry, path, onDisk);
+        else await take(here, entry, path, onDisk);
         if (++scanned % PROGRESS_EVERY === 0) onProgress?.(scanned);
         await nextPiece();
       }
-    });
+    };
+    await inParallel(level, READERS, one => held(one.folder, here => look(one, here)));
     level = below;
   }
   onProgress?.(scanned);
@@ -235,15 +256,16 @@ export async function buildLocalFolderSnapshot(
   const written: number[] = new Array(kept.length).fill(0);
   let processed = 0;
 
-  await inParallel(kept, READERS, async (found, at) => {
+  const held = foldersHeldIn(rootPath);
+  const look = async (folder: HeldFolder, found: FoundFile, at: number) => {
     const { path, onDisk, size, mtimeMs } = found;
-    const absolute = join(rootPath, onDisk);
+    const place = () => folder.at(basename(onDisk));
     const { mediaType } = classifyLocalFile(path);
     const facts = (contentHash: string, byteSize: number, more: Partial<SnapshotEntry> = {}) => {
       files[at] = { path, byteSize, contentHash, mediaType, encoding: 'omitted', ...more };
       hashes[at] = [fileHashCacheKey(path, byteSize, mtimeMs), contentHash];
     };
-    const read = travels[at] ? await readRegular(absolute, maxCarried(path)) : null;
+    const read = travels[at] ? await readRegular(await place(), maxCarried(path)) : null;
     if (read?.state === 'found') {
       // Size and hash are those of what travels: a cached hash may be that of other bytes.
       const hash = createHash('sha256').update(read.bytes).digest('hex');
@@ -257,13 +279,15 @@ export async function buildLocalFolderSnapshot(
       const known = read ? undefined : hashCache.get(fileHashCacheKey(path, size, mtimeMs));
       const { sha256, byteSize } = known
         ? { sha256: known, byteSize: size }
-        : await streamSha256(absolute).catch(error => {
+        : await streamSha256(await place()).catch(error => {
             throw failureOf(error, path);
           });
       facts(sha256, byteSize);
     }
     if (++processed % PROGRESS_EVERY === 0 || processed === kept.length) onProgress?.(processed, kept.length);
-  });
+  };
+  const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')));
+  await inParallel(kept, READERS, (found, at) => held(folderOf(found.onDisk), folder => look(folder, found, at)));
 
   // The body has a bound of its own.
   let body = 0;

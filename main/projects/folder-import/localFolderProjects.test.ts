@@ -95,6 +95,27 @@ test('a file that cannot be read, or is gone since, never counts as deleted', as
   await assert.rejects(build, { code: 'local_folder_changing' });
 });
 
+test('a link that takes the place of a folder while it is read leads to nothing', async t => {
+  const folder = folderWith(t, { 'sub/a.txt': 'a', '../outside/a.txt': 'secret' });
+  const scan = await scanLocalFolder(folder);
+  const swap = () => {
+    fs.renameSync(join(folder, 'sub'), join(folder, '../was'));
+    fs.symlinkSync('../outside', join(folder, 'sub'));
+  };
+  swap();
+  const changing = { code: 'local_folder_changing' };
+  await assert.rejects(buildLocalFolderSnapshot(folder, scan, { hashCache: new Map() }), changing);
+  fs.rmSync(join(folder, 'sub'));
+  fs.renameSync(join(folder, '../was'), join(folder, 'sub'));
+  const { readdir } = fs.promises;
+  t.mock.method(fs.promises, 'readdir', async (path: string, ...more: []) => {
+    const listed = await readdir(path, ...more);
+    if (!fs.existsSync(join(folder, '../was'))) swap();
+    return listed;
+  });
+  await assert.rejects(scanLocalFolder(folder), changing);
+});
+
 test('a folder whose rules are too many to follow, or that can’t be listed in part, is not read at all', async t => {
   const rules = Array.from({ length: 5_001 }, (_, at) => `${at}.txt`);
   for (const written of [rules.join('\n'), '#'.repeat(300_000)]) {
@@ -103,9 +124,9 @@ test('a folder whose rules are too many to follow, or that can’t be listed in 
   }
   const folder = folderWith(t, { 'a.txt': 'a', 'closed/b.txt': 'b', '.gitignore': rules.slice(1).join('\n') });
   assert.equal((await scanLocalFolder(folder)).files.length, 3);
-  const { readdir } = fs.promises;
-  t.mock.method(fs.promises, 'readdir', (path: string, ...more: []) =>
-    path.endsWith('closed') ? Promise.reject(Object.assign(new Error(), { code: 'EACCES' })) : readdir(path, ...more),
+  const { open } = fs.promises;
+  t.mock.method(fs.promises, 'open', (path: string, ...more: []) =>
+    path.endsWith('closed') ? Promise.reject(Object.assign(new Error(), { code: 'EACCES' })) : open(path, ...more),
   );
   await assert.rejects(scanLocalFolder(folder), { code: 'local_import_file_unreadable' });
 });
