@@ -9,7 +9,8 @@ import type {
   FolderSkipReason,
 } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
-import { readRegular } from '../../shared/files/readRegular.ts';
+import { holdFolder } from '../../shared/files/heldFolder.ts';
+import { readWithin } from '../../shared/files/readWithin.ts';
 import { mimeTypeFromPath } from '../fileMimeTypes.ts';
 import { realPathOf } from './attachmentPathPolicy.ts';
 
@@ -52,6 +53,17 @@ function skipReason(entry: Dirent, depth: number, isSensitive: () => boolean): F
   return depth + 1 >= FOLDER_PACK_LIMITS.maxDepth ? 'too_deep' : null;
 }
 
+/** Null where it can't be listed, also because a link has taken its place. */
+async function entriesOf(root: string, relative: string): Promise<Dirent[] | null> {
+  const folder = await holdFolder(root, relative === '' ? [] : relative.split('/')).catch(() => null);
+  if (!folder) return null;
+  try {
+    return await folder.entries().catch(() => null);
+  } finally {
+    await folder.close();
+  }
+}
+
 export async function listFolderForPack(folder: string, deps: FolderPackDeps): Promise<FolderManifest | Refusal> {
   const opened = openFolder(folder, deps);
   if ('success' in opened) return opened;
@@ -66,7 +78,7 @@ export async function listFolderForPack(folder: string, deps: FolderPackDeps): P
   const { entries, skipped } = manifest;
   const queue = [{ relative: '', depth: 0 }];
   for (const { relative, depth } of queue) {
-    const inside = await fs.readdir(join(root, relative), { withFileTypes: true }).catch(() => null);
+    const inside = await entriesOf(root, relative);
     if (!inside) {
       if (relative === '') return refused('folder_unreadable');
       skipped.push({ relativePath: relative, reason: 'unreadable' });
@@ -120,9 +132,9 @@ export async function readFolderPackFiles(
       refuse('invalid');
       continue;
     }
-    const read = await readRegular(path, maxFileBytes);
-    if (read.state !== 'found')
-      refuse(read.state === 'refused' && read.code === 'too_large' ? 'too_large' : 'unreadable');
+    const read = await readWithin(root, given.split('/'), maxFileBytes);
+    if (read?.state !== 'found')
+      refuse(read?.state === 'refused' && read.code === 'too_large' ? 'too_large' : 'unreadable');
     else if (total + read.bytes.byteLength > maxTotalBytes) refuse('over_total');
     else {
       total += read.bytes.byteLength;

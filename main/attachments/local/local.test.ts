@@ -55,6 +55,45 @@ test('private places are refused under every name', async t => {
   assert.equal(sensitiveLocalPathReason(join(home, '.SSH/x'), { ...context, platform: 'darwin' }), 'credential_store');
 });
 
+test('a link that takes the place of a folder while it is listed or read leads to nothing', async t => {
+  const files = await startTestFiles(t);
+  const { choose, list, read } = ask(files);
+  const flat = join(files.home, 'flat');
+  fill(files.home, { 'flat/plans/deep.txt': 'deep', 'private/deep.txt': 'secret' });
+  files.boxes.picked = flat;
+  await choose();
+  const swap = () => {
+    fs.renameSync(join(flat, 'plans'), join(files.home, 'was'));
+    fs.symlinkSync('../private', join(flat, 'plans'));
+  };
+  const { readdir } = fs.promises;
+  const listing = t.mock.method(fs.promises, 'readdir', async (path: string, ...more: []) => {
+    const listed = await readdir(path, ...more);
+    if (!fs.existsSync(join(files.home, 'was'))) swap();
+    return listed;
+  });
+  const listed = await list(flat);
+  assert.deepEqual(listed.success && [listed.entries, listed.skipped], [
+    [],
+    [{ relativePath: 'plans', reason: 'unreadable' }],
+  ]);
+  listing.mock.restore();
+  fs.rmSync(join(flat, 'plans'));
+  fs.renameSync(join(files.home, 'was'), join(flat, 'plans'));
+  const { realpathSync } = fs;
+  t.mock.method(realpathSync, 'native', (path: string) => {
+    const real = realpathSync(path);
+    if (path.endsWith('deep.txt')) swap();
+    return real;
+  });
+  const answer = await read({ folder: flat, relativePaths: ['plans/deep.txt'], maxFileBytes: 1_000 });
+  assert.deepEqual(answer, {
+    success: true,
+    files: [],
+    refused: [{ relativePath: 'plans/deep.txt', reason: 'unreadable' }],
+  });
+});
+
 test('only a folder that was shown is listed, and nothing outside it is read', async t => {
   const files = await startTestFiles(t);
   const { home, boxes, endSession } = files;

@@ -2,8 +2,7 @@
 import { realpathSync, type Stats, statSync } from 'node:fs';
 import { basename, join, relative, resolve, sep } from 'node:path';
 import { isLocalRootId, isSafeDirectoryPath } from '../../../core-contracts/runner/forms.ts';
-import { holdFolder } from '../../shared/files/heldFolder.ts';
-import { type RegularFile, readRegular } from '../../shared/files/readRegular.ts';
+import { readWithin } from '../../shared/files/readWithin.ts';
 import { isLaunchable } from '../../shared/platform/openPathGuard.ts';
 import { hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
@@ -31,17 +30,6 @@ const orNothing = <T>(work: () => T): T | null => {
     return null;
   }
 };
-
-/** Null when a link or something else has come in the way since the place was looked up. */
-async function readWithin(root: string, names: string[], maxBytes: number): Promise<RegularFile | null> {
-  const folder = await holdFolder(root, names.slice(0, -1)).catch(() => null);
-  if (!folder) return null;
-  try {
-    return await readRegular(await folder.at(names.at(-1)!), maxBytes);
-  } finally {
-    await folder.close();
-  }
-}
 
 export function createBoundFiles({ records, showItemInFolder, openPath }: BoundFilesOptions) {
   /** `purpose` begins the codes of the refusals, as in "reveal_not_found". */
