@@ -39,7 +39,7 @@ function project(t: TestContext, files: Record<string, string>) {
       lastWriteBack: () => held.writeBack,
       lastInFolder: () => new Map(Object.entries(held.writeBack?.digests ?? {})),
       noteFailedSave: () => void held.failed++,
-      noteSelfWrites: writes => void noted.push(...writes),
+      noteSelfWrites: (_projectId, writes) => void noted.push(...writes),
       recordWriteBack(_projectId, { written: _, ...writeBack }) {
         held.writeBack = writeBack;
       },

@@ -240,7 +240,8 @@ export async function saveProjectCheckpoint(
     const root = await resolveProjectRoot(rootFor(projectId), isThere);
     place = root;
     try {
-      const of = { fetchContent, checkpoint, lastHere, isThere, note: ledger.noteSelfWrites };
+      const note = (writes: SelfWrite[]) => ledger.noteSelfWrites(projectId, writes);
+      const of = { fetchContent, checkpoint, lastHere, isThere, note };
       ({ done, written } = await saveOnDisk(root, entries, of));
     } catch (error) {
       if (error instanceof FolderError) throw pathRejection(BAD_FOLDER);

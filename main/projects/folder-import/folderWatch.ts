@@ -87,12 +87,13 @@ interface Watched {
 export function createFolderWatch(options: FolderWatchOptions) {
   const { clock, watcher: start = defaultLocalFolderWatch, wanted, onChanged } = options;
   const watched = new Map<string, Watched>();
-  /** By path in one Unicode form: some disks tell of a file in another one than it was written in. */
+  /** For who else has the folder, a save is an edit. In one Unicode form: some disks tell of a file in another one. */
+  const writeOf = (projectId: string, path: string) => `${projectId}:${path.normalize('NFC')}`;
   const selfWrites = new Map<string, { digest: SelfWrite['digest']; at: number }>();
   const changes = new Map<string, LocalChanges>();
 
-  async function isEcho(path: string): Promise<boolean> {
-    const written = selfWrites.get(path.normalize('NFC'));
+  async function isEcho(projectId: string, path: string): Promise<boolean> {
+    const written = selfWrites.get(writeOf(projectId, path));
     if (!written || passedSince(clock, written.at) > LOCAL_WRITE_BACK_ECHO_MS) return false;
     try {
       const stats = await fs.lstat(path);
@@ -115,7 +116,7 @@ export function createFolderWatch(options: FolderWatchOptions) {
 
   async function countOf(root: string, one: Watched, names: readonly string[]) {
     let count = 0;
-    for (const name of names) if (name === '' || !(await isEcho(join(root, name)))) count++;
+    for (const name of names) if (name === '' || !(await isEcho(one.projectId, join(root, name)))) count++;
     if (count === 0) return;
     const held = changes.get(one.projectId);
     changes.set(one.projectId, { count: (held?.count ?? 0) + count, since: held?.since ?? clock.now() });
@@ -171,10 +172,10 @@ export function createFolderWatch(options: FolderWatchOptions) {
       for (const [root, one] of [...watched]) close(root, one);
     },
     /** Told before the first of them is written: a batch may end in the middle of a long save. */
-    noteSelfWrites(written: readonly SelfWrite[]): void {
+    noteSelfWrites(projectId: string, written: readonly SelfWrite[]): void {
       const at = clock.now();
-      for (const [path, one] of selfWrites) if (at - one.at > LOCAL_WRITE_BACK_ECHO_MS) selfWrites.delete(path);
-      for (const { absolutePath, digest } of written) selfWrites.set(absolutePath.normalize('NFC'), { digest, at });
+      for (const [key, one] of selfWrites) if (at - one.at > LOCAL_WRITE_BACK_ECHO_MS) selfWrites.delete(key);
+      for (const { absolutePath, digest } of written) selfWrites.set(writeOf(projectId, absolutePath), { digest, at });
     },
     /** What was heard under the first name belongs to the second, and nothing that was heard under that one before. */
     rename(from: string, to: string): void {

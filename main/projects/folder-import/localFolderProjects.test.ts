@@ -479,3 +479,20 @@ test('what is saved here from Core is no edit', async t => {
   await clock.advance(LOCAL_WRITE_BACK_ECHO_MS);
   assert.equal(await edit('a.txt'), 2);
 });
+
+test('what one project saves in the folder of another is news to that one', async t => {
+  const { folder, clock, projects, heard, state } = desk(t, { 'a.txt': 'a', 'shop/b.txt': 'b' });
+  const [outer, inner] = [id('workspace_project'), id('workspace_project', '2')];
+  await projects.importFromPicker();
+  state.picked = join(folder, 'shop');
+  state.answer = body => answerFor(inner, body);
+  await projects.importFromPicker();
+  const absolutePath = join(folder, 'shop/b.txt');
+  fs.writeFileSync(absolutePath, 'new');
+  const written = [{ absolutePath, digest: sha256('new') }];
+  projects.recordWriteBack(outer, { checkpointId: id('workspace_checkpoint'), digests: {}, written });
+  heard.get(folder)?.('shop/b.txt');
+  heard.get(state.picked)?.('b.txt');
+  await clock.advance(LOCAL_CHANGE_DEBOUNCE_MS);
+  assert.deepEqual([await projects.settleLocalChanges(outer), await projects.settleLocalChanges(inner)], [0, 1]);
+});

@@ -393,7 +393,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         kept?: readonly string[];
       },
     ) {
-      watch.noteSelfWrites(written);
+      watch.noteSelfWrites(projectId, written);
       if (ownerKey() !== '' && workspaceCheckpointId(checkpointId)) {
         const at = new Date(clock.now()).toISOString();
         const before = own(writeBacks(), writeBackKey(projectId));
