@@ -178,7 +178,7 @@ export async function scanLocalFolder(
     const file = { path, onDisk, size: stats.size, mtimeMs: stats.mtimeMs };
     // Some disks hold two names that Core knows as one. The one that is written like Core's is it.
     if (files.has(path)) ignoredCount++;
-    if (!files.has(path) || entry.name === entry.name.normalize('NFC')) files.set(path, file);
+    if (!files.has(path) || onDisk === path) files.set(path, file);
   };
 
   const nextPiece = workInTurns();

@@ -75,6 +75,21 @@ test('what of a folder travels, and how', async t => {
   assert.deepEqual(known, ['.gitignore', 'film.mp4', 'notes/large.txt']);
 });
 
+test('of two names that are one for Core, the file under the one that is written like Core’s travels', async t => {
+  const [composed, apart] = ['caf\u00e9/a.txt', 'cafe\u0301/a.txt'];
+  for (const paths of [
+    [composed, apart],
+    [apart, composed],
+  ]) {
+    const folder = folderWith(t, Object.fromEntries(paths.map(path => [path, path])));
+    const { files } = await snapshotOf(folder);
+    assert.deepEqual(
+      files.map(file => file.content),
+      [composed],
+    );
+  }
+});
+
 test('what text needs in the body counts, not what it takes on the disk', async t => {
   const text = '\u0001'.repeat(LIMITS.utf8FileBytes);
   const folder = folderWith(t, Object.fromEntries(Array.from({ length: 14 }, (_, at) => [`${at}.txt`, text])));
