@@ -146,6 +146,37 @@ test('what a newer Core adds to a page comes back to its place', () => {
   assert.equal(state.uiComponentStatesByRunId?.get('r10')?.length, 1);
 });
 
+test('what is new about a run, a decision, a title or a result hides none of the messages', () => {
+  const version = (id: string, change: object = {}) => ({
+    ...snapshotOf(id, { version: { conversationId: 'c' } }),
+    ...change,
+  });
+  const card = (artifactVersionId: string) => ({ artifactCard: { artifactId: 'a1', artifactVersionId } });
+  const messages = [
+    messageAt(20),
+    { ...messageAt(21), ...card('v2') },
+    messageAt(22),
+    { ...messageAt(23), ...card('v3') },
+  ];
+  const state = hydrated(
+    empty,
+    page(20, 24, {
+      messages,
+      runs: [{ ...runOf(10), status: 'resting', waitingUser: { new: true } }, runOf(11)],
+      routeDecisions: [
+        { runId: 'r10', ...decision, route: 'hologram_create' },
+        { runId: 'r11', ...decision },
+      ],
+      autoTitle: 'Talk',
+      artifactPage: { ...pageOf([version('v2', { files: 7 }), version('v3')]), conversationId: 'c' },
+    }),
+  );
+  assert.deepEqual(seqs(state), from(20, 24));
+  assert.deepEqual([[...state.runs.keys()], [...state.routeDecisionsByRunId.keys()]], [['r11'], ['r11']]);
+  const titles = state.messages.map(one => presentAssistantRunMessage(state, one).assistantArtifact?.title);
+  assert.deepEqual([state.autoTitle, titles], [null, [undefined, undefined, undefined, 'Report']]);
+});
+
 test('a reply that arrived live is not lost to a page that was written before it', () => {
   const live = {
     ...runAfter([event(1, 'run_created')]),

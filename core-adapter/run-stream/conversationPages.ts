@@ -1,13 +1,15 @@
 /** Takes the pages of a conversation into the state: the newest messages with their runs, and older ones. */
-import type { AssistantRunV1 } from '../../core-contracts/assistant-run/answers.ts';
+import { AssistantRunV1 } from '../../core-contracts/assistant-run/answers.ts';
 import {
   AssistantConversationHistoryV1,
   AssistantConversationHydrateV1,
   type AssistantConversationMessageV1,
-  type AssistantConversationRouteDecisionV1,
+  AssistantConversationRouteDecisionV1,
 } from '../../core-contracts/conversations/pages.ts';
 import { withFields } from '../../shared/json.ts';
+import { ShapeError } from '../../shared/reading/pinned.ts';
 import { isRecord, type JsonRecord, type Reader } from '../../shared/reading/read.ts';
+import { AssistantArtifactTransportError } from '../artifacts/assistantArtifactTransport.ts';
 import {
   mergeAssistantArtifactReferencedSnapshot,
   restoreConversationMessageProjectPlacements,
@@ -31,7 +33,7 @@ import {
   withholdConversationMessageProvenance,
 } from '../conversation-facts/messages/contentProvenance.ts';
 import { AssistantRunStateConflictError, isAssistantRunContractFailure } from '../fact-forms/assistantRunErrors.ts';
-import { parsePinnedForwardCompatible } from '../fact-forms/pinnedParse.ts';
+import { parsePinnedForwardCompatible, safeParsePinnedForwardCompatible } from '../fact-forms/pinnedParse.ts';
 import {
   restoreConversationDocumentRouteDecisions,
   withholdConversationDocumentRouteDecisions,
@@ -70,6 +72,29 @@ function withholdRuns(body: unknown) {
   return { body: { ...body, runs }, facts, relations };
 }
 
+/**
+ * What was said has to read. How a run stands, or what was decided for it, may be new to this build: that is left out, and
+ * must not hide the whole conversation.
+ */
+function parsePage<Page extends ParsedPage>(shape: Reader<Page>, body: unknown, label: string) {
+  const unread = new Set<unknown>();
+  try {
+    return { page: parsePinnedForwardCompatible(shape, body, label), unread };
+  } catch (error) {
+    if (!(error instanceof ShapeError) || !isRecord(body)) throw error;
+    const known = (sent: unknown, one: Reader<unknown>) =>
+      Array.isArray(sent) ? sent.filter(value => safeParsePinnedForwardCompatible(one, value).success) : undefined;
+    const runs = known(body['runs'], AssistantRunV1);
+    const routeDecisions = known(body['routeDecisions'], AssistantConversationRouteDecisionV1);
+    for (const run of Array.isArray(body['runs']) ? body['runs'] : []) {
+      if (isRecord(run) && !runs?.includes(run)) unread.add(run['runId']);
+    }
+    const { runs: _, routeDecisions: __, ...rest } = body;
+    const readable = { ...rest, ...(runs && { runs }), ...(routeDecisions && { routeDecisions }) };
+    return { page: parsePinnedForwardCompatible(shape, readable, label), unread };
+  }
+}
+
 /** Reads a page by its pinned shape, and puts back what a newer Core adds to its messages, runs and decisions. */
 function readPage<Page extends ParsedPage>(shape: Reader<Page>, sent: unknown, label: string) {
   const { artifactPage, referencedArtifacts, ...rest } = isRecord(sent) ? sent : ({} as JsonRecord);
@@ -80,7 +105,7 @@ function readPage<Page extends ParsedPage>(shape: Reader<Page>, sent: unknown, l
   const placements = withholdConversationMessageProjectPlacements(origins.body);
   const decisions = withholdConversationDocumentRouteDecisions(placements.body);
   const runs = withholdRuns(decisions.body);
-  const page = parsePinnedForwardCompatible(shape, runs.body, label);
+  const { page, unread } = parsePage(shape, runs.body, label);
 
   let messages = restoreConversationMessageProvenance(page.messages, provenance);
   messages = restoreConversationMessageAttachmentDetails(messages, attachments.detailsByMessageId);
@@ -93,7 +118,8 @@ function readPage<Page extends ParsedPage>(shape: Reader<Page>, sent: unknown, l
     messages,
     routeDecisions: restoreConversationDocumentRouteDecisions(page.routeDecisions ?? [], documentDecisionsByRunId),
     artifacts: { artifactPage, referencedArtifacts },
-    runFacts: runs.facts,
+    runFacts: runs.facts.filter(({ runId }) => !unread.has(runId)),
+    unread,
     relations: runs.relations,
     /** Somebody else wrote it, or it shows what somebody else made: it need not be the question or reply of a run. */
     isFromElsewhere: ({ messageId }: AssistantConversationMessageV1) =>
@@ -181,6 +207,27 @@ function withRuns(
   return next;
 }
 
+const isUnreadable = (error: unknown) =>
+  error instanceof ShapeError || error instanceof AssistantArtifactTransportError;
+
+/** The versions that the cards of a page name. Where one does not read, each counts for itself, and its message has no card. */
+function withPageArtifacts(
+  state: AssistantRunState,
+  sent: { artifactPage?: unknown; referencedArtifacts?: unknown },
+  messages: readonly AssistantRunMessage[],
+): AssistantRunState {
+  try {
+    const next = withArtifacts(state, held => withConversationArtifacts(held, sent));
+    for (const { artifactCard } of messages) checkArtifactCard(next, artifactCard);
+    return next;
+  } catch (error) {
+    if (!isUnreadable(error)) throw error;
+  }
+  const { artifactPage, referencedArtifacts } = sent;
+  const listed = isRecord(artifactPage) ? artifactPage['artifacts'] : [];
+  return [listed, referencedArtifacts].reduce<AssistantRunState>(withOlderArtifacts, state);
+}
+
 /** The newest messages of the conversation, as they are read when it is opened. */
 export function applyHydrateResponse(state: AssistantRunState, body: unknown): AssistantRunState {
   const read = readPage(AssistantConversationHydrateV1, body, 'hydrate');
@@ -189,13 +236,12 @@ export function applyHydrateResponse(state: AssistantRunState, body: unknown): A
   const runs = new Map(page.runs.map(run => [run.runId, run]));
   for (const message of page.messages) {
     const run = runs.get(message.runId ?? '');
-    if (!read.isFromElsewhere(message) && !(run && isOfRun(message, run))) {
+    if (!read.isFromElsewhere(message) && !read.unread.has(message.runId) && !(run && isOfRun(message, run))) {
       throw conflict('Assistant message does not belong to a run of its page.');
     }
   }
 
-  let next = withArtifacts(state, held => withConversationArtifacts(held, read.artifacts));
-  for (const { artifactCard } of messages) checkArtifactCard(next, artifactCard);
+  let next = withPageArtifacts(state, read.artifacts, messages);
   next = withCursor(next, page);
   next = withRuns(next, read);
   next = withMessages(next, messages, (held, sent) => {

@@ -5,6 +5,7 @@
 import {
   asSent,
   exact,
+  ifReads,
   isRecord,
   list,
   nullable,
@@ -33,7 +34,7 @@ export const AssistantConversationMessageV1 = asSent(
 export type AssistantConversationMessageV1 = Read<typeof AssistantConversationMessageV1>;
 
 export type AssistantConversationRouteDecisionV1 = AssistantRunRouteDecision & { runId: string };
-const routeDecision: Reader<AssistantConversationRouteDecisionV1> = (value, issues) => {
+export const AssistantConversationRouteDecisionV1: Reader<AssistantConversationRouteDecisionV1> = (value, issues) => {
   if (!isRecord(value)) return refuse(issues);
   const { runId, ...payload } = value;
   const ofRun = assistantRunId(runId, issues);
@@ -54,12 +55,12 @@ const page = {
 export const AssistantConversationHydrateV1 = exact({
   ...page,
   runs: list(AssistantRunV1),
-  routeDecisions: optional(list(routeDecision)),
-  autoTitle: optional(nullable(asSent(record({ value: text() })))),
+  routeDecisions: optional(list(AssistantConversationRouteDecisionV1)),
+  autoTitle: ifReads(asSent(record({ value: text() }))),
 });
 export const AssistantConversationHistoryV1 = exact({
   ...page,
   /** An older Core sent such pages without facts of their runs. */
   runs: optional(list(AssistantRunV1)),
-  routeDecisions: optional(list(routeDecision)),
+  routeDecisions: optional(list(AssistantConversationRouteDecisionV1)),
 });
