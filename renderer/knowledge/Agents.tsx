@@ -99,7 +99,14 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
   const saving = useAction(
     ({ name, title, addressAs, rules, revision, idempotencyKey }: typeof fields) => {
       const orNone = (text: string) => (text.trim() === '' ? (veskId === null ? undefined : null) : text);
-      const profile = { name, title: orNone(title), addressAs: orNone(addressAs), standingRules: orNone(rules) };
+      // Only what differs: a part that this window could not read is none that was emptied.
+      const changed = (text: string, before = '') => (agent && text === before ? undefined : orNone(text));
+      const profile = {
+        name,
+        title: changed(title, agent?.title),
+        addressAs: changed(addressAs, agent?.addressAs),
+        standingRules: changed(rules, agent?.standingRules),
+      };
       return veskId === null
         ? askAgent('space.create', { ...profile, idempotencyKey })
         : askAgent('space.updateProfile', { ...profile, veskId, expectedRevision: revision ?? undefined });

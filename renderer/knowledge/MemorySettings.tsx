@@ -1,4 +1,4 @@
-import { record } from '../../shared/reading/read.ts';
+import { ifReads, record } from '../../shared/reading/read.ts';
 import { bool } from '../../shared/reading/values.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
@@ -10,7 +10,7 @@ import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
 
-const readSettings = record({ recallEnabled: bool, autoCandidatesEnabled: bool }); // assumed
+const readSettings = record({ recallEnabled: ifReads(bool), autoCandidatesEnabled: ifReads(bool) }); // assumed
 
 export function MemorySettings() {
   const t = useWords(knowledgeWords);
@@ -19,12 +19,13 @@ export function MemorySettings() {
   );
   const { shown, refusal, change } = useChanges(settings, part => api.assistantMemory.setSettings(part));
   // A Core that can't say how they stand has no switches here.
-  if (!shown) return null;
-  const row = (key: keyof typeof shown, label: string) => (
-    <CardRow label={label}>
-      <Switch label={label} checked={shown[key]} onChecked={on => void change({ [key]: on })} />
-    </CardRow>
-  );
+  if (shown?.recallEnabled === undefined && shown?.autoCandidatesEnabled === undefined) return null;
+  const row = (key: keyof typeof shown, label: string) =>
+    shown[key] !== undefined && (
+      <CardRow label={label}>
+        <Switch label={label} checked={shown[key]} onChecked={on => void change({ [key]: on })} />
+      </CardRow>
+    );
   return (
     <Card title={t.settings}>
       {row('recallEnabled', t.recall)}

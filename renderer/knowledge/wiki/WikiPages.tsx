@@ -40,15 +40,19 @@ export function WikiPages({ veskId, news }: WikiPagesProps) {
   }, [news, again]);
   // Missing where this Core has none. While Core is away, the lists above say so.
   if (!asked.answer) return null;
-  const { memories = 0, notes = 0, pages: written = 0 } = counting.answer ?? {};
+  const { memories, notes, pages: written } = counting.answer ?? {};
+  // What nobody has counted is not none.
+  const counts = [
+    memories !== undefined && t.memories(memories),
+    notes !== undefined && t.notes(notes),
+    written !== undefined && t.written(written),
+  ].filter(Boolean);
   return (
     <section>
       <div className="Knowledge-head">
         <h2>{t.pages}</h2>
       </div>
-      {memories + notes + written > 0 && (
-        <small className="Knowledge-quiet">{t.counts(memories, notes, written)}</small>
-      )}
+      {Boolean(memories || notes || written) && <small className="Knowledge-quiet">{counts.join(' · ')}</small>}
       <Answered of={asked} lines={2}>
         {({ pages }) =>
           pages.length === 0 ? (

@@ -33,13 +33,16 @@ export const wikiWords = {
   knowledge_source: { zh: '资料', en: 'Source' },
   artifact: { zh: '成果', en: 'Result' },
   tag: { zh: '标签', en: 'Tag' },
-  counts: {
-    zh: (memories: number, notes: number, pages: number) => `${memories} 条记忆 · ${notes} 篇笔记 · ${pages} 个页面`,
-    en: (memories: number, notes: number, pages: number) =>
-      [
-        memories === 1 ? '1 memory' : `${memories} memories`,
-        notes === 1 ? '1 note' : `${notes} notes`,
-        pages === 1 ? '1 page' : `${pages} pages`,
-      ].join(' · '),
+  memories: {
+    zh: (count: number) => `${count} 条记忆`,
+    en: (count: number) => (count === 1 ? '1 memory' : `${count} memories`),
+  },
+  notes: {
+    zh: (count: number) => `${count} 篇笔记`,
+    en: (count: number) => (count === 1 ? '1 note' : `${count} notes`),
+  },
+  written: {
+    zh: (count: number) => `${count} 个页面`,
+    en: (count: number) => (count === 1 ? '1 page' : `${count} pages`),
   },
 } as const;
