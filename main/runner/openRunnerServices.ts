@@ -164,9 +164,11 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     isAutoCreated: options.isAutoCreated,
   });
   const runFolders = createRunFolders(records);
-  const registration = createFolderRegistration({ control, isDeskReady, timings, log });
+  const isOwnFolder = (rootId: string) => records.ownRecord(rootId) !== null;
+  const registration = createFolderRegistration({ control, isDeskReady, isOwnFolder, timings, log });
   const issueRuntimeSpec = createRuntimeSpecIssuer({
     control,
+    isOwnFolder,
     registration,
     timings,
     hasPolicies: () => policies.hasPolicies(),
@@ -202,7 +204,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     emit,
     log,
     folderLabel: rootId => records.hostRecord(rootId)?.label ?? null,
-    isOwnFolder: rootId => records.ownRecord(rootId) !== null,
+    isOwnFolder,
     boundRoots: () => records.all().map(({ rootId }) => rootId),
     isAgentRun: runId => !runId.startsWith(COMMAND_RUN_PREFIX) && runFolders.rootOf(runId) !== null,
   });

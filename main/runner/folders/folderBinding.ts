@@ -282,6 +282,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
     });
     let reported = migration !== undefined;
     try {
+      if (!records.isOwn(folder)) throw hostError('not_signed_in');
       const moved = migration && { ...body, ...migration };
       const answer = await (moved
         ? control('POST', localWorkspaceBindingPath(bindingId, 'migrate'), moved).catch(error => {

@@ -50,6 +50,8 @@ export interface FolderRegistrationOptions {
   control: ControlRequest;
   /** Whether this device is known to Core, and somebody is signed in. */
   isDeskReady(): boolean;
+  /** Another account may have signed in while the Runner looked through the folder: Core must not give it to that one. */
+  isOwnFolder(rootId: string): boolean;
   timings: FolderTimings;
   log: Pick<Log, 'warn'>;
 }
@@ -83,7 +85,8 @@ export function registrationFailure(error: unknown): CoreRegistration {
   };
 }
 
-export function createFolderRegistration({ control, isDeskReady, timings, log }: FolderRegistrationOptions) {
+export function createFolderRegistration(options: FolderRegistrationOptions) {
+  const { control, isDeskReady, isOwnFolder, timings, log } = options;
   const { healthTimeoutMs, coreRequestTimeoutMs, bindingCreateTimeoutMs } = timings;
 
   const registration = {
@@ -134,6 +137,7 @@ export function createFolderRegistration({ control, isDeskReady, timings, log }:
       attachProjectId: string | null,
     ): Promise<RegistrationOutcome> {
       if (!isDeskReady()) return failed('desktop_not_ready');
+      if (!isOwnFolder(folder.rootId)) return failed('not_signed_in');
       if (!manifest) return failed('runner_manifest_missing');
       let body: unknown;
       try {

@@ -167,6 +167,28 @@ test('a folder belongs to who chose it, whoever has signed in since', async t =>
   assert.deepEqual(desk.services.records.all(), []);
 });
 
+test('Core gives nobody a folder that somebody else was still adding', async t => {
+  const told = { 'binding.manifest': [], 'binding.register': ['workspace-bindings'] };
+  for (const [method, paths] of Object.entries(told)) {
+    const isOlder = method === 'binding.manifest';
+    const desk = await boundDesk(
+      t,
+      isOlder ? { switches: { refuse: { 'binding.register': 'method_not_found' } } } : {},
+    );
+    const { rpc } = desk.runner.connection;
+    const { request } = rpc;
+    rpc.request = async (asked, ...more) => {
+      const answer = await request.call(rpc, asked, ...more);
+      if (asked === method) desk.owner.key = 'owner-b';
+      return answer;
+    };
+    desk.device.core.forgetRequests();
+    await desk.bind({ 'mine.txt': 'one' });
+    const asked = desk.device.core.requests().map(({ path }) => path.split('/').at(-1));
+    assert.deepEqual(asked, paths, method);
+  }
+});
+
 test("another account's folder is none, whoever asks for it", async t => {
   const desk = await boundDesk(t);
   const { rootId, binding } = await desk.bind({ 'a.txt': 'mine' });

@@ -15,6 +15,8 @@ import { canDoItHere, type FolderRegistration, type FolderTimings } from './fold
 
 export interface RuntimeSpecOptions {
   control: ControlRequest;
+  /** Only the account that bound the folder is issued something for it. */
+  isOwnFolder(rootId: string): boolean;
   registration: Pick<FolderRegistration, 'toolchainProfileId'>;
   timings: Pick<FolderTimings, 'healthTimeoutMs' | 'coreRequestTimeoutMs'>;
   /** Such a Runner presents its own policy, so that Core issues one spec only. */
@@ -30,7 +32,7 @@ export type IssueRuntimeSpec = (
 const idIn = (holder: unknown, key: string) => text()(own(object(holder) ?? {}, key)) ?? null;
 
 export function createRuntimeSpecIssuer(options: RuntimeSpecOptions): IssueRuntimeSpec {
-  const { control, registration, timings, hasPolicies } = options;
+  const { control, isOwnFolder, registration, timings, hasPolicies } = options;
   const { healthTimeoutMs, coreRequestTimeoutMs } = timings;
 
   return async (rpc, record, runnerSpec) => {
@@ -43,6 +45,7 @@ export function createRuntimeSpecIssuer(options: RuntimeSpecOptions): IssueRunti
       preset,
       code,
     });
+    if (!isOwnFolder(rootId)) return failed('not_signed_in');
     try {
       const params = { rootId, ...(!hasPolicies() && { preset }) };
       const answer =
@@ -72,6 +75,7 @@ export function createRuntimeSpecIssuer(options: RuntimeSpecOptions): IssueRunti
     } catch (error) {
       return failed(codeOfFailure(error, 'runtime_spec_request_invalid'));
     }
+    if (!isOwnFolder(rootId)) return failed('not_signed_in');
     try {
       const issued = parseRuntimeSpecIssueResponse(
         await control('POST', LOCAL_RUNNER_CONTROL_ROUTES.runtimeSpecs.path(), body),
