@@ -1,9 +1,10 @@
 /** Watches the folders of notes, so that Core reads an edited note again within seconds. */
-import { watch } from 'node:fs';
+import { sep } from 'node:path';
 import { VAULT_LIMITS } from '../../core-contracts/knowledge/vault.ts';
 import type { Cancel, Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import { watchFolder } from '../shared/files/watchFolder.ts';
 import type { VaultAuthorization, VaultGrants } from './vaultGrants.ts';
 import { VaultSyncError, vaultChangeRelevant } from './vaultPaths.ts';
 
@@ -12,11 +13,9 @@ export interface VaultWatcher {
 }
 export type VaultWatch = (root: string, listener: (name: string | null) => void) => VaultWatcher;
 
-export const defaultVaultWatch: VaultWatch = (root, listener) => {
-  const watcher = watch(root, { recursive: true, persistent: false }, (_event, name) => listener(name));
-  watcher.on('error', () => watcher.close());
-  return watcher;
-};
+const isHidden = (name: string) => name.split(sep).some(part => part.startsWith('.'));
+
+export const defaultVaultWatch: VaultWatch = (root, heard) => watchFolder(root, { heard, isIgnored: isHidden });
 
 export interface VaultWatchersOptions {
   active(): readonly VaultAuthorization[];

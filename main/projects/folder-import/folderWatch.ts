@@ -2,11 +2,12 @@
  * Hears of edits in the imported folders and counts them: a sync uploads them. What this application writes there itself is
  * no edit.
  */
-import { type FSWatcher, watch } from 'node:fs';
+import { watch } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { type Clock, passedSince } from '../../../shared/clock.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
+import { watchFolder } from '../../shared/files/watchFolder.ts';
 import { IGNORED_FOLDERS, localFolderChangeRelevant } from './ignoredNames.ts';
 import { foldersAbove } from './repositoryAbove.ts';
 
@@ -18,20 +19,18 @@ export const LOCAL_WRITE_BACK_ECHO_MS = 60_000;
 /** Called with the name of what changed, below the folder, or with none. */
 export type FolderWatcher = (root: string, listener: (name: string | null) => void) => { close(): void };
 
-/** The system's own. It does not keep the process alive, and tells nothing of folders that no snapshot holds. */
+/** The system's own. It tells nothing of folders that no snapshot holds. */
 export const defaultLocalFolderWatch: FolderWatcher = (root, listener) => {
-  const watchers: FSWatcher[] = [];
-  let isClosed = false;
-  const add = (watcher: FSWatcher) => void watchers.push(watcher.on('error', () => watcher.close()));
   const isIgnored = (name: string) => name.split(sep).some(part => IGNORED_FOLDERS.has(part));
-  const options = { recursive: true, persistent: false, ignore: isIgnored };
-  add(watch(root, options, (_event, name) => listener(name)));
+  const watchers = [watchFolder(root, { heard: listener, isIgnored })];
+  let isClosed = false;
   // What an ignore file of the repository says anew may concern any file here.
-  const isIgnoreFile = (name: string | null) => name?.toLowerCase() === '.gitignore';
+  const heardAbove = (name: string | null) => void (name?.toLowerCase() === '.gitignore' && listener(null));
   void foldersAbove(root).then(folders => {
     for (const folder of isClosed ? [] : folders) {
       try {
-        add(watch(folder, { persistent: false }, (_event, name) => void (isIgnoreFile(name) && listener(null))));
+        const watcher = watch(folder, { persistent: false }, (_event, name) => heardAbove(name));
+        watchers.push(watcher.on('error', () => watcher.close()));
       } catch {
         // It may be closed to this process: a sync reads what it can.
       }

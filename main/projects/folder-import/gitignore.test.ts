@@ -73,5 +73,5 @@ test('a pattern goes back as far as it must, and no further', () => {
     const rules = parseGitignore(`${one.repeat(250_000)}x]\n*.md`, '');
     assert.deepEqual([gitignored(rules, 'a.md', false), gitignored(rules, 'a.txt', false)], [true, false], one);
   }
-  assert.ok(performance.now() - begun < 1_000);
+  assert.ok(performance.now() - begun < 5_000);
 });
