@@ -127,6 +127,21 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   await page.click(button('Connectors and skills 2 waiting for you'));
   await row(page, 'Club archive', 'Switched off');
 
+  // A key that is typed while another one is saved stays, to be saved as well.
+  const { configCredential } = mcpConfigurationRoutes;
+  const answered = Promise.withResolvers<void>();
+  desk.core.steer(configCredential, { until: answered.promise, times: 1 });
+  await page.click('.Rows > li:has([aria-label="Use Weather station"]) .Row-press');
+  await page.type('the-old-one', field('Value of X-Api-Key'));
+  await page.press('Enter');
+  await page.type('the-new-one');
+  answered.resolve();
+  await page.waitFor(() => document.querySelector('.ConnectorBody-form [aria-busy]') === null);
+  await page.press('Enter');
+  await page.waitForText('There is a value');
+  const keys = desk.core.requests(configCredential).map(({ text }) => JSON.parse(text).value);
+  assert.deepEqual(keys, ['the-old-one', 'the-new-one']);
+
   // A connector in the cloud does not answer, until somebody tries again.
   const { userId } = desk.core.people.user;
   const calendar = desk.core.connectors.byServer(desk.core.accounts.get(userId)!, 'calendar')!;

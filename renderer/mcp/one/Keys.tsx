@@ -56,7 +56,8 @@ export function KeyField({ endpointId, credential }: KeyFieldProps) {
   const [isOpen, setOpen] = useState(false);
   const [value, setValue] = useState('');
   const saving = useAction((given: string) => giveKey(endpointId, ref, given));
-  if ((configured !== false || saving.answer !== null) && !isOpen) {
+  const isThere = configured !== false || saving.answer !== null;
+  if (isThere && !isOpen && !saving.isBusy) {
     return (
       <div className="ConnectorBody-line">
         <span>
@@ -74,16 +75,20 @@ export function KeyField({ endpointId, credential }: KeyFieldProps) {
       className="ConnectorBody-form"
       onSubmit={async event => {
         event.preventDefault();
-        const given = value;
         // It has no business in the page once it is on its way.
         setValue('');
-        if (await saving.run(given)) setOpen(false);
+        setOpen(false);
+        if (!(await saving.run(value))) setOpen(true);
       }}
     >
       <PasswordField
         label={t.key(target.name)}
         value={value}
-        onValue={setValue}
+        onValue={next => {
+          setValue(next);
+          // What is typed while another one is saved wants to be saved as well.
+          setOpen(true);
+        }}
         autoComplete="off"
         hint={store === 'keychain' ? t.keyHere : t.keyCore}
       />
