@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { buildKernelMcpOAuthManualClient, kernelMcpOAuthPaths } from '../../../core-adapter/mcp/oauthRecords.ts';
 import { Button } from '../../design/Button.tsx';
 import { PasswordField } from '../../design/PasswordField.tsx';
@@ -21,26 +21,31 @@ interface ManualClientProps {
 export function ManualClient({ issuer: known, redirectUri, onSaved }: ManualClientProps) {
   const t = useWords(signWords);
   const common = useWords(commonWords);
-  const [issuer, setIssuer] = useState(known ?? '');
-  const [clientId, setClientId] = useState('');
-  const [clientSecret, setClientSecret] = useState('');
-  const body = buildKernelMcpOAuthManualClient({ issuer, clientId, clientSecret });
+  const [typed, setTyped] = useState({ issuer: known ?? '', clientId: '', clientSecret: '' });
+  const { issuer, clientId, clientSecret } = typed;
+  const latest = useRef(typed);
+  latest.current = typed;
+  const body = buildKernelMcpOAuthManualClient(typed);
   const saving = useAction(() => askKernel(kernelMcpOAuthPaths.client(), 'PUT', body));
   return (
     <form
       className="ConnectorBody-form"
       onSubmit={async event => {
         event.preventDefault();
-        // It has no business in the page once it is on its way.
-        setClientSecret('');
-        if (await saving.run()) onSaved();
+        // Until it is kept the secret stays: another press would save the rest without it. So does what is typed meanwhile.
+        if ((await saving.run()) && latest.current === typed) onSaved();
       }}
     >
       <p>{t.registerByHand}</p>
       {redirectUri && <code>{redirectUri}</code>}
-      <TextField label={t.issuer} value={issuer} onValue={setIssuer} />
-      <TextField label={t.clientId} value={clientId} onValue={setClientId} />
-      <PasswordField label={t.clientSecret} value={clientSecret} onValue={setClientSecret} autoComplete="off" />
+      <TextField label={t.issuer} value={issuer} onValue={next => setTyped({ ...typed, issuer: next })} />
+      <TextField label={t.clientId} value={clientId} onValue={next => setTyped({ ...typed, clientId: next })} />
+      <PasswordField
+        label={t.clientSecret}
+        value={clientSecret}
+        onValue={next => setTyped({ ...typed, clientSecret: next })}
+        autoComplete="off"
+      />
       <Refused refusal={saving.refusal}>{t.notKept}</Refused>
       <Button type="submit" size="small" busy={saving.isBusy} disabled={body === null}>
         {common.save}
