@@ -95,3 +95,50 @@ test('the agent that everybody has writes by itself, tells what it takes care of
   await page.waitFor(() => document.querySelector('[role="dialog"]') === null);
   await page.waitForText('Brella');
 });
+
+test('who goes on before an agent is saved loses nothing, and is told what was not saved', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  const { core } = desk;
+  await signIn(page, core.people.user);
+  await page.click(button('Knowledge'));
+  await page.click(button('New agent'));
+  await page.type('Gardener', { role: 'textbox', name: 'Name' });
+  await page.click(button('Save'));
+  await page.click('.Sidebar-places .SideRow:last-child');
+  const isClosed = () => page.waitFor(() => document.querySelector('[role="dialog"]') === null);
+  core.slowDown({ fromMs: 300, toMs: 600, when: ({ method }) => method !== 'GET' });
+
+  // All templates are kept together, and each is made to those that there are by then.
+  for (const name of ['Seeds', 'Weeds']) {
+    await page.click(button('New template'));
+    await page.type('What now?', { role: 'textbox', name: 'What to ask' });
+    await page.type(name, { role: 'textbox', name: 'Name' });
+    await page.press('Enter');
+    await page.press('Escape');
+    await isClosed();
+  }
+  await page.waitForText('Weeds');
+  await page.waitForText('Seeds');
+
+  // Colour and name are parts of one record.
+  await page.click({ role: 'combobox', name: 'Colour' });
+  await page.click({ role: 'option', name: 'Amber' });
+  await page.click(button('Change agent'));
+  await page.click(item('Change'));
+  await page.type(' Green', { role: 'textbox', name: 'Name' });
+  await page.press('Enter');
+  await isClosed();
+  await page.waitFor(() => document.querySelector('h1')?.textContent === 'Gardener Green');
+  await page.waitFor(() => document.querySelector('[data-accent="amber"]') !== null);
+
+  // The dialog that would say why is gone.
+  core.steerAll({ status: 409, times: 1, when: ({ path }) => path.endsWith('/sources') });
+  await electron.answerMessageBox('Try again');
+  await page.click(button('Follow a repository'));
+  await page.type('club/greenhouse', { role: 'textbox', name: 'Repository (owner/name)' });
+  await page.press('Enter');
+  await page.press('Escape');
+  await page.waitForText('club/greenhouse');
+});

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { readAppearance } from '../../core-adapter/knowledge/agentFacts.ts';
 import type { NamedAgent } from '../../core-adapter/knowledge/agents.ts';
+import { sameJson } from '../../shared/json.ts';
 import { nullable, orNull, record } from '../../shared/reading/read.ts';
 import { count, text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
@@ -13,6 +14,7 @@ import { Nothing, Refused } from '../page/Answered.tsx';
 import { isSo, part, useAction } from '../page/answers.ts';
 import { useFields } from '../page/typed/useFields.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { ask, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
@@ -77,9 +79,11 @@ const readFields = record({
   made: orNull(text()),
 });
 
+const wordsOf = ({ name, title, addressAs, standingRules }: NamedAgent) => [name, title, addressAs, standingRules];
+
 export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onClose(): void }) {
   const t = useWords(agentWords);
-  const { fields, change, forget, saved } = useFields('agent', agent?.id, readFields, () => ({
+  const { fields, change, forget, send, saved } = useFields('agent', agent?.id, readFields, () => ({
     name: agent?.name ?? '',
     title: agent?.title ?? '',
     addressAs: agent?.addressAs ?? '',
@@ -96,8 +100,9 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
     (one.title ?? '') === title.trim() &&
     (one.addressAs ?? '') === addressAs.trim() &&
     (one.standingRules ?? '') === rules.trim();
+  const [begun] = useState(agent);
   const saving = useAction(
-    ({ name, title, addressAs, rules, revision, idempotencyKey }: typeof fields) => {
+    async ({ name, title, addressAs, rules, revision, idempotencyKey }: typeof fields) => {
       const orNone = (text: string) => (text.trim() === '' ? (veskId === null ? undefined : null) : text);
       // Only what differs: a part that this window could not read is none that was emptied.
       const changed = (text: string, before = '') => (agent && text === before ? undefined : orNone(text));
@@ -107,15 +112,20 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
         addressAs: changed(addressAs, agent?.addressAs),
         standingRules: changed(rules, agent?.standingRules),
       };
-      return veskId === null
-        ? askAgent('space.create', { ...profile, idempotencyKey })
-        : askAgent('space.updateProfile', { ...profile, veskId, expectedRevision: revision ?? undefined });
+      if (veskId === null) return askAgent('space.create', { ...profile, idempotencyKey });
+      const update = (expectedRevision = revision ?? undefined) =>
+        ask(askAgent('space.updateProfile', { ...profile, veskId, expectedRevision }));
+      const answer = await update();
+      if (!isRefusal(answer) || answer.status !== 409 || begun?.revision !== revision) return answer;
+      // Its colour counts as well, which the person may have chosen right before. Only other words would be lost.
+      const now = (await agents.load())?.find(one => one.id === veskId);
+      return now && sameJson(wordsOf(now), wordsOf(begun!)) ? update(now.revision) : answer;
     },
     () => isSo(agents.load, all => all.some(isIt)),
   );
   const { refusal } = saving;
   async function save() {
-    const done = await saving.run(fields);
+    const done = await send(name, () => saving.run(fields));
     const now = (await agents.load())?.find(isIt);
     // What was typed since is a change of the agent that there is now.
     if (done && saved(fields, now && { made: now.id, revision: now.revision ?? null })) onClose();

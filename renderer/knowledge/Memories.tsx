@@ -173,7 +173,7 @@ const readFields = record({
 
 function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): void }) {
   const t = useWords(knowledgeWords);
-  const { fields, change, forget, saved } = useFields('memory', memory?.id, readFields, () => ({
+  const { fields, change, forget, send, saved } = useFields('memory', memory?.id, readFields, () => ({
     content: memory?.content ?? '',
     kind: memory?.kind ?? 'fact',
     sensitivity: memory?.sensitivity ?? 'general',
@@ -193,7 +193,7 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
   });
   const { refusal } = saving;
   async function save() {
-    if (!(await saving.run(fields))) return;
+    if (!(await send(content, () => saving.run(fields)))) return;
     // What was typed since is a change of what is remembered now.
     const isIt = (one: Memory) => (id === null ? one.content.trim() === content.trim() : one.id === id);
     const now = memories.get().kept?.find(isIt);

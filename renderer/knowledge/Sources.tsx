@@ -175,7 +175,7 @@ const readFields = record({
 
 function SourceDialog({ kind, scope, find, onClose, onAdded }: DialogProps) {
   const t = useWords(sourceWords);
-  const { fields, change, forget, saved } = useFields(`source-${kind}`, scope.veskId, readFields, () => ({
+  const { fields, change, forget, send, saved } = useFields(`source-${kind}`, scope.veskId, readFields, () => ({
     title: '',
     content: '',
     reach: EVERYWHERE,
@@ -205,7 +205,7 @@ function SourceDialog({ kind, scope, find, onClose, onAdded }: DialogProps) {
         forget();
       }}
       onSend={async () => {
-        if (!(await adding.run(fields))) return;
+        if (!(await send(title || content, () => adding.run(fields)))) return;
         onAdded();
         if (saved(fields, { idempotencyKey: crypto.randomUUID() })) onClose();
       }}

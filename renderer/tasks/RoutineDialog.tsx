@@ -32,7 +32,7 @@ export interface RoutineDialogProps {
 export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps) {
   const t = useWords(routineWords);
   const days = weekdays(useLanguage());
-  const { fields, change, forget, saved } = useFields('routine', routine?.id, readRoutineFields, () => {
+  const { fields, change, forget, send, saved } = useFields('routine', routine?.id, readRoutineFields, () => {
     const now = fieldsOf(routine ?? { name: '', prompt: '' });
     return { ...now, before: routine && now, made: null };
   });
@@ -71,7 +71,7 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
         forget();
       }}
       onSend={async () => {
-        const done = await saving.run(fields);
+        const done = await send(name, () => saving.run(fields));
         if (!done) return;
         onSaved();
         // What was typed since is a change of what is saved now.

@@ -9,6 +9,10 @@ export const commonWords = {
   copied: { zh: '已复制', en: 'Copied' },
   fine: { zh: '好', en: 'OK' },
   retry: { zh: '重试', en: 'Try again' },
+  maybeNotSaved: {
+    zh: (what: string) => `“${what}”可能没有保存。`,
+    en: (what: string) => `“${what}” may not have been saved.`,
+  },
   loading: { zh: '正在载入…', en: 'Loading…' },
   showPassword: { zh: '显示密码', en: 'Show password' },
   hidePassword: { zh: '隐藏密码', en: 'Hide password' },

@@ -44,7 +44,7 @@ export interface ReportDialogProps {
 export default function ReportDialog({ open, onClose, targetKind, targetId }: ReportDialogProps) {
   const t = useWords(reportWords);
   const common = useWords(commonWords);
-  const { fields, change, forget, saved } = useFields('report', `${targetKind} ${targetId}`, readFields, () => ({
+  const { fields, change, forget, send, saved } = useFields('report', `${targetKind} ${targetId}`, readFields, () => ({
     reason: null,
     note: '',
   }));
@@ -59,9 +59,9 @@ export default function ReportDialog({ open, onClose, targetKind, targetId }: Re
     return settled(api.contentReports.request('POST', body), () => newIn(before, list, isIt));
   });
   const isSent = sending.answer !== null;
-  const send = async () => {
+  const report = async () => {
     const body = contentReportBody({ targetKind, targetId, reason, note });
-    if (body && (await sending.run(body))) saved(fields);
+    if (body && (await send(t[TITLES[targetKind]], () => sending.run(body)))) saved(fields);
   };
   if (isSent) {
     return (
@@ -89,7 +89,7 @@ export default function ReportDialog({ open, onClose, targetKind, targetId }: Re
         onClose();
         forget();
       }}
-      onSend={send}
+      onSend={report}
     >
       <fieldset>
         <legend>{t.why}</legend>

@@ -87,14 +87,16 @@ const readFields = record({ repository: text(140, 0) });
 
 function SourceDialog({ veskId, again, onClose }: DialogProps) {
   const t = useWords(areaWords);
-  const { fields, change, forget, saved } = useFields('repository', veskId, readFields, () => ({ repository: '' }));
+  const { fields, change, forget, send, saved } = useFields('repository', veskId, readFields, () => ({
+    repository: '',
+  }));
   const repository = fields.repository.trim();
   const adding = useAction(
     (repository: string) => changeSource(veskId, { kind: 'github', repository, mode: 'observe' }),
     repository => isSo(again, all => all.some(one => one.repository === repository)),
   );
   async function add() {
-    const done = await adding.run(repository);
+    const done = await send(repository, () => adding.run(repository));
     await again();
     if (done && saved(fields)) onClose();
   }

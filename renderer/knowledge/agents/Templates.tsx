@@ -1,5 +1,5 @@
 /** What a person often asks of an agent. */
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { VESK_INTENT_TEMPLATES_MAX } from '../../../core-adapter/knowledge/agentArea.ts';
 import {
   type AgentTemplate,
@@ -25,7 +25,7 @@ import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { nextIntents } from '../../page/nextIntent.ts';
 import { useFields } from '../../page/typed/useFields.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api, type Refusal } from '../../state/bridge.ts';
+import { api, ask, type Refusal } from '../../state/bridge.ts';
 import { route } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
 import { askAgent } from './area.ts';
@@ -42,6 +42,11 @@ const wordsOf = (templates: readonly JsonRecord[]) =>
 
 type Kept = { raw: JsonRecord; template: AgentTemplate };
 
+type Held = NonNullable<ReturnType<typeof readTemplates>>;
+/** The whole set goes back, also what cannot be shown here. */
+const ownOf = ({ templates }: Held) => templates.filter(raw => readTemplate(raw)?.isOwn !== false);
+const without = (own: readonly JsonRecord[], id: string) => own.filter(one => readTemplate(one)?.id !== id);
+
 export function Templates({ veskId, chat }: { veskId: string; chat: string | undefined }) {
   const t = useWords(areaWords);
   const asked = useAnswer(() => part(askAgent('intentTemplates.get', { veskId }), readTemplates), veskId);
@@ -51,12 +56,25 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
     const template = readTemplate(raw);
     return template ? [{ raw, template }] : [];
   });
-  // The whole set goes back, also what cannot be shown here.
-  const own = (held?.templates ?? []).filter(raw => readTemplate(raw)?.isOwn !== false);
+  const own = held ? ownOf(held) : [];
+  /** How they are after the change that is on its way: the next one is made to that. */
+  const following = useRef<Promise<Held | null> | null>(null);
   const saving = useAction(
-    (templates: readonly JsonRecord[]) =>
-      askAgent('intentTemplates.put', { veskId, expectedRevision: held?.revision, templates }),
-    templates => isSo(asked.again, now => sameJson(wordsOf(now.templates), wordsOf(templates))),
+    async (change: (own: readonly JsonRecord[]) => JsonRecord[]) => {
+      const before = following.current;
+      const putting = (async () => {
+        const now = (await before) ?? held!;
+        return ask(
+          askAgent('intentTemplates.put', { veskId, expectedRevision: now.revision, templates: change(ownOf(now)) }),
+        );
+      })();
+      const next = putting.then(asked.again);
+      following.current = next;
+      await next;
+      if (following.current === next) following.current = null;
+      return putting;
+    },
+    change => isSo(asked.again, now => sameJson(wordsOf(now.templates), wordsOf(change(ownOf(now))))),
   );
   const resetting = useAction(
     () => askAgent('intentTemplates.reset', { veskId, expectedRevision: held?.revision }),
@@ -64,10 +82,8 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
   );
   const isSure = (message: string, confirmLabel: string) =>
     api.dialog.confirmChoice({ message, confirmLabel, destructive: true });
-  async function remove({ raw, template }: Kept) {
-    if (!(await isSure(t.sureToRemove(template.title), t.remove))) return;
-    await saving.run(own.filter(one => one !== raw));
-    asked.again();
+  async function remove({ template }: Kept) {
+    if (await isSure(t.sureToRemove(template.title), t.remove)) await saving.run(now => without(now, template.id));
   }
   async function reset() {
     if (!(await isSure(t.sureToReset, t.reset))) return;
@@ -149,10 +165,7 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
             const next = { ...(before?.raw ?? fresh), ...fields, origin };
             // By its name: what is shown may have been read anew since the dialog was opened.
             const id = before?.template.id ?? fresh.id;
-            const rest = own.filter(one => readTemplate(one)?.id !== id);
-            const saved = await saving.run([...rest, next]);
-            await asked.again();
-            return saved !== null;
+            return (await saving.run(now => [...without(now, id), next])) !== null;
           }}
         />
       )}
@@ -176,7 +189,7 @@ interface DialogProps {
 function TemplateDialog({ veskId, kept, isBusy, refusal, onClose, onSave }: DialogProps) {
   const t = useWords(areaWords);
   const of = `${veskId} ${kept?.template.id ?? 'new'}`;
-  const { fields, change, forget, saved } = useFields('template', of, readFields, () => ({
+  const { fields, change, forget, send, saved } = useFields('template', of, readFields, () => ({
     title: kept?.template.title ?? '',
     prompt: kept?.template.prompt ?? '',
   }));
@@ -193,7 +206,10 @@ function TemplateDialog({ veskId, kept, isBusy, refusal, onClose, onSave }: Dial
         onClose();
         forget();
       }}
-      onSend={async () => void ((await onSave({ title, prompt }, fresh)) && saved(fields) && onClose())}
+      onSend={async () => {
+        const done = await send(title, async () => (await onSave({ title, prompt }, fresh)) || null);
+        if (done && saved(fields)) onClose();
+      }}
     >
       <TextField label={t.name} value={title} maxLength={200} onValue={value => change({ title: value })} />
       <TextArea
