@@ -7,12 +7,14 @@ import {
   readProjectRulesPreview,
   readProjectRulesView,
 } from '../../../core-adapter/projects/projectRulesContract.ts';
+import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
+import { useTypedValue } from '../../page/typed/useTyped.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
@@ -36,6 +38,7 @@ async function asked<T>(
   }
   return read(payload) ?? { success: false, code: 'answer_unreadable' };
 }
+const readRule = text(RULE_ENTRY_CHARS, 0);
 const done = (payload: unknown) => payload ?? true;
 
 const isOf = (text: string) => (one: ProjectRuleEntry) => one.text.trim() === text.trim();
@@ -139,6 +142,7 @@ export function ProjectRules({ projectId }: { projectId: string }) {
       </Answered>
       {!isOnDevice && (
         <NewRule
+          projectId={projectId}
           isBusy={changing.isBusy}
           onAdd={async text => (await changing.run({ op: 'addEntry', projectId, text })) !== null}
         />
@@ -224,9 +228,15 @@ function EditRule({ typed, isBusy, onType, onSave }: EditRuleProps) {
   );
 }
 
-function NewRule({ isBusy, onAdd }: { isBusy: boolean; onAdd(text: string): Promise<boolean> }) {
+interface NewRuleProps {
+  projectId: string;
+  isBusy: boolean;
+  onAdd(text: string): Promise<boolean>;
+}
+
+function NewRule({ projectId, isBusy, onAdd }: NewRuleProps) {
   const t = useWords(cloudWords);
-  const [typed, setTyped] = useState('');
+  const [typed, setTyped] = useTypedValue(projectId, 'new-rule', readRule, '');
   return (
     <form
       className="ProjectRules-edit"
