@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useCallback, useLayoutEffect, useRef } from 'react';
+import { type ComponentProps, type KeyboardEvent, type RefObject, useCallback, useLayoutEffect, useRef } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
@@ -51,13 +51,13 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
   const chatId = conversationId ?? NEW_CHAT;
   const state = useStore(chats, all => composerState(all.get(chatId) ?? EMPTY_CHAT));
   const isStopping = useStore(chats, all => all.get(chatId)?.isStopping ?? false);
-  const text = useStore(drafts, all => all.get(chatId)?.text ?? '');
+  const isBlank = useStore(drafts, all => (all.get(chatId)?.text ?? '').trim() === '');
   const isWaiting = useStore(drafts, all => Boolean(all.get(chatId)?.waits));
   const shown = useRef(chatId);
   shown.current = chatId;
   const canSend = state === 'ready' || state === 'asked';
   const attached = useAttachedThings(chatId);
-  const isEmpty = text.trim() === '' && attached.count === 0;
+  const isEmpty = isBlank && attached.count === 0;
   const canStop = !canSend && conversationId !== null;
 
   const asked = useStore(newChats, ({ count }) => count);
@@ -105,17 +105,12 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
         <VoiceProblem chat={chatId} onEnd={endVoice} />
         <div className="Composer-box">
           <Chips chatId={chatId} />
-          <textarea
+          <Field
+            chatId={chatId}
             ref={field}
-            data-kept
-            className="Composer-field"
             aria-label={t.message}
             placeholder={t[PLACEHOLDERS[state]]}
-            rows={1}
-            value={text}
-            onChange={event => drafts.write(chatId, event.target.value)}
             onKeyDown={onKeyDown}
-            onPaste={event => takeGiven(event.clipboardData, chatId, 'paste') && event.preventDefault()}
           />
           <div className="Composer-bar">
             <AddButton chatId={chatId} />
@@ -154,5 +149,21 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
         <Notes chatId={chatId} />
       </div>
     </div>
+  );
+}
+
+/** Apart from all that stands around it, which no key changes. */
+function Field({ chatId, ...more }: { chatId: string } & ComponentProps<'textarea'>) {
+  const text = useStore(drafts, all => all.get(chatId)?.text ?? '');
+  return (
+    <textarea
+      data-kept
+      className="Composer-field"
+      rows={1}
+      value={text}
+      onChange={event => drafts.write(chatId, event.target.value)}
+      onPaste={event => takeGiven(event.clipboardData, chatId, 'paste') && event.preventDefault()}
+      {...more}
+    />
   );
 }
