@@ -12,7 +12,7 @@ import './ConversationList.css';
 import { asks, notices } from '../page/asks.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
-import { ConversationRow, type RowMark } from './ConversationRow.tsx';
+import { ConversationRow, type RowDeeds, type RowMark } from './ConversationRow.tsx';
 import { type GroupKey, groupConversations } from './conversationGroups.ts';
 
 const STEPS: Readonly<Record<string, (at: number, last: number) => number>> = {
@@ -40,7 +40,7 @@ function useSteady(list: readonly Conversation[], place: RefObject<HTMLElement |
   const now = new Map(list.map(one => [one.id, one]));
   return held.current.flatMap(({ id, updatedAt }) => {
     const one = now.get(id);
-    return one ? [{ ...one, updatedAt }] : [];
+    return one ? [one.updatedAt === updatedAt ? one : { ...one, updatedAt }] : [];
   });
 }
 
@@ -105,6 +105,17 @@ export function ConversationList({ list: found, isSearch }: { list: readonly Con
     if (chosen === 'delete') void remove(one);
   }
 
+  const deeds = useRef<RowDeeds>(null!);
+  deeds.current = {
+    open({ id }) {
+      route.openChat(id);
+      leaveSidebar();
+    },
+    offerMenu: one => void offerMenu(one),
+    rename: ({ id }) => setRenaming(id),
+    renamed,
+  };
+
   function onKeyDown(event: KeyboardEvent) {
     const all = buttons();
     const at = all.indexOf(event.target as HTMLElement);
@@ -144,13 +155,7 @@ export function ConversationList({ list: found, isSearch }: { list: readonly Con
                 isLeaving={leaving.has(one.id)}
                 isRenaming={one.id === renaming}
                 isTabStop={one.id === tabStop}
-                onOpen={() => {
-                  route.openChat(one.id);
-                  leaveSidebar();
-                }}
-                onMenu={() => void offerMenu(one)}
-                onRename={() => setRenaming(one.id)}
-                onRenamed={title => renamed(one, title)}
+                deeds={deeds}
               />
             ))}
           </ul>

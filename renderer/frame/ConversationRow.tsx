@@ -1,3 +1,4 @@
+import { memo, type RefObject } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { MoreIcon } from '../design/icons.tsx';
 import { TitleField } from '../page/TitleField.tsx';
@@ -18,22 +19,30 @@ export interface ConversationRowProps {
   isRenaming: boolean;
   /** Where Tab enters the list; the arrows go on from there. */
   isTabStop: boolean;
-  onOpen(): void;
-  onMenu(): void;
-  onRename(): void;
-  /** Null leaves the title as it is. */
-  onRenamed(title: string | null): void;
+  deeds: RefObject<RowDeeds>;
 }
 
-export function ConversationRow(props: ConversationRowProps) {
-  const { conversation, isOpen, mark, isLeaving, isRenaming, isTabStop } = props;
+export interface RowDeeds {
+  open(one: Conversation): void;
+  offerMenu(one: Conversation): void;
+  rename(one: Conversation): void;
+  /** Null leaves the title as it is. */
+  renamed(one: Conversation, title: string | null): void;
+}
+
+/** There are many of them, and each is drawn again only when something of its own changes. */
+export const ConversationRow = memo((props: ConversationRowProps) => {
+  const { conversation, isOpen, mark, isLeaving, isRenaming, isTabStop, deeds } = props;
   const t = useWords(frameWords);
   const title = useTitleOf()(conversation);
   const words = { turn: t.yourTurn, running: t.running, new: t.isNew };
   if (isRenaming) {
     return (
       <li className="ConversationRow">
-        <TitleField title={isUntitled(conversation) ? '' : title} onDone={props.onRenamed} />
+        <TitleField
+          title={isUntitled(conversation) ? '' : title}
+          onDone={title => deeds.current.renamed(conversation, title)}
+        />
       </li>
     );
   }
@@ -49,11 +58,11 @@ export function ConversationRow(props: ConversationRowProps) {
         tabIndex={isTabStop ? 0 : -1}
         aria-current={isOpen ? 'page' : undefined}
         disabled={isLeaving}
-        onClick={props.onOpen}
-        onDoubleClick={props.onRename}
+        onClick={() => deeds.current.open(conversation)}
+        onDoubleClick={() => deeds.current.rename(conversation)}
         onContextMenu={event => {
           event.preventDefault();
-          props.onMenu();
+          deeds.current.offerMenu(conversation);
         }}
       >
         <span className="ConversationRow-text" data-new={mark === 'new' || undefined}>
@@ -68,9 +77,9 @@ export function ConversationRow(props: ConversationRowProps) {
           icon={MoreIcon}
           label={t.more(title)}
           tabIndex={-1}
-          onClick={props.onMenu}
+          onClick={() => deeds.current.offerMenu(conversation)}
         />
       )}
     </li>
   );
-}
+});
