@@ -2,8 +2,8 @@
  * What an agent does, whom it works for and how it looks, as a page shows it.
  * Values are assumed where nothing else is said.
  */
-import { from, ifReads, isRecord, or, type Read, readable, record } from '../../shared/reading/read.ts';
-import { bool, int, like, object, oneOf, text } from '../../shared/reading/values.ts';
+import { from, ifReads, isRecord, or, orNull, type Read, readable, record, rows } from '../../shared/reading/read.ts';
+import { bool, displayText, int, like, object, oneOf, text } from '../../shared/reading/values.ts';
 import { type AssistantRunIntent, normalizeAssistantRunIntent } from '../run-stream/runCreateFields.ts';
 import { VESK_CONTACT_ID, VESK_STYLES } from './agentArea.ts';
 import { SOURCE_MODES } from './agentSpaces.ts';
@@ -24,7 +24,7 @@ const contact = record({
   at: moment,
 });
 export type AgentContact = Read<typeof contact>;
-export const readContacts = record({ contacts: from(['contacts', 'items'], readable(contact, { by: one => one.id })) });
+export const readContacts = record({ contacts: from(['contacts', 'items'], rows(contact, { by: one => one.id })) });
 
 const delegation = record({
   id: from(['delegationId', 'id'], text(512)),
@@ -35,7 +35,7 @@ const delegation = record({
 });
 export type Delegation = Read<typeof delegation>;
 export const readDelegations = record({
-  delegations: from(['delegations', 'items'], readable(delegation, { by: one => one.id })),
+  delegations: from(['delegations', 'items'], rows(delegation, { by: one => one.id })),
 });
 export const readTimeline = record({
   steps: from(
@@ -51,7 +51,7 @@ export const readTemplates = record({
 });
 const template = record({
   id: from(['id', 'templateId'], text(200)),
-  title: from(['title', 'name', 'label'], text(200)),
+  title: from(['title', 'name', 'label'], displayText(200)),
   prompt: from(['prompt', 'text', 'template'], text(undefined, 0)),
   /** Those of the system are not among the person's own. */
   isOwn: from('origin', or(oneOf(['user', 'override', 'system']), 'user' as const)),
@@ -81,13 +81,14 @@ const watched = record({
   id: from(['id', 'sourceId'], text(512)),
   revision: or(int(0), 0),
   repository: text(200),
-  label: ifReads(text(200)),
-  mode: or(oneOf(SOURCE_MODES), 'off' as const),
+  label: ifReads(displayText(200)),
+  /** Null for one that is new to this build: it is not off. */
+  mode: orNull(oneOf(SOURCE_MODES)),
 });
 export type WatchedSource = Read<typeof watched>;
 export const readWatchedSources = record({
   intakePaused: or(bool, false),
-  sources: readable(watched, { by: one => one.id }),
+  sources: rows(watched, { by: one => one.id }),
 });
 export const readSourceDecisions = record({
   decisions: from(
@@ -106,7 +107,7 @@ export const readSourceDecisions = record({
 export const readAgentRoutines = record({
   routines: from(
     ['routines', 'items'],
-    readable(record({ id: text(512), name: from(['name', 'title'], text()), nextRunAt: ifReads(text(40)) }), {
+    rows(record({ id: text(512), name: from(['name', 'title'], text()), nextRunAt: ifReads(text(40)) }), {
       by: one => one.id,
     }),
   ),
@@ -114,7 +115,7 @@ export const readAgentRoutines = record({
 export const readRoutineResults = record({
   results: from(
     ['results', 'runs', 'items'],
-    readable(
+    rows(
       record({
         status: or(text(64), ''),
         words: ifReads(from(['summary', 'text', 'title'], text())),

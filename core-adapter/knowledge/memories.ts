@@ -8,7 +8,7 @@ import {
   MEMORY_SENSITIVITIES,
   MEMORY_STATUSES,
 } from '../../core-contracts/knowledge/memory.ts';
-import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
+import { from, ifReads, or, type Read, readable, record, rows } from '../../shared/reading/read.ts';
 import { count, int, oneOf, text, uuid } from '../../shared/reading/values.ts';
 
 const memory = record({
@@ -28,7 +28,7 @@ const memory = record({
 export type Memory = Read<typeof memory>;
 
 export const readMemories = record({
-  memories: from(['memories', 'items'], readable(memory, { by: one => one.id })),
+  memories: from(['memories', 'items'], rows(memory, { by: one => one.id })),
   total: ifReads(count),
 });
 
@@ -47,7 +47,7 @@ const source = record({
 export type KnowledgeSource = Read<typeof source>;
 
 export const readSources = record({
-  sources: from(['sources', 'items'], readable(source, { by: one => one.id })),
+  sources: from(['sources', 'items'], rows(source, { by: one => one.id })),
 });
 
 /** What an answer drew on, as far as it is still there. */

@@ -2,11 +2,11 @@
  * What Core has worked out of the person's knowledge: the pages that it writes and revises, and what belongs together.
  * Values are assumed where nothing else is said.
  */
-import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
-import { bool, count, int, like, text } from '../../shared/reading/values.ts';
+import { from, ifReads, or, type Read, readable, record, rows } from '../../shared/reading/read.ts';
+import { bool, count, displayText, int, like, text } from '../../shared/reading/values.ts';
 import { KG_NODE_ID, WIKI_PAGE_ID } from './foundation.ts';
 
-const title = from(['title', 'label', 'name'], text(2_000)); // agreed
+const title = from(['title', 'label', 'name'], displayText(2_000)); // agreed
 const moment = ifReads(from(['updatedAt', 'createdAt', 'at'], text(40))); // agreed
 
 const page = record({
@@ -16,7 +16,7 @@ const page = record({
   at: moment,
 });
 export type WikiPage = Read<typeof page>;
-export const readWikiPages = record({ pages: from(['pages', 'items'], readable(page, { by: one => one.id })) });
+export const readWikiPages = record({ pages: from(['pages', 'items'], rows(page, { by: one => one.id })) });
 
 const written = record({
   title: ifReads(title),
@@ -29,7 +29,7 @@ export const readWikiText = (answer: Record<string, unknown>) =>
 
 const version = record({ version: int(1, 1_000_000), at: moment, why: ifReads(from(['reason', 'summary'], text())) });
 export type WikiVersion = Read<typeof version>;
-export const readWikiVersions = record({ versions: from(['versions', 'items'], readable(version)) });
+export const readWikiVersions = record({ versions: from(['versions', 'items'], rows(version)) });
 
 /** Lines that begin with a plus or a minus. */
 export const readWikiDiff = record({ diff: from(['diff', 'patch'], text(undefined, 0)) });

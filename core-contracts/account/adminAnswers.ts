@@ -1,5 +1,5 @@
 /** What Core tells administrators. */ // assumed
-import { orNull, type Read, readable, record } from '../../shared/reading/read.ts';
+import { or, orNull, type Read, record, rows } from '../../shared/reading/read.ts';
 import { bool, code, count, int, line, oneOf, text, time } from '../../shared/reading/values.ts';
 import { BetaPolicy } from './answers.ts';
 import { CONTENT_REPORT_REASONS, CONTENT_REPORT_TARGET_KINDS } from './contentReports.ts';
@@ -9,7 +9,8 @@ export const AdminSignInStatus = record({ signedIn: bool });
 
 const AdminUser = record({
   id: line(128),
-  email: text(320),
+  /** Not everybody signs up with one. */
+  email: orNull(text(320)),
   name: orNull(text(200)),
   plan: orNull(code(64)),
   role: orNull(code(64)),
@@ -24,7 +25,7 @@ const AdminUser = record({
 export type AdminUser = Read<typeof AdminUser>;
 export const AdminUserAnswer = record({ user: AdminUser });
 export const AdminUsersAnswer = record({
-  users: readable(AdminUser),
+  users: rows(AdminUser),
   total: orNull(count),
   nextCursor: orNull(text(512)),
 });
@@ -32,13 +33,13 @@ export const AdminUsersAnswer = record({
 const used = { input: count, output: count, credits: count };
 export const AdminUsageSummary = record({ users: count, ...used });
 const AdminUserUsage = record({ userId: line(128), email: text(320), ...used });
-export const AdminUsageUsersAnswer = record({ users: readable(AdminUserUsage) });
+export const AdminUsageUsersAnswer = record({ users: rows(AdminUserUsage) });
 
 const AdminReport = record({
   reportId: line(128),
-  targetKind: oneOf(CONTENT_REPORT_TARGET_KINDS),
+  targetKind: orNull(oneOf(CONTENT_REPORT_TARGET_KINDS)),
   targetId: text(512),
-  reason: oneOf(CONTENT_REPORT_REASONS),
+  reason: or(oneOf(CONTENT_REPORT_REASONS), 'other' as const),
   note: orNull(text()),
   /** `open`, `reviewing`, `closed`, and whatever Core may add. */
   status: code(64),
@@ -47,15 +48,15 @@ const AdminReport = record({
 });
 export type AdminReport = Read<typeof AdminReport>;
 export const AdminReportAnswer = record({ report: AdminReport });
-export const AdminReportsAnswer = record({ reports: readable(AdminReport), nextCursor: orNull(text(512)) });
+export const AdminReportsAnswer = record({ reports: rows(AdminReport), nextCursor: orNull(text(512)) });
 /** What was said in the run that a report names. */
-export const AdminReplayAnswer = record({ messages: readable(record({ role: code(32), content: text() })) });
+export const AdminReplayAnswer = record({ messages: rows(record({ role: code(32), content: text() })) });
 
 export const AdminBetaPolicyAnswer = record({ policy: BetaPolicy });
 const AdminInvite = record({ code: line(128), used: bool, createdAt: time });
-export const AdminInvitesAnswer = record({ invites: readable(AdminInvite) });
+export const AdminInvitesAnswer = record({ invites: rows(AdminInvite) });
 
 const AdminModel = record({ modelId: line(160), displayLabel: text(200), visible: bool });
 export type AdminModel = Read<typeof AdminModel>;
-export const AdminModelsAnswer = record({ models: readable(AdminModel) });
+export const AdminModelsAnswer = record({ models: rows(AdminModel) });
 export const AdminDefaultModelAnswer = record({ defaultModelId: line(160) });

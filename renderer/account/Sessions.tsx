@@ -12,6 +12,8 @@ import { accountWords } from './accountWords.ts';
 import { whenOf } from './dates.ts';
 import './Sessions.css';
 
+const seenAt = ({ lastSeenAt }: AccountSession) => (lastSeenAt ? Date.parse(lastSeenAt) : 0);
+
 /** Where the account is signed in. */
 export function Sessions() {
   const t = useWords(accountWords);
@@ -20,7 +22,7 @@ export function Sessions() {
   );
   const isOffered = !(sessions.refusal && 'unavailable' in sessions.refusal && sessions.refusal.unavailable);
   const all = [...(sessions.answer ?? [])].sort(
-    (a, b) => Number(b.current) - Number(a.current) || Date.parse(b.lastSeenAt) - Date.parse(a.lastSeenAt),
+    (a, b) => Number(b.current) - Number(a.current) || seenAt(b) - seenAt(a),
   );
   return (
     <Section title={t.sessions} about={t.sessionsAbout}>
@@ -70,7 +72,7 @@ function SessionRow({ session, again }: RowProps) {
     <Row
       icon={SessionIcon}
       title={name}
-      about={[deviceModel && t[form], current ? t.activeNow : t.active(whenOf(lastSeenAt, language))]
+      about={[deviceModel && t[form], current ? t.activeNow : lastSeenAt && t.active(whenOf(lastSeenAt, language))]
         .filter(Boolean)
         .join(' · ')}
       end={current && <span className="Sessions-here">{t.thisComputer}</span>}

@@ -98,7 +98,10 @@ function Report({ first }: { first: AdminReport }) {
   const { reportId, targetKind, targetId, reason, note, status, resolutionNote, createdAt } =
     changing.answer?.report ?? first;
   return (
-    <Card title={`${words[reason]} · ${words[targetKind]}`} about={whenOf(createdAt, language)}>
+    <Card
+      title={[words[reason], targetKind && words[targetKind]].filter(Boolean).join(' · ')}
+      about={whenOf(createdAt, language)}
+    >
       {note && <CardRow label={note}>{null}</CardRow>}
       {resolutionNote && (
         <CardRow label={t.resolution} about={resolutionNote}>

@@ -73,7 +73,7 @@ function User({ user, again }: UserProps) {
   );
   const { plan } = planning.shown ?? user;
   const isDisabled = status === 'disabled';
-  const who = name || email;
+  const who = name || email || id;
   const roleWord = role && ROLES[role];
   const facts = [
     roleWord ? t[roleWord] : role,

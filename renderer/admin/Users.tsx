@@ -50,7 +50,7 @@ function Found({ query, onOpen }: { query: string; onOpen(userId: string): void 
                 {all.map(({ id, email, name, plan, status }) => (
                   <Row
                     key={id}
-                    title={name || email}
+                    title={name || email || id}
                     about={name && email}
                     end={
                       <>

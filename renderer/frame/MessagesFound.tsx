@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { hubBffRoutes } from '../../core-contracts/hub/routes.ts';
-import { orNull, readable, record } from '../../shared/reading/read.ts';
-import { text } from '../../shared/reading/values.ts';
+import { orNull, record, rows } from '../../shared/reading/read.ts';
+import { displayText, text } from '../../shared/reading/values.ts';
 import { places } from '../chat/state/stores.ts';
 import { part } from '../page/answers.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
@@ -21,11 +21,11 @@ const MOST = 20;
 const message = record({
   conversationId: text(512),
   messageId: text(512),
-  snippet: text(2_000),
+  snippet: displayText(2_000),
   /** Of the chat, which may be older than all that are listed. */
-  title: orNull(text(500)),
+  title: orNull(displayText(500)),
 });
-const readFound = record({ results: readable(message) }); // assumed
+const readFound = record({ results: rows(message) }); // assumed
 
 /** A chat that is open already starts anew, at the message. */
 async function open({ conversationId, messageId }: { conversationId: string; messageId: string }) {

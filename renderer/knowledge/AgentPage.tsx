@@ -9,7 +9,7 @@ import { Menu, MenuItem } from '../design/Menu.tsx';
 import { Row, Rows } from '../design/Rows.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { TextField } from '../design/TextField.tsx';
-import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { Answered, isOutdated, Nothing, Refused } from '../page/Answered.tsx';
 import { isGone, part, useAction } from '../page/answers.ts';
 import { markPlace } from '../page/markPlace.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
@@ -184,7 +184,7 @@ function Decision({ veskId, decision, again }: DecisionProps) {
       below={
         <>
           {takesText && <TextField label={t.yourWords} value={words} maxLength={8_000} onValue={setWords} />}
-          <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+          <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
             {t.notDone}
           </Refused>
         </>

@@ -10,7 +10,7 @@ import { PlusIcon } from '../design/icons.tsx';
 import { Row, Rows } from '../design/Rows.tsx';
 import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
-import { Nothing, Refused } from '../page/Answered.tsx';
+import { isOutdated, Nothing, Refused } from '../page/Answered.tsx';
 import { isSo, part, useAction } from '../page/answers.ts';
 import { useFields } from '../page/typed/useFields.ts';
 import { useAnswer } from '../page/useAnswer.ts';
@@ -146,7 +146,7 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
       <TextField label={t.title} value={title} maxLength={80} onValue={value => change({ title: value })} />
       <TextField label={t.addressAs} value={addressAs} maxLength={80} onValue={value => change({ addressAs: value })} />
       <TextArea label={t.rules} rows={4} maxLength={4_000} value={rules} onValue={value => change({ rules: value })} />
-      <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+      <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
         {t.notSaved}
       </Refused>
     </FormDialog>

@@ -11,7 +11,7 @@ import { Row, Rows } from '../design/Rows.tsx';
 import { SearchField } from '../design/SearchField.tsx';
 import { SelectField } from '../design/Select.tsx';
 import { TextArea } from '../design/TextArea.tsx';
-import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { Answered, isOutdated, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
@@ -237,7 +237,7 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
         {id === null && <ReachChoice value={reach} onValue={value => change({ reach: value })} disabled={isPersonal} />}
       </div>
       {id === null && (isPersonal || isLimited) && <small>{t.personalIsEverywhere}</small>}
-      <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+      <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
         {t.notDone}
       </Refused>
     </FormDialog>

@@ -88,6 +88,15 @@ export const codeOf = (refusal: Refusal): string | undefined =>
   coreErrorCode('payload' in refusal ? refusal.payload : null) ??
   (refusal.status ? String(refusal.status) : undefined);
 
+const OUTDATED = /(?:^|_)(?:revision|version|generation|stale|outdated|changed)(?:_|$)|^conflict$/;
+
+/** Whether somebody else has changed it before. Other refusals have the same status, and their own words. */
+export function isOutdated(refusal: Refusal | null): boolean {
+  if (refusal?.status !== 409) return false;
+  const code = codeOf(refusal);
+  return code === '409' || OUTDATED.test(code ?? '');
+}
+
 export interface RefusedProps {
   refusal: Refusal | null;
   /** The page's words for this very refusal; without them Core's own sentence follows what was not done. */

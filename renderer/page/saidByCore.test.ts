@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { isOutdated } from './Answered.tsx';
 import { saidByCore, saidInWords } from './saidByCore.ts';
 
 test("only Core's own sentences follow the words of a page", () => {
@@ -11,6 +12,7 @@ test("only Core's own sentences follow the words of a page", () => {
     [{ status: 403, code: 'org_policy', error: 'org_policy' }, null],
     [{ status: 502, error: 'VeskBrell returned HTTP 502' }, null],
     [{ error: 'Request timed out after 10000ms' }, null],
+    [{ status: 500, payload: { detail: 'Internal Server Error' } }, null],
     [{ status: 500, error: 'a b '.repeat(500) }, null],
     [{}, null],
   ];
@@ -32,4 +34,16 @@ test('a question that could not be answered says why in the language of the wind
     const refusal = { success: false as const, ...given };
     assert.deepEqual([saidInWords(refusal, 'zh'), saidInWords(refusal, 'en')], [zh, en]);
   }
+});
+
+test('only what somebody else has changed before is told as such', () => {
+  const cases: [refusal: object, is: boolean][] = [
+    [{ status: 409 }, true],
+    [{ status: 409, code: 'revision_conflict' }, true],
+    [{ status: 409, payload: { error: { code: 'skill_changed' } } }, true],
+    [{ status: 409, code: 'too_many_memories' }, false],
+    [{ status: 400, code: 'revision_conflict' }, false],
+  ];
+  for (const [refusal, is] of cases)
+    assert.equal(isOutdated({ success: false, ...refusal }), is, JSON.stringify(refusal));
 });

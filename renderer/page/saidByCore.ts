@@ -3,8 +3,9 @@ import type { Refusal } from '../../window-contract/requests/request.ts';
 import type { Language } from '../state/settings.ts';
 
 const SENTENCE = /\S\s+\S|\p{Script=Han}{2}/u;
-/** Our own words for an answer that bore none, and the platform's for one that never came. */
-export const WORDLESS = /\bHTTP \d{3}\b|^fetch failed$|^terminated$|\boperation was aborted\b|\btimed out after \d/;
+/** Our own words for an answer that bore none, the platform's for one that never came, and the names of HTTP's statuses. */
+export const WORDLESS =
+  /\bHTTP \d{3}\b|^fetch failed$|^terminated$|\boperation was aborted\b|\btimed out after \d|^(?:internal server error|bad (?:gateway|request)|service (?:temporarily )?unavailable|gateway time-?out|not found|too many requests)\.?$/i;
 
 const isReadIn = (words: string, language: Language) => language !== 'zh' || /\p{Script=Han}/u.test(words);
 

@@ -1,6 +1,6 @@
-import { bilingual } from '../../core-adapter/fact-forms/forms.ts';
 import { hubBffRoutes } from '../../core-contracts/hub/routes.ts';
-import { ifReads, readable, record } from '../../shared/reading/read.ts';
+import { inEitherLanguage } from '../../shared/bilingual.ts';
+import { ifReads, record, rows } from '../../shared/reading/read.ts';
 import { bool, text } from '../../shared/reading/values.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
@@ -12,8 +12,13 @@ import { api, type Refusal } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { permissionWords } from './permissionWords.ts';
 
-const group = record({ group: text(64), enabled: bool, title: bilingual(120), detail: ifReads(bilingual(400)) });
-const readGroups = record({ groups: readable(group) }); // assumed
+const group = record({
+  group: text(64),
+  enabled: bool,
+  title: inEitherLanguage(120),
+  detail: ifReads(inEitherLanguage(400)),
+});
+const readGroups = record({ groups: rows(group) }); // assumed
 
 const relay = api.core.localRunnerRelayRequest;
 

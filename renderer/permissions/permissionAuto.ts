@@ -5,8 +5,8 @@
 import { readBrowserDecisionSettingsView } from '../../core-adapter/run-step-facts/browser/browserDecisions.ts';
 import { permissionAutoRoutes } from '../../core-contracts/approvals/permissionAutoRoutes.ts';
 import { RUN_PERMISSION_MODES } from '../../core-contracts/run-stream/runCreate.ts';
-import { optional, or, readable, record } from '../../shared/reading/read.ts';
-import { bool, oneOf, text } from '../../shared/reading/values.ts';
+import { or, record, rows } from '../../shared/reading/read.ts';
+import { bool, displayText, oneOf, text } from '../../shared/reading/values.ts';
 import { part } from '../page/answers.ts';
 import { api } from '../state/bridge.ts';
 import type { PermissionMode } from './permissionMode.ts';
@@ -19,13 +19,12 @@ const readSettings = record({
 const readMode = record({ mode });
 const decision = record({
   decisionId: text(512),
-  summary: text(2000),
+  summary: displayText(2000),
   allowed: bool,
   undone: or(bool, false),
   canUndo: or(bool, false),
-  createdAt: optional(text(64)),
 });
-const readDecisions = record({ decisions: readable(decision) });
+const readDecisions = record({ decisions: rows(decision) });
 export type AutoDecision = NonNullable<ReturnType<typeof readDecisions>>['decisions'][number];
 
 const { settings, browserDecision, mode: modeRoute, decisions, undo } = permissionAutoRoutes;

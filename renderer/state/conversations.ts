@@ -11,8 +11,8 @@ import { isAssistantRunTerminalStatusV1 } from '../../core-adapter/fact-forms/as
 import { PLACEMENT } from '../../core-contracts/conversations/values.ts';
 import { type Cancel, type Clock, passedSince, systemClock } from '../../shared/clock.ts';
 import { sameJson, withFields } from '../../shared/json.ts';
-import { isRecord, orNull, readable, record } from '../../shared/reading/read.ts';
-import { like, text } from '../../shared/reading/values.ts';
+import { isRecord, orNull, readable, record, rows } from '../../shared/reading/read.ts';
+import { displayText, like, text } from '../../shared/reading/values.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { ask, asOftenAsNeeded, isRefusal, type Refusal, settled } from './bridge.ts';
@@ -54,13 +54,13 @@ export interface Conversations {
 /** So many are listed at first. */
 const FIRST = 100;
 const toSummary = (value: unknown) => projectConversationSummary(value) ?? undefined;
-const readPage = record({ conversations: readable(toSummary), nextCursor: orNull(text(2_048)) });
+const readPage = record({ conversations: rows(toSummary), nextCursor: orNull(text(2_048)) });
 /** In one text, or as Core's conversations tell theirs. */
 function readPlacement(value: unknown): string | undefined {
   const { kind, nodeId } = isRecord(value) ? value : {};
   return like(PLACEMENT)(isRecord(value) ? (kind === 'device' ? `device:${nodeId}` : kind) : value);
 }
-const readGroups = record({ groups: readable(record({ placement: readPlacement, name: orNull(text(200)) })) });
+const readGroups = record({ groups: readable(record({ placement: readPlacement, name: orNull(displayText(200)) })) });
 const readConversation = record({ conversation: toSummary });
 
 const NONE: ReadonlySet<string> = new Set();

@@ -27,6 +27,9 @@ const cases: Case[] = [
   ['a list that is too long', r.list(count, 2), [1, 2, 3], undefined],
   ['only the first are looked at', r.readable(count, { look: 2 }), ['x', 1, 2], [1]],
   ['only the first readable are kept', r.readable(count, { keep: 2 }), ['x', 1, 2, 3], [1, 2]],
+  ['a list in sight without its unreadable rows', r.rows(count), ['x', 1], [1]],
+  ['an empty list in sight', r.rows(count), [], []],
+  ['a list in sight of which nothing reads', r.rows(count), ['x'], undefined],
   ['of equal keys the first', r.readable(pair, { by: it => it.a }), [{ a: 1, b: 'p' }, { a: 1 }], [{ a: 1, b: 'p' }]],
   [
     'a map keeps odd names as its own',

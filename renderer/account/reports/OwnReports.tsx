@@ -45,14 +45,14 @@ function ReportRow({ report: { targetKind, reason, note, status, createdAt } }: 
   const known = STATUSES[status as keyof typeof STATUSES];
   return (
     <Row
-      title={`${t[reason]} · ${t[targetKind]}`}
+      title={[t[reason], targetKind && t[targetKind]].filter(Boolean).join(' · ')}
       about={
         <>
           {note && <span className="Row-line">{note}</span>}
           {whenOf(createdAt, language)}
         </>
       }
-      end={known ? t[known] : status}
+      end={known && t[known]}
     />
   );
 }

@@ -17,7 +17,7 @@ import {
 } from '../../../core-adapter/run-step-facts/browser/browserSessionFacts.ts';
 import { browserExtensionRoutes } from '../../../core-contracts/browser/extension.ts';
 import type { BrowserViewerInput } from '../../../core-contracts/browser/viewerInput.ts';
-import { readable, record } from '../../../shared/reading/read.ts';
+import { record, rows } from '../../../shared/reading/read.ts';
 import { part } from '../../page/answers.ts';
 import { api, ask as askHere, isRefusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
@@ -41,14 +41,14 @@ export const pairExtension = () =>
 export const latestFrame = (browserHostId: string) =>
   part(ask(frame.path({ browserHostId })), ({ payload }) => readBrowserExtensionFrame(payload));
 
-const readGrants = record({ grants: readable(value => readBrowserExtensionTabGrant(value) ?? undefined) });
+const readGrants = record({ grants: rows(value => readBrowserExtensionTabGrant(value) ?? undefined) });
 export const grantsOf = (conversationId: string) =>
   part(ask(tabGrants.path({ conversationId })), ({ payload }) => readGrants(payload)?.grants);
 export const endGrant = (browserGrantId: string) =>
   ask(revokeTabGrant.path({ browserGrantId }), { method: 'POST', body: {} });
 
 const CLOCKS_DIFFER_MS = 5_000;
-const readSessions = record({ sessions: readable(value => readBrowserSession(value) ?? undefined) });
+const readSessions = record({ sessions: rows(value => readBrowserSession(value) ?? undefined) });
 const sessionPath = browserSessionBffPath;
 
 /** Where a browser can be watched, without this very computer. */

@@ -16,7 +16,7 @@ import { Row, Rows } from '../../design/Rows.tsx';
 import { Select } from '../../design/Select.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { TextField } from '../../design/TextField.tsx';
-import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { Answered, isOutdated, Nothing, Refused } from '../../page/Answered.tsx';
 import { isGone, isSo, part, useAction } from '../../page/answers.ts';
 import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { openView } from '../../page/openView.ts';
@@ -142,6 +142,8 @@ function SourceRow({ veskId, source, again }: RowProps) {
     () => isGone(again, one => one.id === id),
   );
   const refusal = changing.refusal ?? removing.refusal;
+  const { mode } = changing.shown ?? source;
+  const modes = SOURCE_MODES.map(value => ({ value, label: t[value] }));
   async function remove() {
     const message = t.sureToRemove(repository);
     if (!(await api.dialog.confirmChoice({ message, confirmLabel: t.remove, destructive: true }))) return;
@@ -155,16 +157,16 @@ function SourceRow({ veskId, source, again }: RowProps) {
       title={repository}
       about={label}
       below={
-        <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+        <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
           {t.notDone}
         </Refused>
       }
     >
       <Select
         label={t.mode}
-        value={(changing.shown ?? source).mode}
-        options={SOURCE_MODES.map(value => ({ value, label: t[value] }))}
-        onValue={mode => void changing.change({ mode })}
+        value={mode ?? ''}
+        options={[...(mode ? [] : [{ value: '' as const, label: '–' }]), ...modes]}
+        onValue={next => next && void changing.change({ mode: next })}
       />
       <MoreMenu of={repository}>
         <MenuItem onClick={() => openView('agentIntake', { veskId, sourceId: id })}>{t.decided}</MenuItem>

@@ -7,7 +7,7 @@ import { ChatIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
 import { Row, Rows } from '../../design/Rows.tsx';
 import { Switch } from '../../design/Switch.tsx';
-import { Refused } from '../../page/Answered.tsx';
+import { isOutdated, Refused } from '../../page/Answered.tsx';
 import { isGone, part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useChanges } from '../../page/useChanges.ts';
@@ -56,7 +56,7 @@ function Contact({ veskId, contact: { id: contactId, words, at, revision, isAnsw
       title={words}
       about={moment(at)}
       below={
-        <Refused refusal={answering.refusal} known={answering.refusal?.status === 409 && t.changedElsewhere}>
+        <Refused refusal={answering.refusal} known={isOutdated(answering.refusal) && t.changedElsewhere}>
           {t.notDone}
         </Refused>
       }

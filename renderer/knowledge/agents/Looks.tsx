@@ -3,7 +3,7 @@ import type { NamedAgent } from '../../../core-adapter/knowledge/agents.ts';
 import { VESK_ACCENTS, VESK_STYLES } from '../../../core-contracts/knowledge/agentLooks.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Select } from '../../design/Select.tsx';
-import { Refused } from '../../page/Answered.tsx';
+import { isOutdated, Refused } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useChanges } from '../../page/useChanges.ts';
@@ -63,7 +63,7 @@ export function Looks({ agent, again }: LooksProps) {
           />
         </CardRow>
       )}
-      <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+      <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
         {t.notDone}
       </Refused>
     </Card>

@@ -6,7 +6,7 @@ import { Card, CardRow } from '../../design/Card.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { TextField } from '../../design/TextField.tsx';
-import { Refused } from '../../page/Answered.tsx';
+import { isOutdated, Refused } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useChanges } from '../../page/useChanges.ts';
@@ -32,7 +32,7 @@ export function OwnAgent({ onChanged }: { onChanged(): void }) {
     return isDone;
   };
   const refused = (
-    <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+    <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
       {t.notDone}
     </Refused>
   );

@@ -5,7 +5,7 @@ import { Button } from '../../design/Button.tsx';
 import { TasksIcon } from '../../design/icons.tsx';
 import { MenuItem } from '../../design/Menu.tsx';
 import { Row, Rows } from '../../design/Rows.tsx';
-import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { Answered, isOutdated, Nothing, Refused } from '../../page/Answered.tsx';
 import { isSo, useAction } from '../../page/answers.ts';
 import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
@@ -99,7 +99,7 @@ function TaskRow({ task: { binding, goalText, status }, again }: RowProps) {
       title={goalText.length > 300 ? `${goalText.slice(0, 300)}…` : goalText}
       about={[status && t[STATUS[status]], t[disposition], moment(updatedAt)].filter(Boolean).join(' · ')}
       below={
-        <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+        <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
           {t.notDone}
         </Refused>
       }

@@ -19,7 +19,7 @@ import { Menu, MenuItem } from '../../design/Menu.tsx';
 import { Row, Rows } from '../../design/Rows.tsx';
 import { TextArea } from '../../design/TextArea.tsx';
 import { TextField } from '../../design/TextField.tsx';
-import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { Answered, isOutdated, Nothing, Refused } from '../../page/Answered.tsx';
 import { isSo, part, useAction } from '../../page/answers.ts';
 import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { nextIntents } from '../../page/nextIntent.ts';
@@ -119,7 +119,7 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
         )}
       </div>
       {!open && (
-        <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+        <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
           {t.notDone}
         </Refused>
       )}
@@ -219,7 +219,7 @@ function TemplateDialog({ veskId, kept, isBusy, refusal, onClose, onSave }: Dial
         value={prompt}
         onValue={value => change({ prompt: value })}
       />
-      <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+      <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
         {t.notDone}
       </Refused>
     </FormDialog>

@@ -39,7 +39,7 @@ export function WikiPages({ veskId, news }: WikiPagesProps) {
     counted.current = news;
   }, [news, again]);
   // Missing where this Core has none. While Core is away, the lists above say so.
-  if (!asked.answer) return null;
+  if (!asked.answer && asked.refusal?.code !== 'answer_unreadable') return null;
   const { memories, notes, pages: written } = counting.answer ?? {};
   // What nobody has counted is not none.
   const counts = [

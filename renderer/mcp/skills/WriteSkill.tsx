@@ -18,7 +18,7 @@ import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
 import { TextArea } from '../../design/TextArea.tsx';
 import { TextField } from '../../design/TextField.tsx';
-import { Answered, Refused } from '../../page/Answered.tsx';
+import { Answered, codeOf, isOutdated, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
@@ -251,7 +251,8 @@ function finished(
 function NotSaved({ refusal, isNew }: { refusal: Refusal | null; isNew: boolean }) {
   const t = useWords(skillsWords);
   if (!refusal) return null;
-  const code = refusal.status === 409 ? (isNew ? 'skill_exists' : 'skill_changed') : (refusal.code ?? '');
+  const isTaken = isOutdated(refusal) || codeOf(refusal) === 'skill_exists';
+  const code = isTaken ? (isNew ? 'skill_exists' : 'skill_changed') : (refusal.code ?? '');
   return (
     <Refused refusal={refusal} known={Object.hasOwn(skillsWords, code) && issueWords(code, t)}>
       {t.notSaved}

@@ -1,6 +1,6 @@
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
-import { optional, readable, record } from '../../../shared/reading/read.ts';
-import { text } from '../../../shared/reading/values.ts';
+import { ifReads, record, rows } from '../../../shared/reading/read.ts';
+import { displayText, text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { CardRow } from '../../design/Card.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
@@ -11,7 +11,7 @@ import { useWords } from '../../words/useWords.ts';
 import { folderWords } from './folderWords.ts';
 
 const readConsents = record({
-  consents: readable(record({ consentId: text(512), command: optional(text(300)) })),
+  consents: rows(record({ consentId: text(512), command: ifReads(displayText(300)) })),
 }); // assumed
 
 /** Previews of a folder that start without a question, since the person allowed it once. */
