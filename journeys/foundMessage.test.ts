@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
@@ -19,4 +20,37 @@ test('a chat opens at the message that was found in it, and is carried on in a n
   await page.click('main header button[aria-haspopup="menu"]');
   await page.click({ role: 'menuitem', name: 'Continue in a new chat' });
   await page.waitForText('Continued: Where does the ferry to Lindau leave?');
+});
+
+test('a chat is found by its title among thousands, and none of them holds up who types', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { core } = desk;
+  const { page } = application;
+  const [one] = core.conversations.of(core.people.user.userId);
+  for (let at = 0; at < 4_000; at++) {
+    const updatedAt = new Date(Date.parse('2020-01-01') - at * 1_000).toISOString();
+    core.conversations.put({ ...one!, conversationId: `old-${at}`, title: `Boat ${at}`, updatedAt, madeUp: 1 });
+  }
+  await signIn(page, core.people.user);
+  await page.type('Boat 3999', { role: 'searchbox', name: 'Search chats' });
+  await page.waitForText('No title with “Boat 3999”');
+  await page.click({ role: 'button', name: 'Search older chats' });
+  await page.waitFor(() => !!document.querySelector('[data-conversation="old-3999"]'));
+  await page.click('[type="search"]');
+  await page.press('Escape');
+  await page.waitFor(() => document.querySelectorAll('[data-conversation]').length > 4_000);
+  await page.evaluate(() => {
+    const longest = (list: PerformanceObserverEntryList) => {
+      const { dataset } = document.body;
+      for (const { duration } of list.getEntries()) {
+        dataset['longest'] = String(Math.max(Number(dataset['longest'] ?? 0), duration));
+      }
+    };
+    new PerformanceObserver(longest).observe({ type: 'longtask' });
+  });
+  await page.type('Boat');
+  await page.waitFor(() => document.querySelectorAll('[data-conversation]').length === 4_000);
+  // One or two seconds; it took ten.
+  assert.ok((await page.waitFor(() => Number(document.body.dataset['longest']))) < 5_000);
 });

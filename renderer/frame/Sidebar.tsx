@@ -11,6 +11,7 @@ import { startNewChat } from '../page/newChat.ts';
 import { useOffered, useOffers } from '../page/offered.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
+import type { Conversation } from '../state/conversations.ts';
 import { useStore } from '../state/createStore.ts';
 import { keptValues } from '../state/kept.ts';
 import { conversations, route } from '../state/stores.ts';
@@ -125,17 +126,37 @@ function WaitsElsewhere() {
   );
 }
 
-/** The service lists the newest; the person asks for the others. */
-function Older() {
+/** The list as the person has chosen it. Null until it was read. */
+const chosen = (list: readonly Conversation[] | null, place: ReturnType<typeof chatPlaces.get>['shown']) =>
+  place ? list && place.ids && list.filter(({ id }) => place.ids?.has(id)) : list;
+
+/** The service lists the newest; the person asks for the others, and in a search for the next that has its words. */
+function Older({ query }: { query: string }) {
   const t = useWords(frameWords);
+  const titleOf = useTitleOf();
+  const searched = useRef(query);
+  useEffect(() => {
+    searched.current = query;
+    return () => void (searched.current = '');
+  }, [query]);
   const hasOlder = useStore(conversations, held => held.hasOlder);
   const place = useStore(chatPlaces, held => held.shown);
-  const { isBusy, refusal, run } = useAction(place ? showOlderOfPlace : conversations.loadOlder);
+  const { isBusy, refusal, run } = useAction(async (wanted: string) => {
+    const found = () =>
+      chosen(conversations.get().list, chatPlaces.get().shown)?.filter(one => titleMatches(titleOf(one), wanted))
+        .length;
+    const before = found();
+    for (;;) {
+      const refused = await (place ? showOlderOfPlace() : conversations.loadOlder());
+      const isLast = place ? !chatPlaces.get().shown?.next : !conversations.get().hasOlder;
+      if (refused || isLast || found() !== before || searched.current !== wanted) return refused;
+    }
+  });
   if (place ? !place.ids || place.next === null : !hasOlder) return null;
   const rows = () => document.querySelectorAll<HTMLElement>('.ConversationList [data-conversation]');
   async function show() {
     const before = rows().length;
-    await run();
+    await run(query);
     // With the last of them the button goes: whoever pressed it goes on at the first that came.
     requestAnimationFrame(() => {
       if (document.activeElement === document.body) rows()[before]?.focus({ preventScroll: true });
@@ -144,7 +165,7 @@ function Older() {
   return (
     <div className="Sidebar-words">
       <Button size="small" kind="quiet" busy={isBusy} onClick={() => void show()}>
-        {t.showOlder}
+        {query ? t.searchOlder : t.showOlder}
       </Button>
       {refusal && <p role="alert">{t.olderNotLoaded}</p>}
     </div>
@@ -166,8 +187,7 @@ function Found({ query, scroller, isComing }: FoundProps) {
   const known = useStore(conversations, held => held.list);
   const place = useStore(chatPlaces, held => held.shown);
   const isLost = place !== null && place.ids === null && place.hasFailed;
-  const there = place ? known && place.ids && known.filter(({ id }) => place.ids?.has(id)) : known;
-  const list = isComing ? null : there;
+  const list = isComing ? null : chosen(known, place);
   const failure = useStore(conversations, held => held.failure);
 
   const isThere = list !== null;
@@ -203,10 +223,10 @@ function Found({ query, scroller, isComing }: FoundProps) {
         </div>
       )}
       {found && found.length > 0 && <ConversationList list={found} isSearch={query !== ''} />}
-      {query === '' && <Older />}
       {found?.length === 0 && !failure && (
         <p className="Sidebar-words">{query ? t.noneFound(query) : place ? t.noneThere : t.none}</p>
       )}
+      <Older query={query} />
       <Heard words={query && found ? (found.length > 0 ? t.titlesFound(found.length) : t.noneFound(query)) : ''} />
       {query !== '' && <MessagesFound query={query} />}
       {query !== '' && <WebFound key={query} query={query} />}

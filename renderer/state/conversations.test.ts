@@ -261,11 +261,15 @@ test('chats beyond those that Core lists at first come page by page, and stay', 
     metadata: { title: `Chat ${at}` },
     createdAt: new Date(Date.UTC(2026, 0, 1) - at).toISOString(),
   });
-  const all = Array.from({ length: 230 }, (_, at) => make(at));
+  const all = Array.from({ length: 231 }, (_, at) => make(at));
   const there = { kind: 'device', nodeId: `device_node_${'a'.repeat(32)}` };
   const groups = [{ placement: 'cloud' }, { placement: there }, { placement: 'elsewhere' }];
   const fake = createFakeApi({
     'conversation:list': () => all.slice(0, 100).map(one => projectConversationSummary(one)!),
+    'conversation:delete': id => {
+      all.splice(Number(id.slice(1)), 1);
+      return { success: true };
+    },
     'sessionPlacement:request': (operation, { placement, before = '0' } = {}) => {
       if (operation === 'groups.get') return { ok: true, status: 200, data: { groups } };
       if (placement !== 'cloud') {
@@ -280,6 +284,10 @@ test('chats beyond those that Core lists at first come page by page, and stay', 
   const conversations = createConversations({ api: fake.api, clock: new TestClock() });
   const shown = () => [conversations.get().list?.length, conversations.get().hasOlder];
   await conversations.load();
+  assert.deepEqual(shown(), [100, true]);
+  await conversations.remove('c3');
+  assert.deepEqual(shown(), [99, true]);
+  await conversations.loadOlder();
   assert.deepEqual(shown(), [100, true]);
   await conversations.loadOlder();
   assert.deepEqual(shown(), [200, true]);

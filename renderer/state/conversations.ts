@@ -135,6 +135,8 @@ export function createConversations(options: ConversationsOptions) {
   let older = new Set<string>();
   /** What is still to be read beyond the first, for each place where chats are; null until somebody asks. */
   let ahead: readonly ChatPlace[] | null = null;
+  /** Core listed as many as it does at first, so it may have others. */
+  let isFull = false;
   /** Asked for and not yet answered, in order. */
   const wishes = new Map<string, ConversationChanges[]>();
   const lines = new Map<string, Promise<unknown>>();
@@ -172,7 +174,7 @@ export function createConversations(options: ConversationsOptions) {
         return same && sameJson(same, one) ? same : one;
       });
       const isSame = held.list?.length === list.length && list.every((one, at) => one === held.list?.[at]);
-      const hasOlder = ahead?.length !== 0 && list.length >= FIRST;
+      const hasOlder = ahead ? ahead.length > 0 : isFull;
       return isSame && hasOlder === held.hasOlder ? held : { ...held, list: isSame ? held.list : list, hasOlder };
     });
   }
@@ -273,6 +275,7 @@ export function createConversations(options: ConversationsOptions) {
     }
     failures = 0;
     readAt = clock.now();
+    isFull = answer.length >= FIRST;
     const isNewer = (id: string) => (changedAt.get(id) ?? 0) > asked;
     const mine = [...told.values()].filter(one => isNewer(one.id));
     const listed = answer.filter(one => !isNewer(one.id));
@@ -417,6 +420,7 @@ export function createConversations(options: ConversationsOptions) {
       told = new Map();
       older = new Set();
       ahead = null;
+      isFull = false;
       for (const held of [wishes, lines, runs, changedAt]) held.clear();
       store.set(EMPTY);
     },

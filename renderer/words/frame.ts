@@ -12,6 +12,7 @@ export const frameWords = {
   onOtherComputer: { zh: (end: string) => `另一台电脑（${end}）`, en: (end: string) => `Another computer (${end})` },
   noneThere: { zh: '这里没有对话。', en: 'No chats are kept there.' },
   showOlder: { zh: '显示更早的对话', en: 'Show older chats' },
+  searchOlder: { zh: '在更早的对话中查找', en: 'Search older chats' },
   olderNotLoaded: { zh: '没有载入，请再试一次。', en: 'They couldn’t be loaded. Please try again.' },
   inMessages: { zh: '消息中', en: 'In messages' },
   searchWeb: { zh: '在网上搜索', en: 'Search the web' },
