@@ -79,6 +79,22 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   await page.type('http://notes.example/mcp', field('Address'));
   await page.click('.ConnectorBody form button[type="submit"]');
   await page.waitForText('The address has to begin with https://.');
+  // Who types the next one while one is added goes on with it.
+  const added = Promise.withResolvers<void>();
+  desk.core.steerAll({ until: added.promise, times: 1, when: ({ method }) => method === 'POST' });
+  await page.click(field('Address'));
+  await page.press('Control+a');
+  await page.type('https://notes.example/mcp');
+  await page.press('Enter');
+  await page.click(field('Name'));
+  await page.press('Control+a');
+  await page.type('Tides');
+  added.resolve();
+  await row(page, 'Notes', 'Your turn');
+  assert.equal(
+    await page.evaluate(() => document.querySelector<HTMLInputElement>('.ConnectorBody input')?.value),
+    'Tides',
+  );
 
   // A package with several programs: the person says which, and can change their mind.
   await page.click({ role: 'tab', name: 'Package' });

@@ -1,6 +1,6 @@
 /** Changes to a project that an answer has planned: they wait on the message field of its chat. */
 import { asks } from '../page/asks.ts';
-import { openView } from '../page/openView.ts';
+import { openHome, openView } from '../page/openView.ts';
 import { api, isRefusal, type Refusal } from '../state/bridge.ts';
 import { session, settings } from '../state/stores.ts';
 import { textIn } from '../words/useWords.ts';
@@ -36,6 +36,7 @@ async function look(chat: string) {
     const shown = await valueOrRefusal(() => readPlan(commandId));
     if (session.get().identity !== identity) return;
     const decide = async (plan: ShownPlan, isApplied: boolean): Promise<Refusal | null> => {
+      const home = openHome();
       const end = await decidePlan(plan, isApplied);
       if (typeof end !== 'string') {
         // What is asked next is the plan as it is by then.
@@ -45,7 +46,7 @@ async function look(chat: string) {
       }
       if (end === 'open') return { success: false };
       // What stood in the way is told where the changes are.
-      if (end === 'conflicted') openView('project-plan', { commandId, projectId });
+      if (end === 'conflicted') openView('project-plan', { commandId, projectId }, home);
       return null;
     };
     asks.put({

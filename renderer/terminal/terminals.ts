@@ -70,15 +70,16 @@ export async function newTerminal(chat: string | null, projectId?: string): Prom
 
 /** Puts a proposed command on a prompt, once the person has agreed in a box of the system. Return then runs it. */
 export async function placeCommand(of: { command: string; cwd: string }, chat: string | null) {
+  const home = openHome();
   const projectId = await projectFor(chat);
   if (projectId === null) return;
-  if (projectId === undefined) return openView(TERMINAL, {});
+  if (projectId === undefined) return openView(TERMINAL, {}, home);
   const placed = await ask(api.localTerminal.runCommand({ projectId, ...of }));
   if (isRefusal(placed)) {
     if (placed.code === 'terminal_run_cancelled') return;
-    return openView(TERMINAL, { projectId, refused: placed.code ?? 'terminal_spawn_failed' });
+    return openView(TERMINAL, { projectId, refused: placed.code ?? 'terminal_spawn_failed' }, home);
   }
-  openView(TERMINAL, await refOf(projectId, placed.sessionId));
+  openView(TERMINAL, await refOf(projectId, placed.sessionId), home);
 }
 
 async function refOf(projectId: string, sessionId: string): Promise<TerminalRef> {

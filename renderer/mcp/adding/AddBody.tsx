@@ -35,33 +35,38 @@ export function AddBody() {
   );
 }
 
+const EMPTY = { name: '', line: '', folder: '' };
+
 function Form({ kind }: { kind: 'web' | 'program' }) {
   const t = useWords(addWords);
   const thisComputer = useThisComputer();
-  const [name, setName] = useState('');
-  const [line, setLine] = useState('');
-  const [folder, setFolder] = useState('');
-  const typed: TypedConnector = kind === 'web' ? { kind, name, address: line } : { kind, name, command: line, folder };
-  const adding = useAction(() => addAndShow(typed, VIEW));
+  const [typed, setTyped] = useState(EMPTY);
+  const { name, line, folder } = typed;
+  const change = (part: Partial<typeof typed>) => setTyped({ ...typed, ...part });
+  const wanted: TypedConnector = kind === 'web' ? { kind, name, address: line } : { kind, name, command: line, folder };
+  const adding = useAction(() => addAndShow(wanted, VIEW));
   const isMissing = kind === 'program' && thisComputer === null;
   return (
     <form
       className="ConnectorBody-form"
-      onSubmit={event => {
+      onSubmit={async event => {
         event.preventDefault();
-        void adding.run();
+        // The form stays for who went on meanwhile, such as to the next one.
+        if (await adding.run()) setTyped(now => (now === typed ? EMPTY : now));
       }}
     >
-      <TextField label={t.name} value={name} onValue={setName} maxLength={120} />
+      <TextField label={t.name} value={name} onValue={value => change({ name: value })} maxLength={120} />
       <TextField
         label={kind === 'web' ? t.address : t.command}
         value={line}
-        onValue={setLine}
+        onValue={value => change({ line: value })}
         spellCheck={false}
         hint={kind === 'web' ? t.addressHint : t.commandHint}
         placeholder={kind === 'web' ? 'https://' : undefined}
       />
-      {kind === 'program' && <TextField label={t.folder} value={folder} onValue={setFolder} spellCheck={false} />}
+      {kind === 'program' && (
+        <TextField label={t.folder} value={folder} onValue={value => change({ folder: value })} spellCheck={false} />
+      )}
       {isMissing && <Notice kind="warning">{t.noComputer}</Notice>}
       <NotAdded refusal={adding.refusal} />
       <Button

@@ -24,7 +24,7 @@ import { askKernel, connectorCatalog, useThisComputer } from '../catalog/catalog
 import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import { oneWords } from '../one/oneWords.ts';
 import { egressOf } from '../one/Reach.tsx';
-import { showNew } from './adding.ts';
+import { markButton, showNew } from './adding.ts';
 import { addWords } from './addWords.ts';
 import { findWords } from './findWords.ts';
 
@@ -120,6 +120,7 @@ export function Install({ source, variables, from }: InstallProps) {
     become({ isBusy: false, plan, problem: plan ? null : 'notPlanned' });
   }
   async function install({ planDigest }: KernelMcpInstallPlan) {
+    const isStillHere = markButton();
     const before = new Set(connectorCatalog.get().answer?.list.map(({ serverId }) => serverId));
     const sent = buildKernelMcpInstallRequest({ ...asked, planDigest });
     const payload = await ask(kernelMcpRegistryPaths.install(), sent, 'notInstalled', madeSince(before));
@@ -127,7 +128,7 @@ export function Install({ source, variables, from }: InstallProps) {
     const isStarted = payload === STARTED || readKernelMcpInstallStarted(payload) !== null;
     become({ isBusy: false, plan: null, isStarted, problem: isStarted ? null : 'unclear' });
     const made = await madeSince(before)();
-    if (made) await showNew(made.serverId, from);
+    if (made) await showNew(made.serverId, from, isStillHere);
   }
 
   const { isBusy, plan, problem, isStarted, refusal } = state;

@@ -7,6 +7,7 @@ import {
 } from '../../../core-adapter/mcp/configCreate.ts';
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
 import { mcpHostIsLocal } from '../../../core-contracts/mcp/forms.ts';
+import { markPlace } from '../../page/markPlace.ts';
 import { dropView } from '../../page/openView.ts';
 import { isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { askKernel, connectorCatalog, lookAtConnectors, openConnector, thisComputer } from '../catalog/catalog.ts';
@@ -48,9 +49,17 @@ function serverOf(typed: TypedConnector, nodeId: string | null): Record<string, 
   return { kind: 'remote_url', url, transport, site: isHere ? 'runner' : 'cloud', nodeId: isHere ? nodeId : null };
 }
 
-/** Opens the new connector, on which the person then chooses what it may do. */
-export async function showNew(serverId: string, from: string): Promise<void> {
+/** Whether the person is still where they pressed a button: another page of a view counts as well. */
+export function markButton(): () => boolean {
+  const isStillHere = markPlace();
+  const pressed = document.activeElement;
+  return () => isStillHere() && pressed?.isConnected !== false;
+}
+
+/** Opens the new connector, on which the person then chooses what it may do. Who went on meanwhile finds it in the list. */
+export async function showNew(serverId: string, from: string, isStillHere: () => boolean): Promise<void> {
   await lookAtConnectors();
+  if (!isStillHere()) return;
   openConnector(serverId);
   dropView(from, null);
 }
@@ -83,7 +92,8 @@ async function addConnector(typed: TypedConnector): Promise<{ serverId: string }
 
 /** Adds it and shows it. */
 export async function addAndShow(typed: TypedConnector, from: string) {
+  const isStillHere = markButton();
   const added = await addConnector(typed);
-  if (!isRefusal(added)) await showNew(added.serverId, from);
+  if (!isRefusal(added)) await showNew(added.serverId, from, isStillHere);
   return added;
 }

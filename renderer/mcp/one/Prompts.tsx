@@ -11,6 +11,7 @@ import { Button } from '../../design/Button.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Coming, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
+import { markPlace } from '../../page/markPlace.ts';
 import { startNewChat } from '../../page/newChat.ts';
 import { isComing, useAnswer } from '../../page/useAnswer.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
@@ -57,13 +58,14 @@ function Prompt({ serverId, project, prompt }: PromptProps) {
       className="ConnectorBody-form"
       onSubmit={async event => {
         event.preventDefault();
+        const isStillHere = markPlace();
         const message = await filling.run();
         if (!message) return;
         // The person reads it before it is sent, so it holds nothing that isn't seen. What they had begun stays above it.
         const text = message.text.split('\n').map(onOneLine).join('\n');
         const begun = drafts.textOf(NEW_CHAT).trim();
         drafts.write(NEW_CHAT, begun === '' ? text : `${begun}\n\n${text}`);
-        startNewChat();
+        if (isStillHere()) startNewChat();
       }}
     >
       <p>{onOneLine(prompt.description ?? prompt.name)}</p>

@@ -43,7 +43,9 @@ function Browse({ of, source }: { of: unknown; source: ProjectSource }) {
   const wanted = useDeferredValue(query.trim());
   const revealing = useAction((how: 'reveal' | 'open') => source[how]!(at.path));
   const openFile = (path: string, line: number) => setAt({ path, isFile: true, line });
-  const onDeleted = () => setAt({ path: at.path.split('/').slice(0, -1).join('/'), isFile: false });
+  const above = at.path.split('/').slice(0, -1).join('/');
+  // Who looks at another one by then stays there.
+  const onDeleted = () => setAt(now => (now === at ? { path: above, isFile: false } : now));
   const isInViewer = at.isFile && isViewed(at.path);
   useLayoutEffect(() => {
     if (!isInViewer) showInViewer(of, null);
