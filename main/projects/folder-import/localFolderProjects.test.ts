@@ -495,6 +495,26 @@ test('what is saved here from Core is no edit', async t => {
   assert.equal(await edit('a.txt'), 2);
 });
 
+test('what the person has deleted is known as deleted, also after a sync that did not arrive', async t => {
+  const { folder, projects, state } = desk(t, { 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' });
+  const projectId = id('workspace_project');
+  await projects.importFromPicker();
+  fs.rmSync(join(folder, 'a.txt'));
+  fs.writeFileSync(join(folder, 'b.txt'), 'edited');
+  const { answer } = state;
+  state.answer = () => {
+    throw new Error('Core is away.');
+  };
+  const lastHere = () => ['a', 'b', 'c'].map(name => projects.lastInFolder(projectId).get(`${name}.txt`));
+  for (const _ of ['once', 'again']) {
+    await assert.rejects(projects.resync(projectId));
+    assert.deepEqual(lastHere(), ['a', 'b', 'c'].map(sha256));
+  }
+  state.answer = answer;
+  await projects.resync(projectId);
+  assert.deepEqual(lastHere(), [undefined, ...['edited', 'c'].map(sha256)]);
+});
+
 test('what one project saves in the folder of another is news to that one', async t => {
   const { folder, clock, projects, heard, state } = desk(t, { 'a.txt': 'a', 'shop/b.txt': 'b' });
   const [outer, inner] = [id('workspace_project'), id('workspace_project', '2')];

@@ -79,6 +79,8 @@ const REVOKED: ReadonlySet<string> = new Set([
 /** Of the hashes of a folder's files. */
 const scopeOf = (rootPathDigest: string) => `local-folder:${rootPathDigest}`;
 
+const pathOfKey = (key: string) => key.split('\0', 1)[0]!;
+
 const fail = (code: string, message: string, status: number | null = null) =>
   new LocalFolderImportError(code, message, status);
 const notSignedIn = () => fail('not_signed_in', 'Sign in to VeskBrell first.');
@@ -155,6 +157,13 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
 
   type Tell = (fact: object) => void;
 
+  /**
+   * What the folder held when Core last took it, by path. It is known until Core has the next snapshot: what the person has
+   * deleted since would come back with a save.
+   */
+  const lastTaken = (scope: string) =>
+    new Map([...(hashCache?.scope(scope) ?? [])].map(entry => [pathOfKey(entry[0]), entry])).values();
+
   /** Somebody may be working in the folder: a snapshot is of one moment, or is taken again. */
   async function snapshotOf(root: string, scope: string, tell: Tell): Promise<LocalFolderSnapshot> {
     for (let left = TRIES; ; left--) {
@@ -164,7 +173,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
           hashCache: hashCache?.scope(scope) ?? new Map(),
           onProgress: (processed, total) => tell({ phase: 'reading', processed, total }),
         });
-        hashCache?.replace(scope, snapshot.usedHashes);
+        hashCache?.replace(scope, [...snapshot.usedHashes, ...lastTaken(scope)]);
         return snapshot;
       } catch (error) {
         if (left <= 1 || failureOf(error).code !== FOLDER_CHANGING) throw error;
@@ -237,6 +246,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
           lastImportAt,
         },
       );
+      hashCache?.replace(scopeOf(rootPathDigest), snapshot.usedHashes);
       noteOfSave(projectId, { importedSince: true, kept: [] }, owner);
       watch.rename(heardAs, projectId);
       watch.forget(projectId, before);
@@ -377,7 +387,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       }
       const binding = activeOf(projectId);
       const scanned = binding && hashCache?.scope(scopeOf(binding.rootPathDigest));
-      return new Map([...(scanned ?? [])].map(([key, hash]) => [key.split('\0', 1)[0]!, hash]));
+      return new Map([...(scanned ?? [])].map(([key, hash]) => [pathOfKey(key), hash]));
     },
     /** Called when a save is done: a later one then tells what the person changed since. */
     recordWriteBack(
