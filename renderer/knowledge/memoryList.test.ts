@@ -21,3 +21,25 @@ test('a memory that Core took before the line was cut is no failure, and another
   assert.equal(await add('Two cats.'), null);
   assert.equal((await add('The boat leaks.'))?.success, false);
 });
+
+test('what becomes of a memory far down is told truly, and the list stays open as far as it was', async () => {
+  const held: object[] = Array.from({ length: 450 }, (_, at) => memory(`Memory ${at}`));
+  held[3] = { id: 'unreadable' };
+  const { api } = createFakeApi({
+    'assistantMemory:list'(query) {
+      const { limit, offset = 0 } = query as { limit: number; offset?: number };
+      const memories = held.slice(offset, offset + Math.min(limit, 200));
+      return { success: true, memories, total: held.length };
+    },
+    'veskArea:request': () => ({ ok: false, status: 0, data: null, unclear: true as const }),
+  });
+  const list = createMemoryList({ api, asks: { put() {}, drop() {} }, ownAgent: () => 'own' });
+  await list.load();
+  while (list.get().hasMore) await list.loadMore();
+  const { kept } = list.get();
+  assert.equal(kept?.length, 449);
+  assert.equal((await list.forget(kept.at(-1)!))?.success, false, 'it is still there');
+  assert.equal(list.get().kept?.length, 449);
+  held.pop();
+  assert.equal(await list.forget(kept.at(-1)!), null);
+});

@@ -51,12 +51,32 @@ export function createMemoryList(options: MemoryListOptions) {
 
   const read = (query: Record<string, unknown>) => part(assistantMemory.list(query), readMemories);
 
-  /** To see what became of a change whose answer was lost; null when Core doesn't say. */
-  async function now(status: 'active' | 'pending_confirmation') {
-    const answer = await read({ status, limit: status === 'active' ? ACTIVE_MAX : MEMORY_BATCH_DECISION_MAX });
-    return isRefusal(answer) ? null : answer.memories;
+  /** Those that hold, beyond the first ones, until there are so many. */
+  async function readKept(first: readonly Memory[], upTo: number, q = '') {
+    let kept = first;
+    let hasMore = true;
+    for (let offset = first.length; hasMore && kept.length < upTo; ) {
+      const limit = Math.min(upTo - kept.length, ACTIVE_MAX - 1);
+      const answer = await read({ status: 'active', limit: limit + 1, offset, ...(q && { q }) });
+      if (isRefusal(answer)) return answer;
+      offset += limit;
+      const { memories, total } = answer;
+      const known = new Set(kept.map(({ id }) => id));
+      const page = memories.slice(0, limit).filter(({ id }) => !known.has(id));
+      kept = [...kept, ...page];
+      // One that can't be read is missing, and ends nothing; a Core that only repeats itself has no more.
+      hasMore = total === undefined ? memories.length > limit : offset < total;
+      if (page.length === 0 && memories.length > 0) hasMore = false;
+    }
+    return { kept, hasMore };
   }
-  const active = () => now('active');
+
+  /** To see what became of a change whose answer was lost, of any of them; null when Core doesn't say. */
+  async function active() {
+    const answer = await readKept([], Number.POSITIVE_INFINITY);
+    return isRefusal(answer) ? null : answer.kept;
+  }
+  const readWaiting = () => read({ status: 'pending_confirmation', limit: MEMORY_BATCH_DECISION_MAX });
 
   function showAsks(waiting: readonly Memory[]) {
     const here = new Map(waiting.flatMap(one => (proposedIn.has(one.id) ? [[one.id, one]] : [])));
@@ -86,7 +106,7 @@ export function createMemoryList(options: MemoryListOptions) {
 
   async function loadWaiting(): Promise<void> {
     const [by, mine] = [identity, ++turns.waiting];
-    const answer = await read({ status: 'pending_confirmation', limit: MEMORY_BATCH_DECISION_MAX });
+    const answer = await readWaiting();
     if (by !== identity || mine !== turns.waiting || isRefusal(answer)) return;
     store.set(held => ({ ...held, waiting: answer.memories }));
     showAsks(answer.memories);
@@ -96,17 +116,13 @@ export function createMemoryList(options: MemoryListOptions) {
   async function loadKept(more = false): Promise<void> {
     const [by, mine] = [identity, ++turns.kept];
     const { kept, query } = store.get();
-    const before = more ? (kept ?? []) : [];
+    const there = kept?.length ?? 0;
     // As many as the person has opened stay open after a change.
-    const limit = more ? PAGE : Math.min(Math.max(PAGE, kept?.length ?? 0), ACTIVE_MAX - 1);
-    const q = query.trim();
-    const answer = await read({ status: 'active', limit: limit + 1, offset: before.length, ...(q && { q }) });
+    const upTo = more ? there + PAGE : Math.max(PAGE, there);
+    const answer = await readKept((more && kept) || [], upTo, query.trim());
     if (by !== identity || mine !== turns.kept) return;
     if (isRefusal(answer)) return store.set(held => ({ ...held, refusal: answer }));
-    const known = new Set(before.map(({ id }) => id));
-    const page = answer.memories.slice(0, limit).filter(({ id }) => !known.has(id));
-    const hasMore = answer.memories.length > limit;
-    store.set(held => ({ ...held, kept: [...before, ...page], hasMore, refusal: null }));
+    store.set(held => ({ ...held, ...answer, refusal: null }));
   }
   const load = async () => void (await Promise.all([loadWaiting(), loadKept()]));
 
@@ -114,7 +130,10 @@ export function createMemoryList(options: MemoryListOptions) {
     const by = identity;
     const answer = await settled(assistantMemory.decide({ ids: [id], decision }), () =>
       isGone(
-        () => now('pending_confirmation'),
+        async () => {
+          const now = await readWaiting();
+          return isRefusal(now) ? null : now.memories;
+        },
         one => one.id === id,
       ),
     );
