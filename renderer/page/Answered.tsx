@@ -21,9 +21,25 @@ export interface AnsweredProps<T> {
   children(answer: Exclude<T, Refusal>): ReactNode;
 }
 
+/**
+ * Marks the part of the page in which something is coming. A style that looks for it there by itself has the browser
+ * style the whole window anew whenever the side or the pane opens.
+ */
+function markPart(coming: HTMLElement | null) {
+  const part = coming?.closest<HTMLElement>(':is(.PlacePage-column, .ConnectorBody) > *');
+  if (!part || coming?.closest('.Row-below')) return;
+  const count = (change: 1 | -1) => {
+    const left = Number(part.dataset['coming'] ?? 0) + change;
+    if (left > 0) part.dataset['coming'] = String(left);
+    else delete part.dataset['coming'];
+  };
+  count(1);
+  return () => count(-1);
+}
+
 /** In the place of something that may come. What follows it on the page comes with it, where it stays. */
 export const Coming = ({ lines = 1 }: { lines?: number }) => (
-  <div className="Answered-coming">
+  <div className="Answered-coming" ref={markPart}>
     <Skeleton lines={lines} />
   </div>
 );
