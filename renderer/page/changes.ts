@@ -1,5 +1,5 @@
 import { sameJson } from '../../shared/json.ts';
-import { isRefusal, type Refusal, settled } from '../state/bridge.ts';
+import { isRefusal, markPerson, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
 interface Wish<Held> {
@@ -15,6 +15,8 @@ export interface ChangesOptions<Held extends object> {
   save(part: Partial<Held>, whole: () => Promise<Held | Refusal>): Promise<unknown>;
 }
 
+const NOT_READ: Refusal = { success: false, code: 'not_read' };
+
 /**
  * What the person sets and somebody else keeps, such as switches and choices. A press shows at once. Changes go out one after
  * the other, each upon what is so by then, and what failed goes back to how it is: read anew, never guessed.
@@ -23,10 +25,12 @@ export function createChanges<Held extends object>({ read, save }: ChangesOption
   const state = createStore<{ wishes: readonly Wish<Held>[]; refusal: Refusal | null }>({ wishes: [], refusal: null });
   let line: Promise<unknown> = Promise.resolve();
 
-  async function send(part: Partial<Held>): Promise<Refusal | null> {
+  async function send(part: Partial<Held>, isTheirs: () => boolean): Promise<Refusal | null> {
+    // Those of who is signed in by now are none of their business.
+    if (!isTheirs()) return NOT_READ;
     const whole = async (): Promise<Held | Refusal> => {
       const now = await read();
-      return now ? { ...now, ...part } : { success: false, code: 'not_read' };
+      return now && isTheirs() ? { ...now, ...part } : NOT_READ;
     };
     const given = await settled(save(part, whole), async () => {
       const now = await read();
@@ -50,9 +54,10 @@ export function createChanges<Held extends object>({ read, save }: ChangesOption
       const wish: Wish<Held> = { part };
       state.set(({ wishes }) => ({ wishes: [...wishes, wish], refusal: null }));
       const before = line;
+      const isTheirs = markPerson();
       const turn = (async () => {
         await before;
-        const refusal = await send(part);
+        const refusal = await send(part, isTheirs);
         // Of several the last word counts, not an earlier one that came late.
         state.set(held => ({
           wishes: held.wishes.flatMap(one => (one !== wish ? one : refusal ? [] : { part, isDone: true as const })),

@@ -1,5 +1,6 @@
 /** The pane of this window: what lies beside the chat or place that is open. */
 import { systemClock } from '../../shared/clock.ts';
+import { markPerson } from '../state/bridge.ts';
 import { createStore, useStore } from '../state/createStore.ts';
 import { keptValues } from '../state/kept.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
@@ -21,6 +22,9 @@ export function homeOf(route: Route): string {
 export const chatOf = (home: string): string | null => (/^(?:place|settings):|^$/.test(home) ? null : home);
 export const openHome = () => homeOf(route.get().route);
 
+/** Where a view is asked for, and by whom. */
+export const markHome = () => ({ home: openHome(), isTheirs: markPerson() });
+
 /** In a narrow window pane and page take turns. */
 export const front = createStore({ isPage: false });
 
@@ -35,9 +39,11 @@ function lasting(opener: Element): Element {
 
 /**
  * Shows a view that the person asked for, beside what is open. `ref` is plain data, as its feature reads it. After a request
- * hand in the `openHome()` from before it: who has gone elsewhere meanwhile finds the view where they asked for it.
+ * hand in the `markHome()` from before it: who has gone elsewhere meanwhile finds the view where they asked for it, and who
+ * has signed in meanwhile never sees it.
  */
-export function openView(kind: string, ref: unknown = null, home = openHome()) {
+export function openView(kind: string, ref: unknown = null, { home, isTheirs } = markHome()) {
+  if (!isTheirs()) return;
   panes.open(home, kind, ref);
   if (home !== openHome()) return;
   front.set({ isPage: false });
@@ -48,9 +54,9 @@ export function openView(kind: string, ref: unknown = null, home = openHome()) {
 
 /** What was chosen under “+”, or in the empty pane. */
 export async function openAnother(kind: string, projectId?: string) {
-  const home = openHome();
-  const ref = await viewOf(kind)?.add?.ref(chatOf(home), projectId);
-  if (ref !== null && ref !== undefined) openView(kind, ref, home);
+  const from = markHome();
+  const ref = await viewOf(kind)?.add?.ref(chatOf(from.home), projectId);
+  if (ref !== null && ref !== undefined) openView(kind, ref, from);
 }
 
 /** What was opened with this goes on with something else, wherever its tab stands. */

@@ -1,6 +1,6 @@
 /** Changes to a project that an answer has planned: they wait on the message field of its chat. */
 import { asks } from '../page/asks.ts';
-import { openHome, openView } from '../page/openView.ts';
+import { markHome, openView } from '../page/openView.ts';
 import { api, isRefusal, type Refusal } from '../state/bridge.ts';
 import { session, settings } from '../state/stores.ts';
 import { textIn } from '../words/useWords.ts';
@@ -36,7 +36,7 @@ async function look(chat: string) {
     const shown = await valueOrRefusal(() => readPlan(commandId));
     if (session.get().identity !== identity) return;
     const decide = async (plan: ShownPlan, isApplied: boolean): Promise<Refusal | null> => {
-      const home = openHome();
+      const home = markHome();
       const end = await decidePlan(plan, isApplied);
       if (typeof end !== 'string') {
         // What is asked next is the plan as it is by then.

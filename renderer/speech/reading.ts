@@ -46,6 +46,7 @@ export async function readAloud(conversationId: string, messageId: string) {
     if (!isThere) systemClock.after(AGAIN_MS, () => reading.set(held => ({ ...held, isThere: true })));
     return failed(isThere);
   }
+  if (!isCurrent()) return;
   const audio = await ask(api.speech.audio(made.attachmentId));
   if (!isCurrent()) return;
   if (isRefusal(audio)) return failed();

@@ -31,6 +31,19 @@ export const isUnclear = ({ unclear, code }: Refusal): boolean => unclear === tr
 export const lossOf = (answer: object): Pick<Refusal, 'unclear'> =>
   'unclear' in answer && answer.unclear === true ? { unclear: true } : {};
 
+let leftSoFar = 0;
+/** Whoever was signed in is so no longer. */
+export const personLeft = (): void => void leftSoFar++;
+
+/**
+ * What one person began is not gone on with in the name of who signs in after them. Mark them before a request, and ask
+ * after it, wherever a further request follows.
+ */
+export function markPerson(): () => boolean {
+  const before = leftSoFar;
+  return () => leftSoFar === before;
+}
+
 /** What the other side has taken may show there a moment later. */
 const SHOWS_WITHIN_MS = 1_000;
 
@@ -50,9 +63,10 @@ export async function settled<T, Found extends object | true = never>(
   request: Promise<T>,
   find?: () => Promise<Found | false | null>,
 ): Promise<T | Found | Refusal> {
+  const isTheirs = markPerson();
   const answer = await ask(request);
   if (!find || !isRefusal(answer) || !isUnclear(answer)) return answer;
-  const look = () => find().catch(() => null);
+  const look = async () => (isTheirs() ? find().catch(() => null) : null);
   const found = await look();
   if (found) return found;
   await new Promise(shown => setTimeout(shown, SHOWS_WITHIN_MS));
@@ -61,8 +75,9 @@ export async function settled<T, Found extends object | true = never>(
 
 /** For what is done once however often it is asked for, such as a deletion: asked again where the answer got lost. */
 export async function asOftenAsNeeded<T extends object>(request: () => Promise<T>): Promise<T | Refusal> {
+  const isTheirs = markPerson();
   const answer = await ask(request());
-  if (!isRefusal(answer) || !isUnclear(answer)) return answer;
+  if (!isRefusal(answer) || !isUnclear(answer) || !isTheirs()) return answer;
   const again = await ask(request());
   if (!isRefusal(again)) return again;
   return judged<never>(answer, isUnclear(again) ? null : false);

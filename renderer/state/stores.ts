@@ -3,7 +3,7 @@ import { every, passedSince, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import { optional, record } from '../../shared/reading/read.ts';
 import { is } from '../../shared/reading/values.ts';
-import { api, forgetEvents } from './bridge.ts';
+import { api, forgetEvents, personLeft } from './bridge.ts';
 import { createConnection, systemConnection } from './connection.ts';
 import { createConversations } from './conversations.ts';
 import { keptValues } from './kept.ts';
@@ -61,12 +61,15 @@ export function startStores(): () => void {
     looks.tell(isBack);
   };
   let isKnown = false;
+  let account: string | null = null;
   const stops = [
     // Before the stores are started, so that what belonged to one person is gone before the next one is shown.
     session.onIdentity(now => {
       // The first change only tells who is here.
       if (isKnown) forgetEvents();
       isKnown = true;
+      if (account !== null && account !== accountName(now)) personLeft();
+      account = accountName(now);
       conversations.reset();
       ownView.enter(accountName(now));
       route.enter(accountName(now));
