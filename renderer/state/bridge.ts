@@ -44,6 +44,9 @@ export function markPerson(): () => boolean {
   return () => leftSoFar === before;
 }
 
+/** What whoever has left had begun comes to. */
+export const HAS_LEFT: Refusal = { success: false, code: 'signed_out' };
+
 /** What the other side has taken may show there a moment later. */
 const SHOWS_WITHIN_MS = 1_000;
 

@@ -9,9 +9,9 @@ import { madeUpConversation } from '../../testing/madeUp.ts';
 import { problemOf } from './chatState.ts';
 import { createChats } from './chats.ts';
 import { createDrafts } from './drafts.ts';
-import { createSending } from './sending.ts';
+import { createSending, type SendingOptions } from './sending.ts';
 
-function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[], isThere = async () => true) {
+function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[], more: Partial<SendingOptions> = {}) {
   const clock = new TestClock();
   const fake = createFakeApi({ ...fakeDrafts(), 'chat:send': () => answers.shift()! });
   const chats = createChats({ api: fake.api, clock });
@@ -35,7 +35,7 @@ function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[], isThere = 
       },
     },
     onCreated: id => opened.push(id),
-    isThere,
+    ...more,
   });
   const sent = () =>
     fake.asked.filter(([name]) => name === 'chat:send').map(([, text, id, , options]) => [text, id, options]);
@@ -167,7 +167,21 @@ test('a message that Core had taken before its run was stopped stands in its cha
 });
 
 test('nothing is sent to a chat that was deleted elsewhere, and the text stays', async () => {
-  const { chats, drafts, sending, sent, shown } = ready([], async () => false);
+  const { chats, drafts, sending, sent, shown } = ready([], { isThere: async () => false });
   await sending.send('c', 'Hello');
   assert.deepEqual([sent(), shown('c'), drafts.textOf('c'), chats.of('c').isSending], [[], [], 'Hello', false]);
+});
+
+test('what was about to leave is not sent by who is signed in next', async () => {
+  for (const name of ['isThere', 'choices'] as const) {
+    const { chats, drafts, sending, sent } = ready([{ success: true, runId: 'r' }], {
+      async [name]() {
+        chats.reset();
+        drafts.enter('mia');
+        return name === 'isThere' ? true : {};
+      },
+    });
+    await sending.send('c', 'Of Lena');
+    assert.deepEqual([sent(), drafts.textOf('c')], [[], ''], name);
+  }
 });

@@ -114,9 +114,12 @@ export function createSending(options: SendingOptions) {
       if (isOnTheWay(place, id)) failed(place, id, null);
       return;
     }
+    if (!isOnTheWay(place, id)) return;
     const along = brings ? await leave(place, id) : [];
     if (!along) return;
     const chosen = { ...(await choices(place, conversationId === null, isTyped)), ...more };
+    // Core may have been slow to take a choice: who is signed in now would send it.
+    if (!isOnTheWay(place, id)) return;
     const hasArrived = await deliver(place, id, text, chosen, along);
     // What was uploaded for it belongs to the conversation.
     if (conversationId === null && !hasArrived && along.length === 0) await takeBack(place);

@@ -2,7 +2,7 @@
 import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { api, ask, HAS_LEFT, isRefusal, markPerson, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { keptValues } from '../../state/kept.ts';
 import type { Session } from '../../state/session.ts';
@@ -77,7 +77,9 @@ export const besideRef = async (chat: string | null, projectId?: string) => ({
 
 /** A folder that the person picks becomes one of the assistant's too. Gives its project. */
 export async function pickFolder(): Promise<string | Refusal> {
+  const isTheirs = markPerson();
   const bound = await ask(operationAnswer(api.localRunner.bindFolder()));
+  if (!isTheirs()) return HAS_LEFT;
   if (isRefusal(bound)) return bound;
   const { projectId, coreRegistration } = bound.binding;
   return projectId === null ? { success: false, code: coreRegistration.code ?? 'binding_failed' } : choose(projectId);
