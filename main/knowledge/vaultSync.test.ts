@@ -134,6 +134,14 @@ test('a folder becomes a vault by the pick of the person, and for their account 
   assert.deepEqual(sent, [], 'Core is asked nothing in the next one’s name');
   Object.assign(state, { owner: 'mia', whilePicking() {} });
   answers['connect'] = () => {
+    state.owner = 'ada';
+    noteLoss();
+    throw new Error('The line was cut.');
+  };
+  await refused('vault_account_changed');
+  assert.equal(sent.length, 1, 'and nothing a second time');
+  state.owner = 'mia';
+  answers['connect'] = () => {
     answers['connect'] = connect!;
     noteLoss();
     throw new Error('The line was cut.');

@@ -138,7 +138,11 @@ export class VaultSync {
     try {
       const path = vaultDeviceRoutes.connect.path();
       // Core knows a folder by its hash: asked again, it binds no second one.
-      answer = recordIn(await askedAgain(() => coreRequest('POST', path, { rootHash, label }, undefined, veskId)));
+      const ask = async () => {
+        if (ownerKey() !== owner) throw changed();
+        return coreRequest('POST', path, { rootHash, label }, undefined, veskId);
+      };
+      answer = recordIn(await askedAgain(ask));
     } finally {
       this.#grants.pending.delete(rootHash);
     }
