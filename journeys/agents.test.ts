@@ -141,4 +141,20 @@ test('who goes on before an agent is saved loses nothing, and is told what was n
   await page.press('Enter');
   await page.press('Escape');
   await page.waitForText('club/greenhouse');
+
+  // While the list is read anew, the dialog still stands there.
+  core.slowDown(null);
+  const [asked, read] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  await page.click(button('Follow a repository'));
+  await page.type('club/boats', { role: 'textbox', name: 'Repository (owner/name)' });
+  const isReading = ({ method, path }: { method: string; path: string }) =>
+    method === 'GET' && path.endsWith('/sources') && asked.resolve() === undefined;
+  core.steerAll({ until: read.promise, times: 1, when: isReading });
+  core.forgetRequests();
+  await page.press('Enter');
+  await asked.promise;
+  await page.press('Enter');
+  read.resolve();
+  await isClosed();
+  assert.equal(core.requests().filter(({ text }) => text.includes('club/boats')).length, 1);
 });

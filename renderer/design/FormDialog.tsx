@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { Button } from './Button.tsx';
@@ -13,7 +13,8 @@ export interface FormDialogProps extends Pick<DialogProps, 'onClose' | 'title' |
   /** Whether all is there that it needs. */
   isWhole: boolean;
   isBusy: boolean;
-  onSend(): void;
+  /** Until it is over, nothing can be sent again. */
+  onSend(): Promise<unknown>;
   children: ReactNode;
 }
 
@@ -22,6 +23,7 @@ export function FormDialog(props: FormDialogProps) {
   const { open = true, className, verb, isWhole, isBusy, onSend, children, ...dialog } = props;
   const common = useWords(commonWords);
   const formId = useId();
+  const [isSending, setSending] = useState(false);
   return (
     <Dialog
       {...dialog}
@@ -29,7 +31,7 @@ export function FormDialog(props: FormDialogProps) {
       actions={
         <>
           <Button onClick={dialog.onClose}>{common.cancel}</Button>
-          <Button kind="primary" type="submit" form={formId} busy={isBusy} disabled={!isWhole}>
+          <Button kind="primary" type="submit" form={formId} busy={isBusy || isSending} disabled={!isWhole}>
             {verb ?? common.save}
           </Button>
         </>
@@ -38,9 +40,10 @@ export function FormDialog(props: FormDialogProps) {
       <form
         id={formId}
         className={className}
-        onSubmit={event => {
+        onSubmit={async event => {
           event.preventDefault();
-          onSend();
+          setSending(true);
+          await onSend().finally(() => setSending(false));
         }}
       >
         {children}

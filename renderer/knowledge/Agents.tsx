@@ -116,7 +116,7 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
       const update = (expectedRevision = revision ?? undefined) =>
         ask(askAgent('space.updateProfile', { ...profile, veskId, expectedRevision }));
       const answer = await update();
-      if (!isRefusal(answer) || answer.status !== 409 || begun?.revision !== revision) return answer;
+      if (!isRefusal(answer) || !isOutdated(answer) || begun?.revision !== revision) return answer;
       // Its colour counts as well, which the person may have chosen right before. Only other words would be lost.
       const now = (await agents.load())?.find(one => one.id === veskId);
       return now && sameJson(wordsOf(now), wordsOf(begun!)) ? update(now.revision) : answer;
@@ -140,7 +140,7 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
         onClose();
         forget();
       }}
-      onSend={() => void save()}
+      onSend={save}
     >
       <TextField label={t.name} value={name} maxLength={80} onValue={value => change({ name: value })} />
       <TextField label={t.title} value={title} maxLength={80} onValue={value => change({ title: value })} />

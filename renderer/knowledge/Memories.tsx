@@ -209,7 +209,7 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
         onClose();
         forget();
       }}
-      onSend={() => void save()}
+      onSend={save}
     >
       <TextArea
         label={t.content}

@@ -109,7 +109,7 @@ function SourceDialog({ veskId, again, onClose }: DialogProps) {
         onClose();
         forget();
       }}
-      onSend={() => void add()}
+      onSend={add}
     >
       <TextField
         label={t.repository}

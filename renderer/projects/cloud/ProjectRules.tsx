@@ -16,7 +16,7 @@ import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { useTypedValue } from '../../page/typed/useTyped.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api, type Refusal } from '../../state/bridge.ts';
+import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import './ProjectRules.css';
@@ -56,16 +56,16 @@ export function ProjectRules({ projectId }: { projectId: string }) {
   const changing = useAction(
     async (operation: ProjectRulesOperation) => {
       const answer = await asked(operation, done);
-      await Promise.all([entries.again(), rules.again()]);
-      return answer;
+      const [now] = await Promise.all([entries.again(), rules.again()]);
+      return isRefusal(answer) ? answer : { now };
     },
     async operation => {
       if (operation.op === 'addAgentsImport') {
         const now = await rules.again();
-        return now && !now.claudeMdWithoutAgentsImport;
+        return now && !now.claudeMdWithoutAgentsImport && { now: null };
       }
       const now = await entries.again();
-      return now && isChanged(operation, now.entries);
+      return now && isChanged(operation, now.entries) && { now };
     },
   );
   /** What the person is writing, by the rule that they began with. */
@@ -73,8 +73,9 @@ export function ProjectRules({ projectId }: { projectId: string }) {
   const write = (rule: string, text: string | null) =>
     setEdits(({ [rule]: _, ...others }) => (text === null ? others : { ...others, [rule]: text }));
   async function save(rule: string, operation: ProjectRulesOperation & { text: string }) {
-    if ((await changing.run(operation)) === null) return;
-    const now = (await entries.again())?.entries ?? [];
+    const saved = await changing.run(operation);
+    if (!saved) return;
+    const now = saved.now?.entries ?? [];
     setEdits(({ [rule]: typed, ...others }) => {
       const { sha256 = null } = now.find(isOf(operation.text)) ?? {};
       // What was typed after the press goes on from what was saved.

@@ -41,7 +41,7 @@ export function StartServer({ runId }: { runId: string }) {
         verb={t.serveVerb}
         isWhole={words.length > 0}
         isBusy={starting.isBusy}
-        onSend={() => void starting.run()}
+        onSend={() => starting.run()}
       >
         <TextField label={t.command} value={command} onValue={setCommand} placeholder="npm run dev" autoFocus />
         <TextField label={t.inFolder} value={folder} onValue={setFolder} />
