@@ -67,7 +67,12 @@ function Invites() {
   const t = useWords(adminWords);
   const held = useAnswer(() => consoleAnswer(readBeta('invites'), AdminInvitesAnswer));
   const making = useAction(
-    () => consoleAnswer(changeBeta('invites'), object),
+    async () => {
+      const made = await consoleAnswer(changeBeta('invites'), object);
+      // Who doesn't see it yet would make another one.
+      await held.again();
+      return made;
+    },
     () => newIn(held.answer?.invites, async () => (await held.again())?.invites ?? null),
   );
   return (
@@ -83,7 +88,7 @@ function Invites() {
       </Answered>
       <Refused refusal={making.refusal}>{t.notChanged}</Refused>
       <div className="Card-row">
-        <Button size="small" busy={making.isBusy} onClick={() => void making.run().then(held.again)}>
+        <Button size="small" busy={making.isBusy} onClick={() => void making.run()}>
           {t.newInvite}
         </Button>
       </div>
