@@ -10,6 +10,8 @@ test("only Core's own sentences follow the words of a page", () => {
     [{ status: 403, error: '组织已停用此功能' }, '组织已停用此功能'],
     [{ status: 403, payload: { error: { code: 'org_policy', message: said } } }, said],
     [{ status: 403, code: 'org_policy', error: 'org_policy' }, null],
+    [{ status: 403, error: `org_policy: ${said} (HTTP 403)` }, said],
+    [{ status: 429, error: 'VeskBrell is rate limited; retrying in 2s.' }, null],
     [{ status: 502, error: 'VeskBrell returned HTTP 502' }, null],
     [{ error: 'Request timed out after 10000ms' }, null],
     [{ status: 500, payload: { detail: 'Internal Server Error' } }, null],

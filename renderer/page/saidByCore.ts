@@ -5,7 +5,10 @@ import type { Language } from '../state/settings.ts';
 const SENTENCE = /\S\s+\S|\p{Script=Han}{2}/u;
 /** Our own words for an answer that bore none, the platform's for one that never came, and the names of HTTP's statuses. */
 export const WORDLESS =
-  /\bHTTP \d{3}\b|^fetch failed$|^terminated$|\boperation was aborted\b|\btimed out after \d|^(?:internal server error|bad (?:gateway|request)|service (?:temporarily )?unavailable|gateway time-?out|not found|too many requests)\.?$/i;
+  /\bHTTP \d{3}\b|^fetch failed$|^terminated$|\boperation was aborted\b|\btimed out after \d|\bis rate limited; retrying\b|^(?:internal server error|bad (?:gateway|request)|service (?:temporarily )?unavailable|gateway time-?out|not found|too many requests)\.?$/i;
+
+/** Some refusals name their code before Core's sentence, and the status after it. */
+const DESCRIBED = /^[a-z][\w.:-]*: (.+) \(HTTP \d{3}\)$/;
 
 const isReadIn = (words: string, language: Language) => language !== 'zh' || /\p{Script=Han}/u.test(words);
 
@@ -19,7 +22,8 @@ export const coreQuote = (title: string | null | undefined, language: Language):
 /** Core's own sentence. Null for what this application says itself, which is for its log. */
 export function saidByCore(refusal: Refusal): string | null {
   const payload = 'payload' in refusal ? coreErrorMessage(refusal.payload) : null;
-  const said = payload ?? ((refusal.status ?? 0) >= 400 ? refusal.error : null) ?? '';
+  const error = (refusal.status ?? 0) >= 400 ? refusal.error : null;
+  const said = payload ?? DESCRIBED.exec(error ?? '')?.[1] ?? error ?? '';
   return SENTENCE.test(said) && !WORDLESS.test(said) && said.length <= 500 ? said : null;
 }
 
