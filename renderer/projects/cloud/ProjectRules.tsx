@@ -7,6 +7,7 @@ import {
   readProjectRulesPreview,
   readProjectRulesView,
 } from '../../../core-adapter/projects/projectRulesContract.ts';
+import { coreErrorCode } from '../../../shared/coreErrorBody.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
@@ -29,10 +30,13 @@ async function asked<T>(
   const answer = await api.core.projectRulesRequest(operation);
   const { status, error, unclear, payload } = answer;
   if (!answer.success) {
+    // What was asked for is refused here by a code alone, and by Core in its own words.
+    const code = coreErrorCode(payload) ?? coreErrorCode({ error });
     return {
       success: false,
       ...(status && { status }),
-      ...(error && { error, code: error }),
+      ...(error && { error }),
+      ...(code && { code }),
       ...(unclear && { unclear }),
     };
   }
