@@ -70,10 +70,14 @@ test('a version that does not read stops the change, and a conflict is told', as
   await assert.rejects(rename, /^Error: The conversation has changed\.$/);
 });
 
-test('an answer without a list does not say that there are no conversations', async t => {
+test('an answer that does not read says neither that there are no conversations, nor that one is deleted', async t => {
   const { core, handlers } = await startTestChat(t);
-  core.steer(conversationRoutes.list, { body: { ok: true, conversations: {} }, times: 1 });
-  await assert.rejects(async () => handlers['conversation:list'](), /did not return conversation/);
+  for (const conversations of [{}, [{ id: { new: 1 } }]]) {
+    core.steer(conversationRoutes.list, { body: { ok: true, conversations }, times: 1 });
+    await assert.rejects(async () => handlers['conversation:list'](), /did not return conversation/);
+  }
+  core.steer(conversationRoutes.metadata, { body: { ok: true }, times: 1 });
+  await assert.rejects(async () => handlers['conversation:get'](null, 'c'), /did not return conversation/);
 });
 
 test('a long conversation opens with its newest messages, and goes back page by page to its first', async t => {

@@ -126,10 +126,9 @@ export function createConversations(options: ConversationsOptions) {
     const { conversations } = body;
     // An answer without a list does not say that there are none.
     if (!Array.isArray(conversations)) throw new Error(NO_METADATA);
-    return conversations
-      .map(coreConversationSession)
-      .filter(session => session !== null)
-      .sort((left, right) => right.updatedAt - left.updatedAt);
+    const sessions = conversations.map(coreConversationSession).filter(session => session !== null);
+    if (sessions.length === 0 && conversations.length > 0) throw new Error(NO_METADATA);
+    return sessions.sort((left, right) => right.updatedAt - left.updatedAt);
   }
 
   async function handleGetCoreSession(sessionId: string): Promise<ConversationSession | null> {
@@ -137,7 +136,8 @@ export function createConversations(options: ConversationsOptions) {
     if (token === '') return null;
     const path = conversationRoutes.metadata.path({ conversationId: sessionId });
     const { status, body } = await ask(path, { token, scopeOf: sessionId }, { mayBeGone: true });
-    return status === 404 ? null : coreConversationSession(body['conversation']);
+    // Null says that it is gone, which an answer that can't be read does not.
+    return status === 404 ? null : sessionIn(body);
   }
 
   async function handleDeleteCoreSession(sessionId: string): Promise<{ success: true }> {
