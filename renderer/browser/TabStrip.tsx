@@ -1,4 +1,4 @@
-import { type DragEvent, useEffect, useState } from 'react';
+import { type DragEvent, useCallback, useEffect, useState } from 'react';
 import {
   IN_APP_BROWSER_GROUP_COLORS,
   type InAppBrowserFavicon,
@@ -212,9 +212,14 @@ function BrowserTab({ tab, at, group, isShown, isNew, onShow, onLast }: BrowserT
 
 /** Pixels, never a picture file of a site. */
 function Favicon({ of: { width, height, rgba } }: { of: InAppBrowserFavicon }) {
-  const draw = (canvas: HTMLCanvasElement | null) => {
-    const bytes = Uint8ClampedArray.from(atob(rgba), one => one.charCodeAt(0));
-    canvas?.getContext('2d')?.putImageData(new ImageData(bytes, width, height), 0, 0);
-  };
+  // Every change of any page is told with all of them: the same picture is drawn once.
+  const draw = useCallback(
+    (canvas: HTMLCanvasElement | null) => {
+      if (!canvas) return;
+      const bytes = Uint8ClampedArray.from(atob(rgba), one => one.charCodeAt(0));
+      canvas.getContext('2d')?.putImageData(new ImageData(bytes, width, height), 0, 0);
+    },
+    [width, height, rgba],
+  );
   return <canvas key={rgba} ref={draw} width={width} height={height} />;
 }
