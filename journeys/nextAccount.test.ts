@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { authRoutes } from '../core-contracts/account/routes.ts';
 import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
+import { speechRoutes } from '../core-contracts/speechRoutes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, signOut, wholeAnswer } from './testing/person.ts';
 
@@ -40,4 +41,25 @@ test('after a sign-out offline the next account sees nothing of the first, and C
 
   assert.equal(await (await core.requestTo(authRoutes.logout)).end, 'answered');
   assert.equal(core.accounts.sessionsOf(user.userId).length, before - 1);
+});
+
+test('who signs in while the last one’s words are still being written down can speak at once', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { user, admin } = desk.core.people;
+  const { page, electron } = application;
+  await signIn(page, user);
+  await electron.answerMessageBox('Allow Voice Input');
+  await page.click({ role: 'button', name: 'Speak' });
+  desk.core.steer(speechRoutes.transcribe, { until: new Promise(() => {}), times: 1 });
+  await page.click({ role: 'button', name: 'Stop recording' });
+  await page.waitForText('Writing it down');
+  await signOut(page);
+  await signIn(page, admin);
+  assert.doesNotMatch(await page.text(), /Writing it down/);
+  // Whoever picks sooner has not seen the menu.
+  await electron.answerMenu([2], 500);
+  await page.click({ role: 'button', name: 'Speak' });
+  await page.click({ role: 'button', name: 'Stop recording' });
+  await page.waitFor(() => document.querySelector('textarea')?.value !== '');
 });

@@ -95,6 +95,8 @@ let people = 0;
 session.onIdentity(() => {
   people++;
   stopVoice();
+  // Whatever still comes of it: who is here now can speak at once.
+  voice.set(IDLE);
   unwritten.set([]);
 });
 // Whatever takes the microphone away ends the recording.
@@ -109,12 +111,12 @@ export interface Said {
 export async function speak(chat: string): Promise<Said> {
   if (voice.get().phase !== 'idle') return { chat, text: null };
   voice.set({ ...IDLE, chat, phase: 'starting' });
-  const end = (problem: Voice['problem'] = null) => {
-    voice.set(held => ({ ...IDLE, chat: held.chat, problem }));
-    return { chat, text: null };
-  };
   const speaker = people;
   const isSpeaker = () => speaker === people;
+  const end = (problem: Voice['problem'] = null) => {
+    if (isSpeaker()) voice.set(held => ({ ...IDLE, chat: held.chat, problem }));
+    return { chat, text: null };
+  };
   const grant = await ask(api.speech.beginRecording());
   if (isRefusal(grant)) return end('noSound');
   if (!grant.ok) return end(grant.code === 'speech_os_permission_denied' ? 'denied' : null);
@@ -123,6 +125,7 @@ export async function speak(chat: string): Promise<Said> {
     if (!isSpeaker()) return end();
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
     try {
+      if (!isSpeaker()) return end();
       voice.set(held => ({ ...held, phase: 'recording', since: performance.now() }));
       recording = await record(stream, grant.maxMs);
     } finally {
@@ -160,8 +163,8 @@ async function writeDown(all: readonly Spoken[]): Promise<Said> {
     letGo(spoken);
     if (text !== '') texts.push(text);
   }
-  const isOwn = speaker === people;
   const { chat } = voice.get();
-  voice.set({ ...IDLE, chat, problem: isOwn && !hasFailed && texts.length === 0 ? 'noSound' : null });
-  return { chat, text: isOwn && texts.length > 0 ? texts.join(' ') : null };
+  if (speaker !== people) return { chat, text: null };
+  voice.set({ ...IDLE, chat, problem: !hasFailed && texts.length === 0 ? 'noSound' : null });
+  return { chat, text: texts.length > 0 ? texts.join(' ') : null };
 }
