@@ -106,3 +106,24 @@ test('among many pages the one in sight and the way back to the chat are seen, a
   await page.waitFor(() => document.activeElement?.matches('.Composer textarea'));
   await page.close();
 });
+
+test('whoever names a group writes on while a page in it changes its title', async () => {
+  const page = await pages.open({ scene: 'browser-assistant', width: 1280 });
+  await page.answer('contextMenu:popup', 'rename');
+  await page.click('.TabStrip-group', { button: 'right' });
+  await page.waitFor(() => document.activeElement?.matches('input.TabStrip-group'));
+  await page.type('Tr');
+  const snapshot = (await page.evaluate(async () => fake.answers['inAppBrowser:snapshot']!() as never)) as object;
+  const tabs = (snapshot as { tabs: object[] }).tabs.map(tab => ({ ...tab, title: 'Ferry' }));
+  await page.emit(
+    'inAppBrowser:event' as never,
+    { kind: 'snapshot', snapshot: { ...snapshot, revision: 2, tabs } } as never,
+  );
+  await page.waitFor(() => document.querySelector('.PaneTab span')?.textContent === 'Ferry');
+  await page.type('ip');
+  assert.equal(
+    await page.evaluate(() => document.querySelector<HTMLInputElement>('input.TabStrip-group')?.value),
+    'Trip',
+  );
+  await page.close();
+});

@@ -68,6 +68,9 @@ export function TabStrip({ isShown, isNew, onShow, onClose }: TabsProps) {
   );
 }
 
+/** Once: pages change while somebody writes, and the next key would take the place of it all. */
+const selectAll = (field: HTMLInputElement | null) => field?.select();
+
 function GroupName({
   group: { groupId, conversationId, name: given, color, collapsed, taskState, activity },
   firstTabId,
@@ -111,7 +114,7 @@ function GroupName({
         data-color={color}
         aria-label={t.groupRename}
         defaultValue={name}
-        ref={field => field?.select()}
+        ref={selectAll}
         onKeyDown={event => {
           event.stopPropagation();
           if (event.key === 'Escape') event.currentTarget.value = name;
