@@ -30,13 +30,20 @@ function project(t: TestContext, files: Record<string, string>) {
   }
   const identity = identityOf(folder);
   const noted: SelfWrite[] = [];
-  const held = { writeBack: null as WriteBack | null, runner: null as RunnerProjectFiles | null, failed: 0 };
+  const held = {
+    writeBack: null as WriteBack | null,
+    runner: null as RunnerProjectFiles | null,
+    failed: 0,
+    importedSince: null as Record<string, string> | null,
+  };
   const handler = createProjectFileSaveHandler({
     rootFor: () => folder,
     isRootThere: () => isChosenFolder(folder, identity, () => {}),
     runnerFilesFor: () => held.runner,
     ledger: {
+      inTurn: (_projectId, save) => save(),
       lastWriteBack: () => held.writeBack,
+      lastSaved: () => new Map(Object.entries(held.writeBack?.digests ?? {})),
       lastInFolder: () => new Map(Object.entries(held.writeBack?.digests ?? {})),
       noteFailedSave: () => void held.failed++,
       noteSelfWrites: (_projectId, writes) => void noted.push(...writes),
@@ -64,7 +71,16 @@ function project(t: TestContext, files: Record<string, string>) {
       {
         checkpoint: () => atCheckpoint(++times),
         async coreGet(path) {
-          if (path.endsWith('/hydrate')) return { hydrate: { checkpoints: [{ checkpointId, entries }] } };
+          if (path.endsWith('/hydrate')) {
+            const since = Object.entries(held.importedSince ?? {}).map(([relativePath, text]) => ({
+              relativePath,
+              contentDigest: sha256(text),
+            }));
+            const later = held.importedSince
+              ? [{ checkpointId: hex('workspace_checkpoint', 'i'), entries: since }]
+              : [];
+            return { hydrate: { checkpoints: [{ checkpointId, entries }, ...later] } };
+          }
           const fileVersionId = new URL(path, 'https://core').searchParams.get('fileVersionId')!;
           const text = contents.get(fileVersionId)!;
           const data = Buffer.from(text).toString('base64');
@@ -133,6 +149,21 @@ test('what the person has deleted comes back only with something new in it', asy
     assert.deepEqual(await of.save({ 'a.md': ['a1', 'a1'], 'c.md': ['c1', null] }), { conflict: 1, absent: 1 });
   }
   assert.deepEqual(await of.save({ 'a.md': ['a1', 'a2'], 'c.md': [null, 'c1'] }), { created: 2 });
+});
+
+test('a state that an import has overtaken brings nothing back, and what Core has not heard of yet is no edit', async t => {
+  const of = project(t, { 'a.md': 'a1', 'edited.md': 'e2' });
+  await of.save({ 'a.md': ['a1', 'a2'] });
+  assert.deepEqual(await of.save({ 'a.md': ['a1', 'a3'] }), { updated: 1 });
+  of.held.importedSince = { 'a.md': 'a3', 'edited.md': 'e2', 'new.md': 'n', 'rewritten.md': 'r2' };
+  const state: Record<string, Change> = {
+    'deleted.md': ['d1', 'd1'],
+    'rewritten.md': ['r0', 'r1'],
+    'edited.md': ['e1', 'e1'],
+    'new.md': [null, 'n'],
+  };
+  assert.deepEqual(await of.save(state), { created: 1, conflict: 3 });
+  assert.deepEqual(of.all(), ['a.md', 'edited.md', 'new.md']);
 });
 
 test('what the person does while it saves stays', async t => {

@@ -29,6 +29,7 @@ import {
   decideProjectFileAction,
   decideProjectFileActions,
   ensureDirectories,
+  type FolderMemory,
   fileIdOf,
   inspectProjectTarget,
   type ProjectFileDecision,
@@ -50,7 +51,7 @@ export interface ProjectFileSaveDeps {
   runnerFilesFor(projectId: string): RunnerProjectFiles | null;
   ledger: Pick<
     LocalFolderProjects,
-    'lastWriteBack' | 'lastInFolder' | 'recordWriteBack' | 'noteFailedSave' | 'noteSelfWrites'
+    'inTurn' | 'lastWriteBack' | 'lastSaved' | 'lastInFolder' | 'recordWriteBack' | 'noteFailedSave' | 'noteSelfWrites'
   >;
   log: Pick<Log, 'info' | 'warn'>;
 }
@@ -96,7 +97,7 @@ async function saveOnDisk(
     checkpoint(): void;
     isThere(): boolean;
     note(writes: SelfWrite[]): void;
-    lastHere: ReadonlyMap<string, unknown>;
+    memory: FolderMemory;
   },
 ): Promise<{ done: Done[]; written: SelfWrite[] }> {
   const checkRoot = () => requireRoot(of.isThere);
@@ -105,7 +106,7 @@ async function saveOnDisk(
     const target = await inspectProjectTarget(root, entry.path);
     looked.push({ entry, target, local: target.local });
   }
-  const planned: Planned[] = decideProjectFileActions(looked, of.lastHere).map(one => ({ ...one, content: null }));
+  const planned: Planned[] = decideProjectFileActions(looked, of.memory).map(one => ({ ...one, content: null }));
   for (const one of planned) {
     const { entry, action } = one;
     const isWritten = entry.action === 'write' && (action === 'created' || action === 'updated');
@@ -215,10 +216,14 @@ export async function saveProjectCheckpoint(
   deps: ProjectFileSaveDeps & DeviceTaskContext,
 ) {
   const { coreGet, checkpoint, ledger, rootFor, isRootThere, runnerFilesFor } = deps;
-  const { projectId, checkpointId, entries } = await resolveProjectFileSaveManifest(task, {
+  // Looked up first: an import may end while Core is asked for its states.
+  const lastHeld = ledger.lastInFolder(String(own(task, 'projectId')));
+  const { projectId, checkpointId, entries, outdated } = await resolveProjectFileSaveManifest(task, {
     coreGet,
     lastWriteBack: ledger.lastWriteBack,
   });
+  const lastHere = new Map([...lastHeld, ...(outdated ?? [])]);
+  const memory = { lastHere, lastSaved: ledger.lastSaved(projectId) };
   let fetched = 0;
   async function fetchContent(entry: WrittenEntry): Promise<Uint8Array> {
     const bytes = await fetchProjectFileContent(projectId, entry, coreGet);
@@ -227,21 +232,20 @@ export async function saveProjectCheckpoint(
     if (fetched > DESKTOP_PROJECT_SAVE_LIMITS.totalBytes) throw failed('The save manifest is invalid.');
     return bytes;
   }
-  const lastHere = ledger.lastInFolder(projectId);
   const runner = runnerFilesFor(projectId);
   let done: Done[];
   let written: SelfWrite[] = [];
   let place: string;
   if (runner) {
     place = runner.rootEvidence;
-    done = await saveThroughRunner(runner, entries, { fetchContent, checkpoint, lastHere });
+    done = await saveThroughRunner(runner, entries, { fetchContent, checkpoint, memory });
   } else {
     const isThere = () => isRootThere(projectId);
     const root = await resolveProjectRoot(rootFor(projectId), isThere);
     place = root;
     try {
       const note = (writes: SelfWrite[]) => ledger.noteSelfWrites(projectId, writes);
-      const of = { fetchContent, checkpoint, lastHere, isThere, note };
+      const of = { fetchContent, checkpoint, memory, isThere, note };
       ({ done, written } = await saveOnDisk(root, entries, of));
     } catch (error) {
       if (error instanceof FolderError) throw pathRejection(BAD_FOLDER);
@@ -263,7 +267,7 @@ export async function saveProjectCheckpoint(
   const hasChanged = (entry: ProjectFileSaveEntry) =>
     entry.action === 'delete' || lastHere.get(entry.path) !== entry.contentDigest;
   const kept = done.flatMap(({ entry, action }) => (action === 'conflict' && hasChanged(entry) ? [entry.path] : []));
-  ledger.recordWriteBack(projectId, { checkpointId, digests, written, kept });
+  ledger.recordWriteBack(projectId, { checkpointId, digests, written, kept, importedSince: outdated !== null });
 
   const counts = { created: 0, updated: 0, unchanged: 0, deleted: 0, absent: 0, conflict: 0 };
   for (const { action } of done) counts[action]++;
@@ -278,8 +282,9 @@ export const createProjectFileSaveHandler = (deps: ProjectFileSaveDeps): DeviceT
   capability: PROJECT_FILE_SAVE,
   available: () => true,
   async execute(work, context) {
+    const save = () => saveProjectCheckpoint(work, { ...deps, ...context });
     try {
-      return { ...(await saveProjectCheckpoint(work, { ...deps, ...context })) };
+      return { ...(await deps.ledger.inTurn(String(own(work.task, 'projectId')), save)) };
     } catch (error) {
       // Another account by now: it is not theirs to know.
       context.checkpoint();

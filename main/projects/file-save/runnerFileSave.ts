@@ -2,7 +2,7 @@
 import type { ProjectFiles } from '../../runner/folders/projectFiles.ts';
 import { DesktopProjectSaveError, runnerFailure } from './saveFailures.ts';
 import type { ProjectFileSaveEntry, WrittenEntry } from './saveManifest.ts';
-import { decideProjectFileActions, type ProjectFileDecision } from './saveTarget.ts';
+import { decideProjectFileActions, type FolderMemory, type ProjectFileDecision } from './saveTarget.ts';
 
 export type RunnerProjectFiles = NonNullable<ReturnType<ProjectFiles['projectFilesForProject']>>;
 /** The largest file that the Runner takes at once. */
@@ -15,7 +15,7 @@ export async function saveThroughRunner(
   of: {
     fetchContent(entry: WrittenEntry): Promise<Uint8Array>;
     checkpoint(): void;
-    lastHere: ReadonlyMap<string, unknown>;
+    memory: FolderMemory;
   },
 ): Promise<{ entry: ProjectFileSaveEntry; action: ProjectFileDecision; bytes: number }[]> {
   const unavailable = files.unavailable();
@@ -31,7 +31,7 @@ export async function saveThroughRunner(
   const found = [];
   for (const entry of entries) found.push({ entry, local: await read(entry.path) });
   const planned = [];
-  for (const { entry, local, action } of decideProjectFileActions(found, of.lastHere)) {
+  for (const { entry, local, action } of decideProjectFileActions(found, of.memory)) {
     const isWritten = entry.action === 'write' && (action === 'created' || action === 'updated');
     const content = isWritten ? await of.fetchContent(entry) : null;
     if (content && content.length > DESKTOP_PROJECT_RUNNER_WRITE_BYTES) {

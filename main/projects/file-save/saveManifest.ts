@@ -74,19 +74,27 @@ export function checkpointDigests(checkpoint: unknown): Map<string, string> {
 
 /** What the folder held when it and Core last agreed, for a manifest that does not say so itself. */
 function lastKnown(checkpoints: readonly JsonRecord[], upTo: number, writeBack: WriteBack | null) {
-  // An import commits without a set of changes.
-  const imported = checkpoints.findLastIndex((one, at) => at < upTo && (own(one, 'changesetId') ?? null) === null);
+  const imported = checkpoints.findLastIndex((one, at) => at < upTo && isImport(one));
   const saved = checkpoints.findIndex(one => own(one, 'checkpointId') === writeBack?.checkpointId);
   if (writeBack && (imported < 0 || saved >= imported)) return new Map(Object.entries(writeBack.digests));
   return checkpointDigests(checkpoints[imported]);
 }
+
+/** It commits without a set of changes. */
+const isImport = (checkpoint: JsonRecord) => (own(checkpoint, 'changesetId') ?? null) === null;
 
 export type CoreGet = (path: string) => Promise<unknown>;
 
 export async function resolveProjectFileSaveManifest(
   task: JsonRecord,
   { coreGet, lastWriteBack }: { coreGet: CoreGet; lastWriteBack(projectId: string): WriteBack | null },
-): Promise<{ projectId: string; checkpointId: string; entries: ProjectFileSaveEntry[] }> {
+): Promise<{
+  projectId: string;
+  checkpointId: string;
+  entries: ProjectFileSaveEntry[];
+  /** What an import since then has made outdated of this state, with its digests; null where there was none. */
+  outdated: Map<string, string> | null;
+}> {
   const projectId = String(own(task, 'projectId') ?? '');
   const checkpointId = String(own(task, 'checkpointId') ?? '');
   const path = deviceRoutes.workspaceHydrate.pathOrNull({ projectId });
@@ -109,7 +117,11 @@ export async function resolveProjectFileSaveManifest(
   const isTooLarge =
     bytes.some(size => size > LIMITS.fileBytes) || bytes.reduce((sum, size) => sum + size, 0) > LIMITS.totalBytes;
   if (paths.size < entries.length || isTooLarge) throw invalid();
-  return { projectId, checkpointId, entries };
+  const later = checkpoints.findLast((one, place) => place > at && isImport(one));
+  const since = checkpointDigests(later);
+  const isOutdated = ([path, held]: [string, string]) => since.get(path) !== held;
+  const outdated = later ? new Map([...checkpointDigests(checkpoints[at])].filter(isOutdated)) : null;
+  return { projectId, checkpointId, entries, outdated };
 }
 
 export async function fetchProjectFileContent(

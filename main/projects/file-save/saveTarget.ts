@@ -104,6 +104,11 @@ export function decideProjectFileAction(
 /** The same for names that many disks take for one. */
 const foldedPath = (path: string): string => path.normalize('NFC').toLowerCase();
 
+export interface FolderMemory {
+  lastHere: ReadonlyMap<string, unknown>;
+  lastSaved: ReadonlyMap<string, unknown> | null;
+}
+
 interface Found {
   entry: ProjectFileSaveEntry;
   /** Without `file`, the disk is not known to tell one from another. */
@@ -121,11 +126,18 @@ export type Decided<T extends Found> = T & {
  *
  * `lastHere`: what the folder held at the last save or import. The person has deleted such a file since, and where the
  * project only has it still, it does not come back.
+ *
+ * `lastSaved`: what the last save has left there. Core may not have heard of that save yet, but nobody has edited such a file.
  */
 export function decideProjectFileActions<T extends Found>(
-  found: readonly T[],
-  lastHere: ReadonlyMap<string, unknown>,
+  given: readonly T[],
+  { lastHere, lastSaved }: FolderMemory,
 ): Decided<T>[] {
+  const found = given.map(one => {
+    const { entry, local } = one;
+    const isOurs = local !== null && lastSaved?.get(entry.path) === local.digest;
+    return isOurs ? { ...one, entry: { ...entry, previousDigest: local.digest } } : one;
+  });
   const fileOf = ({ entry, local }: T) => local && `${local.file ?? local.digest} ${foldedPath(entry.path)}`;
   const byFile = Map.groupBy(found, fileOf);
   return found.map(one => {

@@ -115,7 +115,13 @@ export function createFolderWatch(options: FolderWatchOptions) {
 
   async function countOf(root: string, one: Watched, names: readonly string[]) {
     let count = 0;
-    for (const name of names) if (name === '' || !(await isEcho(one.projectId, join(root, name)))) count++;
+    for (const name of names) {
+      const path = join(root, name);
+      if (name !== '' && (await isEcho(one.projectId, path))) continue;
+      count++;
+      // From here on it is the person's, also where they make it again what it was.
+      selfWrites.delete(writeOf(one.projectId, path));
+    }
     if (count === 0) return;
     const held = changes.get(one.projectId);
     changes.set(one.projectId, { count: (held?.count ?? 0) + count, since: held?.since ?? clock.now() });

@@ -490,9 +490,30 @@ test('what is saved here from Core is no edit', async t => {
   assert.equal(projects.lastInFolder(projectId).get('b.txt'), sha256('b'));
   fs.writeFileSync(absolutePath, 'mine');
   assert.equal(await edit('a.txt'), 1);
+  fs.writeFileSync(join(folder, 'gone.txt'), 'mine');
+  await edit('gone.txt');
+  await projects.resync(projectId);
+  fs.rmSync(join(folder, 'gone.txt'));
+  assert.equal(await edit('gone.txt'), 1, 'this time the person has deleted it');
   fs.writeFileSync(absolutePath, 'new');
   await clock.advance(LOCAL_WRITE_BACK_ECHO_MS);
   assert.equal(await edit('a.txt'), 2);
+});
+
+test('a folder is not imported while a save writes there', async t => {
+  const { folder, projects, sent } = desk(t);
+  const projectId = id('workspace_project');
+  await projects.importFromPicker();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const save = projects.inTurn(projectId, async () => {
+    await promise;
+    fs.writeFileSync(join(folder, 'a.txt'), 'saved');
+  });
+  const synced = projects.resync(projectId);
+  await pause(50);
+  resolve();
+  await Promise.all([save, synced]);
+  assert.equal(sent[1]!.body.files[0]!.content, 'saved');
 });
 
 test('what the person has deleted is known as deleted, also after a sync that did not arrive', async t => {

@@ -11,6 +11,7 @@ import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, or, own, readable } from '../../../shared/reading/read.ts';
 import { digest, text } from '../../../shared/reading/values.ts';
+import { createWorkInTurn } from '../../../shared/workByKey.ts';
 import type {
   LocalFolderImportProgress,
   LocalFolderImportSummary,
@@ -118,6 +119,8 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     },
   });
   let isRunning = false;
+  /** By folder. A snapshot that is taken while a save writes there would tell Core that its newest changes were undone. */
+  const inTurn = createWorkInTurn<string>();
   /** The folder of the running import, which may have no project yet: what is edited there meanwhile counts too. */
   const reading = new Map<string, { projectId: string; place: null }>();
 
@@ -196,6 +199,10 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     if (isRunning) throw fail('local_import_in_progress', 'Another local folder import is still running.');
     if (ownerKey() !== owner) throw notSignedIn();
     isRunning = true;
+    return inTurn(root, () => take(owner, root, pinned));
+  }
+
+  async function take(owner: string, root: string, pinned: string | null): Promise<LocalFolderImportSummary> {
     const kind = pinned === null ? 'import' : 'resync';
     const requestId = randomUUID();
     const { title, rootLabel } = labelsOf(root);
@@ -283,6 +290,13 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     return isRecord(held) ? held : {};
   };
 
+  /** What the last save has left in the folder, by path inside the project; null where an import has looked at it since. */
+  function lastSaved(projectId: string): ReadonlyMap<string, unknown> | null {
+    const saved = own(writeBacks(), writeBackKey(projectId));
+    if (!isRecord(saved) || saved['importedSince'] === true) return null;
+    return new Map(isRecord(saved['digests']) ? Object.entries(saved['digests']) : []);
+  }
+
   /** `importedSince`: an import has looked at the folder since the last save. `isBehind`: a later save has failed. */
   function noteOfSave(
     projectId: string,
@@ -363,6 +377,9 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     refreshWatchers: watch.refresh,
     stopWatching: watch.stop,
 
+    /** For a save: it waits while the folder is imported, and an import waits for it. */
+    inTurn: <Result>(projectId: string, save: () => Promise<Result>): Promise<Result> =>
+      inTurn(activeOf(projectId)?.rootPath ?? projectId, save),
     /** Called before the first file of a save is moved, with all that it will write. */
     noteSelfWrites: watch.noteSelfWrites,
     lastWriteBack(projectId: string): WriteBack | null {
@@ -379,12 +396,11 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       noteOfSave(projectId, { isBehind: true });
       onLocalChanges?.(projectId, watch.changesFor(projectId) !== null);
     },
+    lastSaved,
     /** What lay in the folder when it was last saved to or imported, by path inside the project. */
     lastInFolder(projectId: string): ReadonlyMap<string, unknown> {
-      const saved = own(writeBacks(), writeBackKey(projectId));
-      if (isRecord(saved) && saved['importedSince'] !== true) {
-        return new Map(isRecord(saved['digests']) ? Object.entries(saved['digests']) : []);
-      }
+      const saved = lastSaved(projectId);
+      if (saved) return saved;
       const binding = activeOf(projectId);
       const scanned = binding && hashCache?.scope(scopeOf(binding.rootPathDigest));
       return new Map([...(scanned ?? [])].map(([key, hash]) => [pathOfKey(key), hash]));
@@ -397,10 +413,13 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         digests,
         written,
         kept = [],
+        importedSince = false,
       }: WriteBack & {
         written: readonly SelfWrite[];
         /** Files that the person had changed, too, and which therefore stayed as they were. */
         kept?: readonly string[];
+        /** What was saved is older than the last import, which knows better what lay in the folder. */
+        importedSince?: boolean;
       },
     ) {
       watch.noteSelfWrites(projectId, written);
@@ -409,7 +428,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         const before = own(writeBacks(), writeBackKey(projectId));
         // They wait for the next import, whatever else is saved until then.
         const allKept = [...new Set([...keptIn(before), ...kept])].slice(0, MAX_KEPT_FILES);
-        const record = { checkpointId, digests, at, kept: allKept };
+        const record = { checkpointId, digests, at, kept: allKept, ...(importedSince && { importedSince }) };
         store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId)]: record });
         if (kept.length > 0 || (isRecord(before) && before['isBehind'])) {
           onLocalChanges?.(projectId, allKept.length > 0 || watch.changesFor(projectId) !== null);
