@@ -79,10 +79,11 @@ const unreadable = (path: string) =>
 const tooManyRules = (path: string) =>
   new LocalFolderImportError('local_import_gitignore_too_long', `“${path}” is too long for VeskBrell to follow.`);
 
-/** What is gone by now was there a moment ago; anything else is in the way for good. */
+/** What is gone by now, or something else, was there a moment ago; anything else is in the way for good. */
 function failureOf(error: unknown, path: string): LocalFolderImportError {
   const { code } = error as NodeJS.ErrnoException;
-  return error instanceof FolderError || code === 'ENOENT' || code === 'ENOTDIR' ? changing() : unreadable(path);
+  const isOther = error instanceof FolderError || ['ENOENT', 'ENOTDIR', 'not_regular'].includes(code ?? '');
+  return isOther ? changing() : unreadable(path);
 }
 
 /** Some systems write their text files in UTF-16, and say so with the first two bytes. */
@@ -273,7 +274,7 @@ export async function buildLocalFolderSnapshot(
       facts(hash, read.bytes.byteLength, more ?? {});
       if (more) written[at] = Buffer.byteLength(JSON.stringify(more.content));
     } else if (read?.state === 'missing') throw changing();
-    else if (read && read.code !== 'too_large') throw unreadable(path);
+    else if (read && read.code !== 'too_large') throw failureOf(read, path);
     else {
       // One that grew since the scan is another file by now.
       const known = read ? undefined : hashCache.get(fileHashCacheKey(path, size, mtimeMs));

@@ -104,6 +104,8 @@ test('a file that cannot be read, or is gone since, never counts as deleted', as
   fs.renameSync(join(folder, 'b.txt'), join(folder, 'c.txt'));
   const build = () => buildLocalFolderSnapshot(folder, scan, { hashCache: new Map() });
   await assert.rejects(build, { code: 'local_folder_changing' });
+  fs.symlinkSync('a.txt', join(folder, 'b.txt'));
+  await assert.rejects(build, { code: 'local_folder_changing' });
   fs.renameSync(join(folder, 'c.txt'), join(folder, 'b.txt'));
   fs.renameSync(folder, `${folder}-old`);
   fs.cpSync(`${folder}-old`, folder, { recursive: true });
