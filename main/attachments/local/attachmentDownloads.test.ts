@@ -37,7 +37,7 @@ test('a download has its name only once it is whole, and never that of another f
   };
 
   const cut = await begin('cut');
-  assert.equal(readFileSync(join(folder, 'a.txt'), 'utf8'), '');
+  assert.match(there().join(), /^\.veskbrell-\w+\.partial$/, 'a process that ends now leaves no empty a.txt');
   downloads.cancel({ downloadId: 'cut' });
   cut.writer.abort(new Error('cancelled')).catch(() => {});
   assert.equal((await cut.outcome).success, false);

@@ -67,12 +67,6 @@ export async function reserveDownloadPath(dir: string, name: string, fsImpl: Pic
   throw codeError('attachment_download_name_exhausted');
 }
 
-const isEmptyFile = (path: string) =>
-  fs.lstat(path).then(
-    stats => stats.isFile() && stats.size === 0,
-    () => false,
-  );
-
 export async function removeQuietly(filePath: string, onlyIfEmpty = false): Promise<void> {
   if (filePath === '') return;
   try {
@@ -145,8 +139,7 @@ export class AttachmentDownloads {
       const folder = downloadsDir();
       // Some people have never downloaded anything. A disk that is away is not made up for, though.
       await fs.mkdir(folder).catch(() => {});
-      path = await reserveDownloadPath(folder, name);
-      // Only a whole file gets the name: this process may end at any moment.
+      // Only a whole file gets the name, and no empty one takes it before: this process may end at any moment.
       partial = join(folder, partialName());
       const into = await fs.open(partial, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o644);
       let receivedBytes = 0;
@@ -165,8 +158,7 @@ export class AttachmentDownloads {
       } finally {
         await into.close();
       }
-      // Somebody may have put a file of their own there meanwhile.
-      if (!(await isEmptyFile(path))) path = await reserveDownloadPath(folder, name);
+      path = await reserveDownloadPath(folder, name);
       await fs.rename(partial, path);
       revealable.note(path);
       const written = path;
