@@ -86,6 +86,9 @@ test('a draft is on the disk a second after it was written, a sent one at once, 
   const sent = { ...draft('', 'c'), onTheWay: [{ id: 'message-1', text: 'Sent' }] };
   next.keepDraft('lena', sent);
   assert.deepEqual(start(open().store).drafts('lena').at(-1), sent, 'at once');
+  const following = { ...sent, onTheWay: [{ id: 'message-2', text: 'Sent as the first one arrived' }] };
+  next.keepDraft('lena', following);
+  assert.deepEqual(start(open().store).drafts('lena').at(-1), following, 'at once, too');
   next.keepDraft('lena', draft('', 'c'));
   // The bytes of a file are not written once more.
   const message = { sessionId: 'a', text: '', choices: {}, clientMessageId: 'm', runId: 'r', assistantMessageId: 'a' };

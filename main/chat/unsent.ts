@@ -79,12 +79,12 @@ export function createUnsentMessages({ store, account, clock }: UnsentOptions) {
     /** An empty one is forgotten. */
     keepDraft(of: string, draft: Draft): void {
       const held = draftsOf(of);
-      const wasOnTheWay = held.get(draft.sessionId)?.onTheWay.length ?? 0;
+      const before = new Set(held.get(draft.sessionId)?.onTheWay.map(({ id }) => id));
       held.delete(draft.sessionId);
       if (draft.text !== '' || draft.onTheWay.length > 0) held.set(draft.sessionId, draft);
       unwritten.add(of);
       // What is typed grows on, what was sent is whole.
-      if (isClosed || draft.onTheWay.length > wasOnTheWay) writeDrafts();
+      if (isClosed || draft.onTheWay.some(({ id }) => !before.has(id))) writeDrafts();
       else cancelWriting ??= clock.after(WRITE_DRAFTS_AFTER_MS, writeDrafts);
     },
 
