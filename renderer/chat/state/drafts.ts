@@ -17,7 +17,7 @@ const isAside = (chatId: string) => chatId.startsWith(asideOf(''));
 const joined = (...texts: string[]) => texts.filter(one => one.trim() !== '').join('\n\n');
 const without = ({ onTheWay }: Draft, id: string) => onTheWay.filter(one => one.id !== id);
 
-type Message = Draft['onTheWay'][number];
+export type Message = Draft['onTheWay'][number];
 
 /** How a draft goes out by itself: as a message, or as the answer to a question. With `trouble` only the person can send it. */
 export type Waits = 'message' | 'answer' | 'trouble';
@@ -130,6 +130,15 @@ export function createDrafts({ api, clock }: DraftsOptions) {
     },
 
     isAwaited: (messageId: string): boolean => awaited.has(messageId),
+    /** It went into an answer, and counts as on its way until that is there. */
+    added(messageId: string) {
+      awaited.add(messageId);
+      held.delete(messageId);
+      store.set(all => new Map(all));
+    },
+    /** What was on its way when the last page ended. */
+    leftIn: (conversationId: string): readonly Message[] =>
+      of(conversationId).onTheWay.filter(({ id }) => !awaited.has(id)),
     send(conversationId: string, message: { id: string; text: string }, text = '') {
       awaited.add(message.id);
       held.delete(message.id);

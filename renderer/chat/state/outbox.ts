@@ -3,8 +3,7 @@ import { losesOnReload } from '../../page/busy.ts';
 import { nextIntents } from '../../page/nextIntent.ts';
 import { nextTasks } from '../../page/nextTask.ts';
 import { offered, onOffered } from '../../page/offered.ts';
-import { addToAnswer } from './interjections.ts';
-import { chats, drafts, sending } from './stores.ts';
+import { chats, drafts, interjections, sending } from './stores.ts';
 import { createWaiting } from './waiting.ts';
 
 const kinds = () => offered.attachments.filter(({ isThere }) => isThere?.() ?? true);
@@ -13,7 +12,7 @@ export const outbox = createWaiting({
   chats,
   drafts,
   sending,
-  add: addToAnswer,
+  add: interjections.add,
   along: {
     isThere: chat =>
       kinds().some(({ count }) => count(chat) > 0) || nextTasks.of(chat) !== null || nextIntents.of(chat) !== null,

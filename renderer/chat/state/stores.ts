@@ -2,7 +2,7 @@
 import { passedSince, systemClock } from '../../../shared/clock.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
-import { asks } from '../../page/asks.ts';
+import { asks, ongoingWork } from '../../page/asks.ts';
 import { firstWords, noteFirstWords } from '../../page/firstWords.ts';
 import { markPlace } from '../../page/markPlace.ts';
 import { newChats } from '../../page/newChat.ts';
@@ -20,6 +20,7 @@ import { accountName, connection, conversations, inSight, onLookAgain, route, se
 import { createChats } from './chats.ts';
 import { committedCommentaries } from './commentaries.ts';
 import { createDrafts } from './drafts.ts';
+import { createInterjections } from './interjections.ts';
 import { liveReply } from './liveRun.ts';
 import { createModelChoice, readWishes } from './modelChoice.ts';
 import { createRunAsks } from './runAsks.ts';
@@ -39,13 +40,15 @@ export const chats = createChats({
   onRead(id, messages, unsent) {
     for (const { id: messageId, content } of unsent) void sending.resume(id, { id: messageId, text: content });
     const known = new Set([...messages.map(one => one.messageId), ...unsent.map(one => one.id)]);
-    void drafts.settle(id, messageId => known.has(messageId));
+    void interjections.settleLeft(id, messageId => known.has(messageId));
     for (const kind of offered.attachments) kind.settle(id, messageId => known.has(messageId));
     const listed = listedOf(id);
     if (listed) readWith.set(id, newestOf(listed));
     followList();
   },
 });
+
+export const interjections = createInterjections({ api, chats, drafts, ongoing: ongoingWork });
 
 /** A chat has no title before its first answer is done. */
 chats.subscribe(() => {
@@ -166,6 +169,7 @@ chats.start();
 runAsks.start();
 session.onIdentity(now => {
   chats.reset();
+  interjections.reset();
   readWith.clear();
   modelChoice.reset();
   permissionModes.reset();

@@ -50,7 +50,7 @@ function ready() {
     drafts,
     sending,
     clock,
-    add: (_, text) => new Promise(answer => void added.push({ text, answer })),
+    add: (_, { text }) => new Promise(answer => void added.push({ text, answer })),
     along: { isThere: () => files.going, waits: () => files.going, stops: () => false, subscribe() {} },
   });
   waiting.start();

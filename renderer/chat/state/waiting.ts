@@ -6,7 +6,7 @@
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { composerState } from './chatState.ts';
 import type { ChatsStore } from './chats.ts';
-import type { Drafts } from './drafts.ts';
+import type { Drafts, Message } from './drafts.ts';
 import type { Sending } from './sending.ts';
 
 export interface WaitingOptions {
@@ -14,7 +14,7 @@ export interface WaitingOptions {
   drafts: Drafts;
   sending: Pick<Sending, 'send' | 'sendHeld'>;
   /** Puts a text into the answer. False where Core does not take it. */
-  add(conversationId: string, text: string): Promise<boolean>;
+  add(conversationId: string, message: Message): Promise<boolean>;
   /** What goes along with the next message of a chat. */
   along: {
     isThere(chatId: string): boolean;
@@ -35,7 +35,11 @@ export function createWaiting({ chats, drafts, sending, add, along, ...more }: W
   const { clock = systemClock, makeId = () => crypto.randomUUID() } = more;
   const adding = new Set<string>();
   const looksAgain = new Set<string>();
+  /** The same text sent again after a lost answer is the same message. */
+  let refused: (Message & { chatId: string }) | null = null;
 
+  const idOf = (chatId: string, text: string) =>
+    refused?.chatId === chatId && refused.text === text.trim() ? refused.id : makeId();
   const isFree = (chatId: string) => ['ready', 'asked'].includes(composerState(chats.of(chatId)));
 
   function afterMoment(chatId: string) {
@@ -47,13 +51,15 @@ export function createWaiting({ chats, drafts, sending, add, along, ...more }: W
     });
   }
 
-  async function addFirst(chatId: string, { id, text }: { id: string; text: string }) {
+  async function addFirst(chatId: string, { id, text: written }: Message) {
+    const text = written.trim();
     adding.add(chatId);
-    const isTaken = await add(chatId, text.trim());
+    const isTaken = await add(chatId, { id, text });
     adding.delete(chatId);
     // Somebody else is signed in by now.
     if (!drafts.heldIn(chatId).some(one => one.id === id)) return;
-    if (isTaken) return drafts.sent(chatId, id);
+    refused = isTaken ? null : { chatId, id, text };
+    if (isTaken) return drafts.added(id);
     const isUntouched = drafts.textOf(chatId).trim() === '';
     drafts.giveBack(chatId, id);
     if (isUntouched) drafts.wait(chatId, 'message');
@@ -67,8 +73,11 @@ export function createWaiting({ chats, drafts, sending, add, along, ...more }: W
     // Whoever stops an answer decides anew what is sent, and a question that came in between is not answered by it.
     if (chat.isStopping || state === 'asked') drafts.giveBack(chatId, next.id);
     else if (state === 'running') void addFirst(chatId, next);
-    else if (isSure) void sending.sendHeld(chatId, next);
-    else afterMoment(chatId);
+    else if (isSure) {
+      // As a message it has its id for good.
+      refused = null;
+      void sending.sendHeld(chatId, next);
+    } else afterMoment(chatId);
   }
 
   function lookAtField(chatId: string, isSure: boolean) {
@@ -100,7 +109,7 @@ export function createWaiting({ chats, drafts, sending, add, along, ...more }: W
       const state = composerState(chats.of(chatId));
       const isAlone = !along.isThere(chatId);
       if (isAlone && drafts.textOf(chatId).trim() === '') return;
-      if (!isFree(chatId) && isAlone) drafts.hold(chatId, makeId());
+      if (!isFree(chatId) && isAlone) drafts.hold(chatId, idOf(chatId, drafts.textOf(chatId)));
       else if (isFree(chatId) && !along.waits(chatId) && !along.stops(chatId)) {
         void sending.send(chatId || null, drafts.textOf(chatId));
       } else if (along.stops(chatId)) drafts.wait(chatId, 'trouble');
