@@ -142,19 +142,30 @@ test('who goes on before an agent is saved loses nothing, and is told what was n
   await page.press('Escape');
   await page.waitForText('club/greenhouse');
 
-  // While the list is read anew, the dialog still stands there.
+  // What was done shows only once the list was read anew: another press until then is none.
   core.slowDown(null);
-  const [asked, read] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  async function doneOnce(list: string, change: string, press: () => Promise<void>) {
+    const [asked, read] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    const isReading = ({ method, path }: { method: string; path: string }) =>
+      method === 'GET' && path.endsWith(list) && asked.resolve() === undefined;
+    core.steerAll({ until: read.promise, times: 1, when: isReading });
+    core.forgetRequests();
+    await press();
+    await asked.promise;
+    await press();
+    read.resolve();
+    await page.waitFor(() => document.querySelector('[role="dialog"], [aria-busy="true"]') === null);
+    assert.equal(core.requests().filter(({ method }) => method === change).length, 1);
+  }
   await page.click(button('Follow a repository'));
   await page.type('club/boats', { role: 'textbox', name: 'Repository (owner/name)' });
-  const isReading = ({ method, path }: { method: string; path: string }) =>
-    method === 'GET' && path.endsWith('/sources') && asked.resolve() === undefined;
-  core.steerAll({ until: read.promise, times: 1, when: isReading });
-  core.forgetRequests();
-  await page.press('Enter');
-  await asked.promise;
-  await page.press('Enter');
-  read.resolve();
-  await isClosed();
-  assert.equal(core.requests().filter(({ text }) => text.includes('club/boats')).length, 1);
+  await doneOnce('/sources', 'PUT', () => page.press('Enter'));
+  await page.click(button('Follow a chat'));
+  await page.click('[role="menuitem"]');
+  await page.waitForText('Stop following');
+  await doneOnce('/home', 'DELETE', () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('button')].find(one => one.textContent === 'Stop following')?.click(),
+    ),
+  );
 });

@@ -67,13 +67,9 @@ function Invites() {
   const t = useWords(adminWords);
   const held = useAnswer(() => consoleAnswer(readBeta('invites'), AdminInvitesAnswer));
   const making = useAction(
-    async () => {
-      const made = await consoleAnswer(changeBeta('invites'), object);
-      // Who doesn't see it yet would make another one.
-      await held.again();
-      return made;
-    },
+    () => consoleAnswer(changeBeta('invites'), object),
     () => newIn(held.answer?.invites, async () => (await held.again())?.invites ?? null),
+    held.again,
   );
   return (
     <Card title={t.invites}>

@@ -165,13 +165,13 @@ function Decision({ veskId, decision, again }: DecisionProps) {
         ...(riskAcknowledged && { riskAcknowledged }),
       }),
     () => isGone(again, one => one.id === decisionId),
+    again,
   );
   async function decide(action: string, label: string) {
     const isRisky = risk !== undefined && !REFUSES.test(action);
     const choice = { message: question, detail: risk ?? '', confirmLabel: label, destructive: true };
     if (isRisky && !(await api.dialog.confirmChoice(choice))) return;
     await answering.run(action, isRisky);
-    await again();
   }
   const { refusal } = answering;
   return (

@@ -40,11 +40,13 @@ export const isSameWish = (one: readonly unknown[], other: readonly unknown[]) =
 
 /**
  * Something that the person asks for by a button. Where its answer got lost, `find` looks whether it was done all the same,
- * as `settled` has it. The same press again, while it is on its way, is no second wish.
+ * as `settled` has it. The same press again, while it is on its way, is no second wish, and it is on its way until `again` has
+ * read anew what shows it.
  */
 export function useAction<Args extends unknown[], T, Found extends object | true = never>(
   work: (...args: Args) => Promise<T>,
   find?: (...args: Args) => Promise<Found | false | null>,
+  again?: () => Promise<unknown>,
 ) {
   type Done = Exclude<T, Refusal> | Found;
   interface State {
@@ -62,6 +64,9 @@ export function useAction<Args extends unknown[], T, Found extends object | true
     setState(held => ({ ...held, isBusy: true, refusal: null }));
     const given = await settled(work(...args), find && (() => find(...args)));
     const done = isRefusal(given) ? null : (given as Done);
+    const reading = again?.();
+    // Why it was refused is told at once.
+    if (done !== null) await reading;
     if (mine === turn.current) {
       going.current = null;
       setState(held => ({ isBusy: false, answer: done ?? held.answer, refusal: isRefusal(given) ? given : null }));

@@ -17,11 +17,8 @@ export function DecisionsBody({ of }: ViewProps) {
   const undoing = useAction(
     (one: AutoDecision) => undoDecision(chat, one.decisionId),
     ({ decisionId }) => isGone(decisions.again, one => one.decisionId === decisionId && !one.undone),
+    decisions.again,
   );
-  async function undo(one: AutoDecision) {
-    await undoing.run(one);
-    decisions.again();
-  }
   return (
     <div className="DecisionsBody">
       <Refused refusal={undoing.refusal}>{t.notDone}</Refused>
@@ -38,7 +35,7 @@ export function DecisionsBody({ of }: ViewProps) {
                   about={one.undone ? t.undone : one.allowed ? t.allowed : t.refused}
                 >
                   {one.canUndo && !one.undone && (
-                    <Button size="small" disabled={undoing.isBusy} onClick={() => void undo(one)}>
+                    <Button size="small" disabled={undoing.isBusy} onClick={() => void undoing.run(one)}>
                       {t.undo}
                     </Button>
                   )}

@@ -45,6 +45,7 @@ function Grant({ grant: { grantId, scopes, operations }, again }: GrantProps) {
   const ending = useAction(
     () => operationAnswer(localRunner.endTaskScope({ grantId })),
     () => isGone(again, one => one.grantId === grantId && one.state === 'active'),
+    again,
   );
   return (
     <Row
@@ -55,7 +56,7 @@ function Grant({ grant: { grantId, scopes, operations }, again }: GrantProps) {
       )}
       below={<Refused refusal={ending.refusal}>{t.notEnded}</Refused>}
     >
-      <Button size="small" busy={ending.isBusy} onClick={() => void ending.run().then(again)}>
+      <Button size="small" busy={ending.isBusy} onClick={() => void ending.run()}>
         {t.end}
       </Button>
     </Row>

@@ -94,11 +94,10 @@ function SourceDialog({ veskId, again, onClose }: DialogProps) {
   const adding = useAction(
     (repository: string) => changeSource(veskId, { kind: 'github', repository, mode: 'observe' }),
     repository => isSo(again, all => all.some(one => one.repository === repository)),
+    again,
   );
   async function add() {
-    const done = await send(repository, () => adding.run(repository));
-    await again();
-    if (done && saved(fields)) onClose();
+    if ((await send(repository, () => adding.run(repository))) && saved(fields)) onClose();
   }
   return (
     <FormDialog
@@ -140,6 +139,7 @@ function SourceRow({ veskId, source, again }: RowProps) {
   const removing = useAction(
     () => changeSource(veskId, { id, expectedRevision: revision, removed: true }),
     () => isGone(again, one => one.id === id),
+    again,
   );
   const refusal = changing.refusal ?? removing.refusal;
   const { mode } = changing.shown ?? source;
@@ -148,7 +148,6 @@ function SourceRow({ veskId, source, again }: RowProps) {
     const message = t.sureToRemove(repository);
     if (!(await api.dialog.confirmChoice({ message, confirmLabel: t.remove, destructive: true }))) return;
     await removing.run();
-    await again();
   }
   return (
     <Row

@@ -49,6 +49,7 @@ function Contact({ veskId, contact: { id: contactId, words, at, revision, isAnsw
     (action: string) => askAgent('contacts.reply', { veskId, contactId, action, expectedRevision: revision }),
     // What was answered may leave the list.
     () => isGone(again, one => one.id === contactId && !one.isAnswered),
+    again,
   );
   return (
     <Row
@@ -71,7 +72,7 @@ function Contact({ veskId, contact: { id: contactId, words, at, revision, isAnsw
           }
         >
           {VESK_CONTACT_ACTIONS.map(action => (
-            <MenuItem key={action} onClick={() => void answering.run(action).then(again)}>
+            <MenuItem key={action} onClick={() => void answering.run(action)}>
               {t[action]}
             </MenuItem>
           ))}

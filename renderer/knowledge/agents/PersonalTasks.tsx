@@ -90,6 +90,7 @@ function TaskRow({ task: { binding, goalText, status }, again }: RowProps) {
   const changing = useAction(
     (next: Disposition) => api.personalAssistant.updateTask(id, { expectedRevision, disposition: next }),
     next => isSo(again, all => all.some(one => one.binding.id === id && one.binding.disposition === next)),
+    again,
   );
   const { refusal } = changing;
   return (
@@ -109,7 +110,7 @@ function TaskRow({ task: { binding, goalText, status }, again }: RowProps) {
       </Button>
       <MoreMenu of={goalText}>
         {WAYS[disposition].map(([next, words]) => (
-          <MenuItem key={next} onClick={() => void changing.run(next).then(again)}>
+          <MenuItem key={next} onClick={() => void changing.run(next)}>
             {t[words]}
           </MenuItem>
         ))}

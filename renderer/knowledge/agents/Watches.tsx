@@ -27,10 +27,12 @@ export function Watches({ veskId }: { veskId: string }) {
   const following = useAction(
     (conversationId: string) => askAgent('space.watch', { veskId, conversationId }),
     conversationId => isSo(again, all => all.some(one => one.conversationId === conversationId)),
+    again,
   );
   const leaving = useAction(
     (watchId: string) => askAgent('space.unwatch', { veskId, watchId }),
     watchId => isGone(again, one => one.id === watchId),
+    again,
   );
   if (!answer) return null;
   const watches = answer;
@@ -54,7 +56,7 @@ export function Watches({ veskId }: { veskId: string }) {
             }
           >
             {others.map(chat => (
-              <MenuItem key={chat.id} onClick={() => void following.run(chat.id).then(again)}>
+              <MenuItem key={chat.id} onClick={() => void following.run(chat.id)}>
                 {titleOf(chat)}
               </MenuItem>
             ))}
@@ -66,7 +68,7 @@ export function Watches({ veskId }: { veskId: string }) {
         <Rows isWhole>
           {watches.map(({ id, conversationId }) => (
             <Row key={id} icon={ChatIcon} title={nameOf(conversationId)}>
-              <Button size="small" disabled={leaving.isBusy} onClick={() => void leaving.run(id).then(again)}>
+              <Button size="small" disabled={leaving.isBusy} onClick={() => void leaving.run(id)}>
                 {t.unfollow}
               </Button>
             </Row>

@@ -31,8 +31,9 @@ export function PreviewConsents({ bindingId }: { bindingId: string }) {
         method: 'DELETE',
       }),
     consentId => isGone(held.again, one => one.consentId === consentId),
+    held.again,
   );
-  const { answer, again } = held;
+  const { answer } = held;
   // That none is listed must not look as if there were none.
   if (isOutOfReach(held)) {
     return (
@@ -48,7 +49,7 @@ export function PreviewConsents({ bindingId }: { bindingId: string }) {
       <h2>{t.previewsByThemselves}</h2>
       {answer.map(({ consentId, command }) => (
         <CardRow key={consentId} label={command ?? t.previewOfFiles}>
-          <Button size="small" disabled={forgetting.isBusy} onClick={() => void forgetting.run(consentId).then(again)}>
+          <Button size="small" disabled={forgetting.isBusy} onClick={() => void forgetting.run(consentId)}>
             {t.forget}
           </Button>
         </CardRow>
