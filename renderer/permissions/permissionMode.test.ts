@@ -26,14 +26,18 @@ test('a message that is sent while Core is still being told keeps to the new cho
     'permissionAuto:request': () => new Promise(done => answers.push(() => done({ success: true, payload: {} }))),
   });
   const modes = createPermissionModes(api);
-  const changes = [modes.set('a', 'auto'), modes.set('a', 'ask')];
+  const changes = [modes.set('a', 'ask'), modes.set('a', 'auto'), modes.set('a', 'ask')];
+  await turn();
+  answers[0]!();
+  assert.equal(await changes[0], null);
+  // The first choice was the same, and Core is about to hear of the second.
   const leaving = modes.forMessage('a', false);
-  while (answers.length < 3) {
+  for (let turns = 0; answers.length < 4 && turns < 100; turns++) {
     await turn();
     answers.at(-1)?.();
   }
   assert.deepEqual(await leaving, { permissionMode: 'ask' });
-  assert.deepEqual(await Promise.all(changes), [null, null]);
+  assert.deepEqual(await Promise.all(changes), [null, null, null]);
   const told = asked.map(([, , options]) => (options as { body: { mode: string } }).body.mode);
-  assert.deepEqual(told, ['auto', 'ask', 'ask'], 'one after the other');
+  assert.deepEqual(told, ['ask', 'auto', 'ask', 'ask'], 'one after the other');
 });

@@ -16,8 +16,8 @@ export const modesBeside = (now: PermissionMode | null) =>
 export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
   /** Null leaves the new chat to the settings. */
   const newChat = createStore<{ mode: PermissionMode | null }>({ mode: null });
-  /** Chosen for chats that Core has not taken it for yet. */
-  const untold = new Map<string, PermissionMode>();
+  /** The last choice for chats that Core has not taken it for yet. An earlier one may have been the same. */
+  const untold = new Map<string, { mode: PermissionMode }>();
   let begun: { conversationId: string; mode: PermissionMode } | null = null;
   const lines = new Map<string, Promise<unknown>>();
   let identity = 0;
@@ -41,13 +41,14 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
   return {
     newChat,
     /** As the person has it from now on, also before Core does. */
-    chosen: (conversationId: string): PermissionMode | null => untold.get(conversationId) ?? null,
+    chosen: (conversationId: string): PermissionMode | null => untold.get(conversationId)?.mode ?? null,
 
     /** Null when Core has it. What is sent meanwhile keeps to it already. */
     async set(conversationId: string, mode: PermissionMode): Promise<Refusal | null> {
-      untold.set(conversationId, mode);
+      const choice = { mode };
+      untold.set(conversationId, choice);
       const answer = await tell(conversationId, mode);
-      if (untold.get(conversationId) !== mode) return null;
+      if (untold.get(conversationId) !== choice) return null;
       untold.delete(conversationId);
       return isRefusal(answer) ? answer : null;
     },
@@ -57,14 +58,14 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
       const { mode } = newChat.get();
       if (wasNew && mode) {
         begun = { conversationId, mode };
-        untold.set(conversationId, mode);
+        untold.set(conversationId, { mode });
         newChat.set({ mode: null });
       }
-      const permissionMode = untold.get(conversationId);
-      if (!permissionMode) return {};
-      const answer = await tell(conversationId, permissionMode);
-      if (!isRefusal(answer) && untold.get(conversationId) === permissionMode) untold.delete(conversationId);
-      return { permissionMode };
+      const choice = untold.get(conversationId);
+      if (!choice) return {};
+      const answer = await tell(conversationId, choice.mode);
+      if (!isRefusal(answer) && untold.get(conversationId) === choice) untold.delete(conversationId);
+      return { permissionMode: choice.mode };
     },
 
     /** The chat went again before its first message had left. */
