@@ -164,6 +164,12 @@ test('a state that an import has overtaken brings nothing back, and what Core ha
   };
   assert.deepEqual(await of.save(state), { created: 1, conflict: 3 });
   assert.deepEqual(of.all(), ['a.md', 'edited.md', 'new.md']);
+
+  // Its receipt never arrived, and a later state was saved since.
+  of.held.writeBack = { checkpointId: hex('workspace_checkpoint', 'i'), digests: { 'a.md': sha256('a3') } };
+  assert.deepEqual(await of.save({ 'a.md': ['a1', 'a2'] }), { conflict: 1 });
+  assert.deepEqual(await of.save({ 'a.md': ['a3', null] }), { conflict: 1 });
+  assert.equal(of.read('a.md'), 'a3');
 });
 
 test('what the person does while it saves stays', async t => {

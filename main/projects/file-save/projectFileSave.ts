@@ -217,13 +217,12 @@ export async function saveProjectCheckpoint(
 ) {
   const { coreGet, checkpoint, ledger, rootFor, isRootThere, runnerFilesFor } = deps;
   // Looked up first: an import may end while Core is asked for its states.
-  const lastHeld = ledger.lastInFolder(String(own(task, 'projectId')));
-  const { projectId, checkpointId, entries, outdated } = await resolveProjectFileSaveManifest(task, {
+  const lastHere = ledger.lastInFolder(String(own(task, 'projectId')));
+  const { projectId, checkpointId, entries, overtakenBy, outdated } = await resolveProjectFileSaveManifest(task, {
     coreGet,
     lastWriteBack: ledger.lastWriteBack,
   });
-  const lastHere = new Map([...lastHeld, ...(outdated ?? [])]);
-  const memory = { lastHere, lastSaved: ledger.lastSaved(projectId) };
+  const memory = { lastHere, lastSaved: ledger.lastSaved(projectId), outdated };
   let fetched = 0;
   async function fetchContent(entry: WrittenEntry): Promise<Uint8Array> {
     const bytes = await fetchProjectFileContent(projectId, entry, coreGet);
@@ -265,9 +264,12 @@ export async function saveProjectCheckpoint(
   }
   // Where the project still has what lay here, only the person has changed it.
   const hasChanged = (entry: ProjectFileSaveEntry) =>
-    entry.action === 'delete' || lastHere.get(entry.path) !== entry.contentDigest;
+    !outdated.has(entry.path) && (entry.action === 'delete' || lastHere.get(entry.path) !== entry.contentDigest);
   const kept = done.flatMap(({ entry, action }) => (action === 'conflict' && hasChanged(entry) ? [entry.path] : []));
-  ledger.recordWriteBack(projectId, { checkpointId, digests, written, kept, importedSince: outdated !== null });
+  if (overtakenBy !== 'save') {
+    const importedSince = overtakenBy === 'import';
+    ledger.recordWriteBack(projectId, { checkpointId, digests, written, kept, importedSince });
+  }
 
   const counts = { created: 0, updated: 0, unchanged: 0, deleted: 0, absent: 0, conflict: 0 };
   for (const { action } of done) counts[action]++;

@@ -92,8 +92,10 @@ export async function resolveProjectFileSaveManifest(
   projectId: string;
   checkpointId: string;
   entries: ProjectFileSaveEntry[];
-  /** What an import since then has made outdated of this state, with its digests; null where there was none. */
-  outdated: Map<string, string> | null;
+  /** What the folder has got or told since this state, as after a receipt that never arrived. */
+  overtakenBy: 'import' | 'save' | null;
+  /** The paths of which it knows better by now. */
+  outdated: ReadonlySet<string>;
 }> {
   const projectId = String(own(task, 'projectId') ?? '');
   const checkpointId = String(own(task, 'checkpointId') ?? '');
@@ -106,7 +108,8 @@ export async function resolveProjectFileSaveManifest(
   const at = checkpoints.findIndex(one => own(one, 'checkpointId') === checkpointId);
   const rows = at < 0 ? null : own(checkpoints[at]!, 'entries');
   if (!Array.isArray(rows) || rows.length > LIMITS.files) throw invalid();
-  const known = lastKnown(checkpoints, at, lastWriteBack(projectId));
+  const writeBack = lastWriteBack(projectId);
+  const known = lastKnown(checkpoints, at, writeBack);
   const entries = rows.map(row => {
     const entry = manifestEntry(row);
     const isSaid = isRecord(row) && Object.hasOwn(row, 'previousDigest');
@@ -117,11 +120,14 @@ export async function resolveProjectFileSaveManifest(
   const isTooLarge =
     bytes.some(size => size > LIMITS.fileBytes) || bytes.reduce((sum, size) => sum + size, 0) > LIMITS.totalBytes;
   if (paths.size < entries.length || isTooLarge) throw invalid();
-  const later = checkpoints.findLast((one, place) => place > at && isImport(one));
-  const since = checkpointDigests(later);
-  const isOutdated = ([path, held]: [string, string]) => since.get(path) !== held;
-  const outdated = later ? new Map([...checkpointDigests(checkpoints[at])].filter(isOutdated)) : null;
-  return { projectId, checkpointId, entries, outdated };
+  const imported = checkpoints.findLastIndex(isImport);
+  const saved = checkpoints.findIndex(one => own(one, 'checkpointId') === writeBack?.checkpointId);
+  const overtakenBy = Math.max(imported, saved) <= at ? null : imported > saved ? 'import' : 'save';
+  const since = overtakenBy && checkpointDigests(checkpoints[Math.max(imported, saved)]);
+  const isOutdated = (entry: ProjectFileSaveEntry) =>
+    since?.get(entry.path) !== (entry.action === 'write' ? entry.contentDigest : undefined);
+  const outdated = new Set(since && entries.filter(isOutdated).map(entry => entry.path));
+  return { projectId, checkpointId, entries, overtakenBy, outdated };
 }
 
 export async function fetchProjectFileContent(

@@ -107,6 +107,8 @@ const foldedPath = (path: string): string => path.normalize('NFC').toLowerCase()
 export interface FolderMemory {
   lastHere: ReadonlyMap<string, unknown>;
   lastSaved: ReadonlyMap<string, unknown> | null;
+  /** Paths of which it knows better than the state that is saved. */
+  outdated: ReadonlySet<string>;
 }
 
 interface Found {
@@ -131,7 +133,7 @@ export type Decided<T extends Found> = T & {
  */
 export function decideProjectFileActions<T extends Found>(
   given: readonly T[],
-  { lastHere, lastSaved }: FolderMemory,
+  { lastHere, lastSaved, outdated }: FolderMemory,
 ): Decided<T>[] {
   const found = given.map(one => {
     const { entry, local } = one;
@@ -146,7 +148,9 @@ export function decideProjectFileActions<T extends Found>(
     const written = names.filter(other => other.entry.action === 'write');
     const owner = written.find(other => other.entry.previousDigest !== null) ?? written[0];
     const wasDeleted = !local && entry.action === 'write' && lastHere.get(entry.path) === entry.contentDigest;
-    const action = wasDeleted ? 'conflict' : decideProjectFileAction(entry, local);
+    const told = decideProjectFileAction(entry, local);
+    const isLeft = wasDeleted || (outdated.has(entry.path) && ['created', 'updated', 'deleted'].includes(told));
+    const action = isLeft ? 'conflict' : told;
     const decided: Decided<T> = { ...one, action, renamedFrom: null };
     if (!owner || names.length === 1) return decided;
     if (entry.action === 'delete') return { ...decided, action: 'absent' };
