@@ -6,7 +6,9 @@ import type { Checkpoint, Project, Projects } from './projects.ts';
 
 /** The checkpoint with what its folder held when it was last heard of, and the files that are to go there. */
 export function checkpointForFolder({ files, folder, checkpoints }: Project, checkpoint: Checkpoint): JsonRecord {
-  if (!folder || checkpoint !== checkpoints.at(-1)) return { ...checkpoint };
+  // An import after it has brought nothing into the folder.
+  const isNewest = checkpoints.slice(checkpoints.indexOf(checkpoint) + 1).every(one => one.changesetId === null);
+  if (!folder || !isNewest) return { ...checkpoint };
   const gone = files.filter(one => one.lifecycle === 'deleted' && folder.known[one.relativePath] !== undefined);
   return {
     ...checkpoint,
