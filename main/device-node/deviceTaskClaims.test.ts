@@ -140,8 +140,10 @@ test('a task that waits for a person holds up no other, but one folder changes i
   const { core, poll, attach, handOut } = await claimingDevice(t);
   const begun: unknown[] = [];
   const gates = new Map<unknown, () => void>();
+  const next = Promise.withResolvers<unknown>();
   attach(async ({ args }) => {
     begun.push(args['n']);
+    if (args['n'] === 2) next.resolve(core.deviceTasks.get(tasks[1]!)?.task.lifecycle);
     await new Promise<void>(resolve => gates.set(args['n'], resolve));
     return {};
   });
@@ -152,7 +154,7 @@ test('a task that waits for a person holds up no other, but one folder changes i
   gates.get(3)?.();
   await core.deviceTasks.settled(tasks[3]!);
   gates.get(1)?.();
-  await core.deviceTasks.settled(tasks[1]!);
+  assert.equal(await next.promise, 'completed', 'Core knows what the folder holds by now');
   assert.deepEqual(begun, [0, 1, 3, 2]);
 
   core.forgetRequests();

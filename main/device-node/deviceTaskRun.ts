@@ -72,21 +72,23 @@ export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreReques
     });
   }
 
-  /** Tasks that write into the folder of one project wait for each other: an older state must not land last. */
-  async function inTurn<T>(task: JsonRecord, work: () => Promise<T>): Promise<T> {
+  /**
+   * Tasks that write into the folder of one project wait for each other: an older state must not land last. They also wait
+   * until Core was told: it says to the next one what the folder holds.
+   */
+  async function inTurn<T>(task: JsonRecord, told: Promise<void>, work: () => Promise<T>): Promise<T> {
     const folder = own(task, 'pathScopeId') ? own(task, 'projectId') : null;
     if (!folder) return work();
     const turn = (folders.get(folder) ?? Promise.resolve()).then(work);
     const over = turn.then(
-      () => {},
-      () => {},
+      () => told,
+      () => told,
     );
     folders.set(folder, over);
-    try {
-      return await turn;
-    } finally {
+    void over.then(() => {
       if (folders.get(folder) === over) folders.delete(folder);
-    }
+    });
+    return turn;
   }
 
   async function readWorkspace(path: string): Promise<unknown> {
@@ -124,10 +126,11 @@ export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreReques
       return readWorkspace(path);
     };
 
+    const told = Promise.withResolvers<void>();
     const end = await runLeased({
       execute: () =>
         once(taskId, context, () =>
-          inTurn(task, async () => {
+          inTurn(task, told.promise, async () => {
             checkpoint();
             try {
               return await handler.execute({ task, lease, args }, { coreGet, checkpoint });
@@ -149,7 +152,7 @@ export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreReques
         return send(taskFail, { lease, failureCode, evidenceDigest });
       },
       clock,
-    });
+    }).finally(told.resolve);
 
     const name = `Desktop task ${taskId} (${handler.capability})`;
     if (end.kind === 'completed') return log.info(`${name} completed`);
