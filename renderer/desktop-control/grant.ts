@@ -3,7 +3,7 @@ import type { ControlGrantChange, ControlGrantStatus } from '../../window-contra
 import { asks } from '../page/asks.ts';
 import { api, ask, isRefusal, lossOf, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
+import { connection, session } from '../state/stores.ts';
 import { desktopRuns } from './desktopRuns.ts';
 import { desktopWords } from './desktopWords.ts';
 
@@ -95,3 +95,5 @@ session.onIdentity(({ phase }) => {
   grant.set(UNKNOWN);
   if (phase === 'signedIn') void readGrant();
 });
+// Only who has reached Core is asked.
+connection.onChanged(online => void (online && session.get().phase === 'signedIn' && readGrant()));

@@ -8,7 +8,7 @@ import { markHome, openView } from '../page/openView.ts';
 import type { Offers } from '../page/slots.ts';
 import { api, ask, isRefusal, isUnclear, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { route, session, settings } from '../state/stores.ts';
+import { connection, route, session, settings } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { textIn } from '../words/useWords.ts';
 import './liveConsents.ts';
@@ -165,6 +165,9 @@ session.onIdentity(({ phase }) => {
   askToRepair();
   void checkOnce();
   void lookForAuto();
+});
+connection.onChanged(online => {
+  if (online && session.get().phase === 'signedIn' && !auto.get().isThere) void lookForAuto();
 });
 
 export const offers: Offers = {

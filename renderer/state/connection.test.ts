@@ -31,4 +31,7 @@ test('this computer is offline when the system says so and Core does not answer'
   changed();
   assert.equal(get().offline, false);
   assert.deepEqual(heard, [false, true]);
+
+  for (const didAnswer of [true, false, false, true, true]) connection.listed(didAnswer);
+  assert.deepEqual(heard, [false, true, true], 'once, when the list of chats comes after it did not');
 });

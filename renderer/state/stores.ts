@@ -31,7 +31,7 @@ const ownView = createKeptByConversation({ name: 'view', read: readOwnView, kept
 export const conversations = createConversations({
   api,
   ownView,
-  reached: connection.reached,
+  reached: connection.listed,
   isInSight: id => id === inSight(),
 });
 

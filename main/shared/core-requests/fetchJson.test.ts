@@ -63,6 +63,10 @@ test('every status is an answer; a body that is no JSON fails unless it is allow
   });
   assert.deepEqual((await fetchJson(`${base}/a`, { allowNonJson: true })).data, {});
   assert.deepEqual(await fetchText(`${base}/a`), { ok: false, status: 502, text: '<html>', contentType: 'text/html' });
+  answer = reply(200, 'OK');
+  assert.deepEqual((await fetchJson(`${base}/a`, { allowNonJson: true })).data, {});
+  answer = reply(200, ' <!doctype html>Welcome');
+  await assert.rejects(fetchJson(`${base}/a`, { method: 'DELETE', allowNonJson: true }), /expected JSON/);
 });
 
 test('after a 429 its path rests, whatever the query and the body, and background readers rest too', async () => {

@@ -18,7 +18,7 @@ export interface FetchTextOptions extends RequestInit {
 }
 
 export interface FetchJsonOptions extends FetchTextOptions {
-  /** A body that is not JSON then reads as an empty record. */
+  /** A body that is not JSON then reads as an empty record, except for a page that says that all went well. */
   allowNonJson?: boolean;
 }
 
@@ -50,6 +50,7 @@ export interface HubRequestsOptions {
 }
 
 const DEFAULT_TIMEOUT_MS = 10_000;
+const PAGE = /^\s*</;
 
 export function createHubRequests(options: HubRequestsOptions) {
   const { log, clock = systemClock, cooldown = coreUserCooldown, meter = coreRequestMeter } = options;
@@ -105,7 +106,8 @@ export function createHubRequests(options: HubRequestsOptions) {
       }
       const text = await boundedText(response);
       const data = text === '' ? {} : parsedJson(text);
-      if (data === undefined && !allowNonJson) {
+      // With a page in its place something on the way has answered, such as the sign-in of a network: nothing was done.
+      if (data === undefined && (!allowNonJson || (ok && PAGE.test(text)))) {
         throw new Error(`Unexpected response from ${url}: expected JSON but received ${status} ${statusText}`);
       }
       const answer = { ok, status, data: data === undefined ? {} : data, headers };

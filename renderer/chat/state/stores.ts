@@ -182,7 +182,11 @@ session.onIdentity(now => {
   void drafts.settle(NEW_CHAT, () => false).then(isBack => void (isBack && route.openChat(null)));
   for (const kind of offered.attachments) kind.settle(NEW_CHAT, () => false);
 });
-connection.onChanged(online => void (online && chats.retry()));
+connection.onChanged(online => {
+  if (!online) return;
+  chats.retry();
+  void modelChoice.open(inSight());
+});
 for (const { subscribe } of [conversations, route]) subscribe(followList);
 addEventListener('blur', () => void (leftAt = systemClock.now()));
 onLookAgain(isBack => {
