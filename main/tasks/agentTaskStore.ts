@@ -34,6 +34,7 @@ import type {
   ConfirmationAnswer,
 } from '../../window-contract/requests/agentTasks.ts';
 import type { AgentTaskRunFacts } from '../chat/runStreamRelay.ts';
+import { noteLoss } from '../shared/platform/lostAnswers.ts';
 import { createCrossChat } from './crossChat.ts';
 import {
   agentTaskErrorFields,
@@ -247,7 +248,11 @@ export function createAgentTaskStoreCore({ request, runFacts, publish, log }: Ag
     const answer = await request(agentTaskRoutes.budget.path({ runId }), { method: 'POST', body });
     if (!answer.ok) return agentTaskErrorFields(answer, 'agent_task_budget_failed');
     const projected = parseAssistantAgentTaskProjection(answer.payload);
-    if (!projected) return { success: false, code: 'agent_task_projection_invalid' };
+    if (!projected) {
+      // Core has done it, and only told otherwise how the task stands.
+      noteLoss();
+      return { success: false, code: 'agent_task_projection_invalid' };
+    }
     if (by !== generation) return { success: true, agentTask: projected };
     const held = views.get(key);
     const view = held ? withProjection(held, projected, held !== asked) : projected;

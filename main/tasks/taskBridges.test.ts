@@ -12,6 +12,7 @@ import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
 import { startTestChat } from '../chat/testing/testChat.ts';
 import { createHubRequests } from '../shared/core-requests/fetchJson.ts';
 import { createUserRequests } from '../shared/core-requests/userRequests.ts';
+import { followingLoss } from '../shared/platform/lostAnswers.ts';
 import { askAsPage } from '../shared/window/testing/askAsPage.ts';
 import { createTaskNotificationCenter } from './reminders.ts';
 import { createDesktopTaskBridges, type TaskBridges, type TaskBridgesOptions } from './taskBridges.ts';
@@ -76,6 +77,10 @@ test('a task is followed to its question, gets more budget, and reminds once of 
   assert.equal(!little.success && little.minimumExtensionCredits, 10);
   assert.equal((await agentTasks.extendBudget('c', runId, 0)).success, false);
   assert.equal(desk.core.requests(agentTaskRoutes.budget).length, 1);
+  // Credits that were given are not told as refused where Core says in a new way how the task stands.
+  desk.core.steer(agentTaskRoutes.budget, { body: { ok: true }, times: 1 });
+  const newer = followingLoss(() => agentTasks.extendBudget('c', runId, 50));
+  assert.deepEqual([(await newer.answer).success, newer.isLost()], [false, true]);
   assert.equal((await agentTasks.extendBudget('c', runId, 50)).success, true);
   await until(() => agentTasks.get('c', runId)?.state === 'succeeded');
   assert.deepEqual(desk.states(), ['active', 'awaiting_budget_confirmation', 'succeeded']);
