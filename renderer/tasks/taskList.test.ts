@@ -97,6 +97,12 @@ test('what goes on is listed behind any number of ended tasks, older ones stay, 
   assert.deepEqual(raised, []);
   await clock.advance(1_200_000);
   assert.deepEqual(raised, ['stalled']);
+
+  // So many came while nobody looked that the newest page does not reach those from before.
+  all.unshift(...Array.from({ length: 30 }, (_, at) => ({ ...all[0]!, taskId: id(100 + at) })));
+  await list.load();
+  while (list.get().nextCursor !== null) await list.loadMore();
+  assert.equal(list.get().tasks.length, all.length);
 });
 
 test('a budget is extended by what Core leaves and takes', async () => {

@@ -164,6 +164,9 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
       if (!listed.has(task.taskId)) listed.set(task.taskId, withLive(task, mine));
     }
     const { tasks, nextCursor } = store.get();
+    // After a long time away the newest page may not reach down to those that were listed: what lies between would be left out.
+    const joins = newest.tasks.some(one => tasks.some(({ taskId }) => taskId === one.taskId));
+    hasOlder &&= joins;
     const older = hasOlder && !isWhole ? tasks.filter(one => isEnded(one) && !listed.has(one.taskId)) : [];
     const next = hasOlder && !isWhole ? nextCursor : newest.nextCursor;
     show([...listed.values(), ...older], { nextCursor: next, isThere: true, failure: null, isLoaded: true });
