@@ -8,7 +8,7 @@ import { RUN_PERMISSION_MODES } from '../../core-contracts/run-stream/runCreate.
 import { or, record, rows } from '../../shared/reading/read.ts';
 import { bool, displayText, oneOf, text } from '../../shared/reading/values.ts';
 import { part } from '../page/answers.ts';
-import { api } from '../state/bridge.ts';
+import { api, isRefusal, type Refusal } from '../state/bridge.ts';
 import type { PermissionMode } from './permissionMode.ts';
 
 const mode = oneOf(RUN_PERMISSION_MODES);
@@ -24,7 +24,7 @@ const decision = record({
   undone: or(bool, false),
   canUndo: or(bool, false),
 });
-const readDecisions = record({ decisions: rows(decision) });
+const readDecisions = record({ decisions: rows(decision), nextCursor: or(text(512), null) });
 export type AutoDecision = NonNullable<ReturnType<typeof readDecisions>>['decisions'][number];
 
 const { settings, browserDecision, mode: modeRoute, decisions, undo } = permissionAutoRoutes;
@@ -43,7 +43,19 @@ export const saveBrowserModel = (browserDecisionModelId: string | null) =>
 export const modeOf = (conversationId: string) =>
   part(ask(modeRoute.path({ conversationId })), ({ payload }) => readMode(payload)?.mode);
 
-export const decisionsOf = (conversationId: string) =>
-  part(ask(decisions.path({ conversationId, limit: 50 })), ({ payload }) => readDecisions(payload)?.decisions);
+/** All of them, the newest first: each may be taken back. */
+export async function decisionsOf(conversationId: string): Promise<readonly AutoDecision[] | Refusal> {
+  const all = new Map<string, AutoDecision>();
+  for (let cursor: string | undefined; ; ) {
+    const path = decisions.path({ conversationId, limit: 50, cursor });
+    const page = await part(ask(path), ({ payload }) => readDecisions(payload));
+    if (isRefusal(page)) return page;
+    const before = all.size;
+    for (const one of page.decisions) all.set(one.decisionId, one);
+    // A service that gives the same page for ever has no other.
+    if (page.nextCursor === null || all.size === before) return [...all.values()];
+    cursor = page.nextCursor;
+  }
+}
 export const undoDecision = (conversationId: string, permissionDecisionId: string) =>
   ask(undo.path({ conversationId, permissionDecisionId }), { method: 'POST' });
