@@ -131,6 +131,24 @@ test('one that Core has no more leaves the list, also where that is too short to
   assert.deepEqual([labels()?.length, conversations.get().unlisted.get('9')?.id], [1, '9']);
 });
 
+test('one that is not listed can be named, pinned and deleted like the others, and has its project', async () => {
+  const old = madeUpConversation('9', { projectId: 'boat' });
+  const { fake, conversations, labels } = await loaded({
+    'conversation:get': () => old,
+    'conversation:updateMetadata': (_, { title }) => ({ success: true, session: { ...old, label: title! } }),
+    'conversation:delete': () => ({ success: true }),
+    'sessionPlacement:request': () => ({ ok: true, status: 200, data: {} }),
+  });
+  await conversations.lookUp('9');
+  assert.equal(await conversations.rename('9', 'The boat'), null);
+  assert.equal(await conversations.pin('9', true), null);
+  assert.deepEqual(conversations.find('9'), { ...old, label: 'The boat', pinned: true });
+  fake.emit('conversation:metadata', { session: { ...old, label: 'The old boat' } });
+  assert.equal(conversations.find('9')?.label, 'The old boat');
+  await conversations.remove('9');
+  assert.deepEqual([conversations.find('9'), labels()?.length], [null, 2]);
+});
+
 test('a service that keeps neither pins nor what was seen leaves both to this window', async () => {
   const own = new Map<string, OwnView>();
   const fake = createFakeApi({ 'conversation:list': () => [one, two] });

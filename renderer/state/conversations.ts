@@ -210,6 +210,15 @@ export function createConversations(options: ConversationsOptions) {
   }
 
   const changed = (id: string) => changedAt.set(id, ++changes);
+  const find = (id: string | null): Conversation | null =>
+    told.get(id ?? '') ?? store.get().unlisted.get(id ?? '') ?? null;
+  /** What is new of one that need not be listed. Null when Core has it no more. */
+  function take(id: string, now: Conversation | null) {
+    if (now && told.has(id)) told.set(id, now);
+    else if (store.get().unlisted.get(id)) {
+      store.set(held => ({ ...held, unlisted: new Map(held.unlisted).set(id, now) }));
+    }
+  }
   function keep(conversation: Conversation) {
     told.set(conversation.id, conversation);
     changed(conversation.id);
@@ -218,6 +227,7 @@ export function createConversations(options: ConversationsOptions) {
   function drop(id: string) {
     told.delete(id);
     older.delete(id);
+    take(id, null);
     ownView.set(id, undefined);
     changed(id);
     if (runs.delete(id)) showRuns();
@@ -329,7 +339,7 @@ export function createConversations(options: ConversationsOptions) {
     const left = wishes.get(id)?.filter(one => one !== wish) ?? [];
     if (left.length > 0) wishes.set(id, left);
     else wishes.delete(id);
-    if (!isRefusal(answer) && told.has(id)) told.set(id, answer);
+    if (!isRefusal(answer)) take(id, answer);
     changed(id);
     show();
     return isRefusal(answer) ? answer : null;
@@ -353,7 +363,7 @@ export function createConversations(options: ConversationsOptions) {
   async function askPin(id: string, pinned: boolean): Promise<Conversation | Refusal> {
     const by = identity;
     const answer = await ask(api.sessionPlacement.request('view.pin', { conversationId: id, pinned }));
-    const held = told.get(id);
+    const held = find(id);
     if (by !== identity || !held) return { success: false };
     const isOwn = 'ok' in answer && isKeptHere(answer);
     if (!('ok' in answer) || (!answer.ok && !isOwn)) {
@@ -372,6 +382,7 @@ export function createConversations(options: ConversationsOptions) {
   const subscriptions = () => [
     api.on('conversation:metadata', ({ session }) => {
       if (told.has(session.id)) keep(session);
+      else take(session.id, session);
     }),
     api.on('conversation:autoTitle', ({ sessionId, autoTitle }) => {
       const held = told.get(sessionId);
@@ -399,6 +410,8 @@ export function createConversations(options: ConversationsOptions) {
   return {
     get: store.get,
     subscribe: store.subscribe,
+    /** Also one that is not listed, once Core was asked for it. */
+    find,
     load,
 
     start(): () => void {
@@ -474,7 +487,7 @@ export function createConversations(options: ConversationsOptions) {
       // It may have been made all the same: then it is the one that is new.
       await loadAnew();
       if (by !== identity) return null;
-      const { projectId } = told.get(conversationId) ?? {};
+      const { projectId } = find(conversationId) ?? {};
       const fresh = [...told.values()].filter(one => !known.has(one.id) && one.projectId === projectId);
       const isRead = store.get().failure === null;
       if (fresh.length === 1) return fresh[0]!;

@@ -55,7 +55,7 @@ export async function openTerminal(projectId: string): Promise<TerminalRef> {
 async function projectFor(chat: string | null): Promise<string | null | undefined> {
   const listed = await ask(api.localRunner.listBindings());
   const folders = isRefusal(listed) ? [] : listed.filter(isOfProject);
-  const own = conversations.get().list?.find(({ id }) => id === chat)?.projectId;
+  const own = conversations.find(chat)?.projectId;
   if (folders.some(({ projectId }) => projectId === own)) return own ?? null;
   if (folders.length === 0) return undefined;
   const chosen = await chooseFolder();

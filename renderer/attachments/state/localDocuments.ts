@@ -61,7 +61,7 @@ export async function attachDocuments(
     change(chat, { refused: ofFolders });
     return true;
   }
-  const projectId = conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? undefined;
+  const projectId = conversations.find(chat)?.projectId ?? undefined;
   const answer = await ask(api.deviceLocal.attach({ conversationId: chat, source, files, projectId }));
   const isText = isRefusal(answer) && /^(?:pasted_paths_none|paste_gesture_required)$/.test(answer.code ?? '');
   if (isText && files.length === 0) return false;

@@ -114,7 +114,9 @@ export const sending = createSending({
     if (shown.page === 'chat' && shown.conversationId === id) route.openChat(null);
   },
   async choices(id, wasNew, isTyped) {
-    const projectId = conversations.get().list?.find(one => one.id === id)?.projectId;
+    // An old one that was only just opened.
+    if (!conversations.find(id)) await conversations.lookUp(id);
+    const projectId = conversations.find(id)?.projectId;
     const personalAgentId = isTyped ? nextTasks.leave(id) : null;
     const asked = isTyped ? nextIntents.leave(id) : null;
     return {

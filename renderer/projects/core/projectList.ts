@@ -46,7 +46,7 @@ async function load() {
 
 /** The project of a chat, when Core has its files; else null. */
 export async function cloudProjectOf(chat: string): Promise<ProjectSummary | null> {
-  const projectId = conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? null;
+  const projectId = conversations.find(chat)?.projectId ?? null;
   if (projectId === null) return null;
   const find = () => knownProjects.get().list?.find(({ id }) => id === projectId);
   if (!find()) {

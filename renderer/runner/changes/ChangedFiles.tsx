@@ -18,7 +18,7 @@ session.onIdentity(({ phase }) => {
 
 /** Only a chat of a project can have a folder; for the others the view lets one be chosen. */
 export const folderRefOf = (chat: string | null) => ({
-  projectId: conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? null,
+  projectId: conversations.find(chat)?.projectId ?? null,
 });
 
 /** Leads from an answer to the files that were changed for it. */

@@ -49,8 +49,7 @@ export const isOfProject = (folder: LocalRunnerBindingSummary): folder is Folder
 export const isDeclined = (refusal: Refusal | null): boolean =>
   ['cancelled', 'policy_native_dialog_cancelled'].includes(refusal?.code ?? '');
 
-export const projectOfChat = (chat: string | null) =>
-  conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? null;
+export const projectOfChat = (chat: string | null) => conversations.find(chat)?.projectId ?? null;
 
 /** The project of the chat if it has a folder here, else the one whose folder was chosen last, else any. */
 function withFolder(chat: string | null, { list, chosen }: Folders): string | null {
