@@ -20,6 +20,14 @@ test('a chat opens at the message that was found in it, and is carried on in a n
   await page.click('main header button[aria-haspopup="menu"]');
   await page.click({ role: 'menuitem', name: 'Continue in a new chat' });
   await page.waitForText('Continued: Where does the ferry to Lindau leave?');
+
+  await page.click({ role: 'button', name: 'Clear search' });
+  await page.type('heating', { role: 'searchbox', name: 'Search chats' });
+  const areFound = (count: number) =>
+    page.waitFor(wanted => document.querySelectorAll('.FoundRows button').length === wanted, count);
+  await areFound(20);
+  await page.click({ role: 'button', name: 'Show more messages' });
+  await areFound(40);
 });
 
 test('a chat is found by its title among thousands, and none of them holds up who types', async () => {

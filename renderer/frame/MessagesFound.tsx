@@ -1,13 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
 import { hubBffRoutes } from '../../core-contracts/hub/routes.ts';
-import { orNull, record, rows } from '../../shared/reading/read.ts';
+import { or, orNull, type Read, record, rows } from '../../shared/reading/read.ts';
 import { displayText, text } from '../../shared/reading/values.ts';
 import { places } from '../chat/state/stores.ts';
-import { part } from '../page/answers.ts';
+import { Button } from '../design/Button.tsx';
+import { part, useAction } from '../page/answers.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
-import { api } from '../state/bridge.ts';
+import { api, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
@@ -25,7 +26,15 @@ const message = record({
   /** Of the chat, which may be older than all that are listed. */
   title: orNull(displayText(500)),
 });
-const readFound = record({ results: rows(message) }); // assumed
+const readFound = record({ results: rows(message), nextCursor: or(text(2_048), null) }); // assumed
+
+type Found = Read<typeof readFound>;
+const NONE: Found = { results: [], nextCursor: null };
+
+const search = (q: string, cursor?: string) =>
+  part(api.core.localRunnerRelayRequest(hubBffRoutes.messageSearch.path({ q, limit: MOST, cursor })), ({ payload }) =>
+    readFound(payload),
+  );
 
 /** A chat that is open already starts anew, at the message. */
 async function open({ conversationId, messageId }: { conversationId: string; messageId: string }) {
@@ -49,20 +58,22 @@ export function MessagesFound({ query }: { query: string }) {
     const timer = setTimeout(() => setAsked(query), TYPING_MS);
     return () => clearTimeout(timer);
   }, [query]);
-  const { answer, isAsking } = useAnswer(
-    async () =>
-      asked === ''
-        ? []
-        : part(
-            api.core.localRunnerRelayRequest(hubBffRoutes.messageSearch.path({ q: asked, limit: MOST })),
-            ({ payload }) => readFound(payload)?.results,
-          ),
-    asked,
-  );
+  const { answer, isAsking } = useAnswer(async () => (asked === '' ? NONE : search(asked)), asked);
+  const [further, setFurther] = useState({ of: '', ...NONE });
+  const known = further.of === asked ? further : null;
+  const next = known ? known.nextCursor : (answer?.nextCursor ?? null);
+  const reading = useAction(async (cursor: string) => {
+    const page = await search(asked, cursor);
+    if (isRefusal(page)) return page;
+    const nextCursor = page.nextCursor === cursor ? null : page.nextCursor;
+    setFurther({ of: asked, results: [...(known?.results ?? []), ...page.results], nextCursor });
+    return null;
+  });
   // What was found before stays until there is news, so that nothing below it jumps with each word.
   const found = useRef(answer);
   if (!isAsking) found.current = answer;
-  const shown = (found.current ?? []).map(one => {
+  const all = [...(found.current?.results ?? []), ...(known?.results ?? [])];
+  const shown = [...new Map(all.map(one => [one.messageId, one])).values()].map(one => {
     const chat = list?.find(({ id }) => id === one.conversationId);
     return { ...one, title: chat ? titleOf(chat) : (one.title ?? t.untitled) };
   });
@@ -72,5 +83,18 @@ export function MessagesFound({ query }: { query: string }) {
     about: snippet,
     open: () => open(place),
   }));
-  return <FoundRows title={t.inMessages} rows={rows} isOld={isAsking || asked !== query} />;
+  const isOld = isAsking || asked !== query;
+  return (
+    <>
+      <FoundRows title={t.inMessages} rows={rows} isOld={isOld} />
+      {next !== null && !isOld && (
+        <div className="Sidebar-words">
+          <Button size="small" kind="quiet" busy={reading.isBusy} onClick={() => void reading.run(next)}>
+            {t.moreMessages}
+          </Button>
+          {reading.refusal && <p role="alert">{t.olderNotLoaded}</p>}
+        </div>
+      )}
+    </>
+  );
 }

@@ -8,7 +8,7 @@ const MOST = 20;
 /** Finds words in everything that the account has said and read. */
 export const messageSearchHandlers = ({ accounts, conversations }: Core) =>
   serve(hubBffRoutes, accounts.signedIn, {
-    messageSearch({ account, values: { q } }) {
+    messageSearch({ account, values: { q, cursor } }) {
       const wanted = String(q).trim().toLowerCase();
       const found = conversations.of(account.userId).flatMap(({ conversationId, title }) =>
         conversations.history(conversationId).messages.flatMap(({ messageId, role, content, createdAt }) => {
@@ -17,6 +17,8 @@ export const messageSearchHandlers = ({ accounts, conversations }: Core) =>
           return at < 0 ? [] : [{ conversationId, title, messageId, role, createdAt, snippet }];
         }),
       );
-      return ok({ results: found.toReversed().slice(0, MOST) });
+      const from = Number(cursor ?? 0);
+      const nextCursor = found.length > from + MOST ? String(from + MOST) : null;
+      return ok({ results: found.toReversed().slice(from, from + MOST), nextCursor });
     },
   });
