@@ -12,6 +12,7 @@ import { requireConnection } from '../runner/connection/runnerLink.ts';
 import type { OpenLocalRunner } from '../runner/openLocalRunner.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
+import { sweepDrafts } from '../shared/files/privateFiles.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { accountHome, launchedWith } from '../shared/platform/processEnvironment.ts';
 import { desktopSystem, keepsNoCredentials, mainWindow } from '../shared/processWide.wiring.ts';
@@ -40,6 +41,7 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
   const { timings } = host;
   const log = logger.of('mcp');
   const folder = join(app.getPath('userData'), 'mcp');
+  sweepDrafts(folder);
   const keychains = createAccountKeychains({
     account: hub.account,
     keychainOf: account =>

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { displayPath, numberedNames } from './fileNames.ts';
 import { holdFolder } from './heldFolder.ts';
+import { sweepDrafts } from './privateFiles.ts';
 import { openRegular, readRegular, sameContent } from './readRegular.ts';
 import { claim, discardStaged, replaceFile, stage } from './stagedFiles.ts';
 
@@ -129,6 +130,9 @@ test('a process that ends between any two steps leaves the old file or the new o
         const others = (await fs.readdir(folder)).filter(name => !/^a\.txt$|\.partial$|\.tmp$/.test(name));
         for (const other of others) assert.equal(await read(folder, other), text, other);
         if (isDone) assert.equal(found ?? '', allowed.at(-1));
+        if (way !== 'private') continue;
+        sweepDrafts(folder);
+        assert.deepEqual(await fs.readdir(folder), ['a.txt']);
       }
       assert.ok(step > 5, `${way} has steps to be killed at`);
     }),

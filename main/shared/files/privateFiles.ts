@@ -1,5 +1,19 @@
 import fs from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { createPrivateFiles } from '../../../shared/files/privateFiles.ts';
 
 export const privateFiles = createPrivateFiles({ fs, dirname, processId: process.pid, userId: process.getuid?.() });
+
+const DRAFT = /\.(\d+)\.tmp$/;
+
+/** A process that was killed while it wrote leaves its draft, with all that was in the file. */
+export function sweepDrafts(folder: string): void {
+  try {
+    for (const name of fs.readdirSync(folder)) {
+      const writer = DRAFT.exec(name)?.[1];
+      if (writer && Number(writer) !== process.pid) fs.rmSync(join(folder, name), { force: true });
+    }
+  } catch {
+    // Without the folder there are none.
+  }
+}

@@ -1,20 +1,11 @@
 /** Records that outlive the process: one JSON file for each store, whole at every moment. */
-import {
-  closeSync,
-  copyFileSync,
-  fstatSync,
-  fsyncSync,
-  ftruncateSync,
-  openSync,
-  readdirSync,
-  writeFileSync,
-} from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { closeSync, copyFileSync, fstatSync, fsyncSync, ftruncateSync, openSync, writeFileSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
 import { parsedJson } from '../../../shared/json.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import type { StorageTrouble } from '../../../window-contract/requests/window.ts';
-import { privateFiles } from '../files/privateFiles.ts';
+import { privateFiles, sweepDrafts } from '../files/privateFiles.ts';
 
 export interface KeyValueStore {
   /** A copy of what is stored, else the store's default, else the fallback. Nobody has looked at it: it may be anything. */
@@ -55,21 +46,9 @@ export function openKeyValueStore(options: KeyValueStoreOptions): KeyValueStore 
   let unread = false;
   unread = !load();
 
-  /** A process that was killed while it wrote leaves its draft, with all that was in the store. */
-  function removeDrafts() {
-    try {
-      const folder = dirname(path);
-      for (const file of readdirSync(folder)) {
-        if (file.startsWith(`${name}.`) && file.endsWith('.tmp')) files.remove(join(folder, file));
-      }
-    } catch {
-      // Without the folder there are none.
-    }
-  }
-
   /** False when the file must be left alone. */
   function load(): boolean {
-    removeDrafts();
+    sweepDrafts(dirname(path));
     const file = files.readText(path);
     if (file.state === 'missing') return true;
     if (file.state === 'unreadable') {
