@@ -6,6 +6,7 @@ import {
 import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../../core-contracts/runner/controlRoutes.ts';
 import { createListeners } from '../../../shared/listeners.ts';
 import type { Log } from '../../../shared/log.ts';
+import { readOrLost } from '../../shared/platform/lostAnswers.ts';
 import { call } from '../connection/operation.ts';
 import type { ControlRequest } from '../relay/controlRequest.ts';
 
@@ -37,7 +38,8 @@ export function createRemoteSettings({ control, syncRemoteApprovalKey, log }: Re
     setRemoteSettings: (patch: unknown) =>
       call(async () => {
         const update = buildRunnerNodeSettingsUpdate(patch);
-        const settings = parseRunnerNodeSettingsResponse(await control('PUT', path, update));
+        const answer = await control('PUT', path, update);
+        const settings = readOrLost(() => parseRunnerNodeSettingsResponse(answer));
         if (update.allowRemoteControl !== undefined) void syncRemoteApprovalKey(settings.allowRemoteControl === true);
         switched.tell(settings.allowRemoteControl);
         saved.tell();

@@ -24,6 +24,16 @@ export function noteFound(): void {
   if (mine) mine.isLost = false;
 }
 
+/** Reads the answer to something that was done. One that does not read is as good as lost. */
+export function readOrLost<T>(read: () => T): T {
+  try {
+    return read();
+  } catch (error) {
+    noteLoss();
+    throw error;
+  }
+}
+
 /** For what comes to the same however often it is asked: asked once more where the answer was lost. */
 export async function askedAgain<T>(ask: () => Promise<T>): Promise<T> {
   const first = followingLoss(ask);
