@@ -124,6 +124,15 @@ test('a bad input is named and never sent', async () => {
   assert.deepEqual(sent, []);
 });
 
+test('a change whose answer does not read may have been done', async () => {
+  const { personalAssistant } = setUp({ ok: true, status: 200, data: { ok: true } });
+  assert.deepEqual(await personalAssistant.updateProfile({ expectedRevision: 1, name: 'Ada' }), {
+    success: false,
+    error: 'personal_assistant_contract_invalid',
+    unclear: true,
+  });
+});
+
 test('a route that is away is left alone until the person opens its page, and a switched-off agent is never asked', async () => {
   const { personalAssistant, sent, state } = setUp({ ok: false, status: 503, data: { detail: 'Later' } });
   const refused = { success: false, error: 'Later', status: 503 };

@@ -22,6 +22,7 @@ import { retryAfterMsFromCoreBody } from '../../shared/retryAfter.ts';
 import { UnavailableEndpointBackoff } from '../../shared/unavailableEndpointBackoff.ts';
 import type { KnowledgeAnswer, KnowledgeRefusal, KnowledgeScope } from '../../window-contract/requests/knowledge.ts';
 import type { GatewayUserAnswer } from '../shared/core-requests/userRequests.ts';
+import { readOrLost } from '../shared/platform/lostAnswers.ts';
 
 export interface MemoryBridgeOptions {
   request(
@@ -86,7 +87,9 @@ export function createCoreKnowledgeMemoryBridge(options: MemoryBridgeOptions) {
       // What one account remembers is never shown to the next.
       if (capabilityScope() !== owner) return { success: false, error: fallback, code: 'account_changed' };
       const { ok, status, data } = answer;
-      if (ok && own(spread(data), 'ok') !== false) return { ...read(data), success: true };
+      if (ok && own(spread(data), 'ok') !== false) {
+        return { ...(method === 'GET' ? read(data) : readOrLost(() => read(data))), success: true };
+      }
       const retryAfterMs = answer.retryAfterMs ?? retryAfterMsFromCoreBody(data);
       return { success: false, ...coreFailure(status, data, fallback), ...(retryAfterMs !== null && { retryAfterMs }) };
     } catch (error) {

@@ -11,6 +11,7 @@ import { isRecord, own } from '../../../shared/reading/read.ts';
 import type { SignedIn } from '../../../window-contract/requests/account.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fetchJson.ts';
+import { readOrLost } from '../../shared/platform/lostAnswers.ts';
 import type { ProductContextHolder } from '../session/productContext.ts';
 import type { AccountSession } from '../session/session.ts';
 import { type AccountCall, createAccountCalls, hasSucceeded, refusalFor, refusalOf } from './accountCalls.ts';
@@ -99,7 +100,10 @@ export function createAccountRequests(options: AccountRequestsOptions) {
     return askInsights(
       accountGatewayRoutes.insightsTimezone.path(),
       { token, method: 'PATCH', body: { timezone }, stale: 'Timezone update response is stale.' },
-      (data, context) => ({ success: true, profile: parseVeskBrellUserInsightsProfileResponse(data, context) }),
+      (data, context) => ({
+        success: true,
+        profile: readOrLost(() => parseVeskBrellUserInsightsProfileResponse(data, context)),
+      }),
       'Timezone update failed.',
     );
   }
