@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import type { WindowMessage } from '../../window-contract/requests/chat.ts';
+import { followingLoss } from '../shared/platform/lostAnswers.ts';
 import { startTestChat } from './testing/testChat.ts';
 
 const bodyOf = ({ text }: { text: string }) => JSON.parse(text);
@@ -68,6 +69,10 @@ test('a version that does not read stops the change, and a conflict is told', as
   assert.ok(core.requests(conversationRoutes.metadata).every(({ method }) => method === 'GET'));
   core.steer(conversationRoutes.metadata, { body: { ok: true, conversation: { version: 9 } }, times: 1 });
   await assert.rejects(rename, /^Error: The conversation has changed\.$/);
+  core.steer(conversationRoutes.metadata, { body: { ok: true }, times: 1, when: ({ method }) => method === 'PATCH' });
+  const unread = followingLoss(rename);
+  await assert.rejects(unread.answer);
+  assert.ok(unread.isLost(), 'it may have its name');
 });
 
 test('an answer that does not read says neither that there are no conversations, nor that one is deleted', async t => {

@@ -8,7 +8,7 @@ import { isRecord, own } from '../../shared/reading/read.ts';
 import { count } from '../../shared/reading/values.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { type AskBff, durableRunError, isGone } from '../shared/core-requests/chatRequests.ts';
-import { followingLoss } from '../shared/platform/lostAnswers.ts';
+import { followingLoss, readOrLost } from '../shared/platform/lostAnswers.ts';
 import type { SendEvent } from './conversationUpdates.ts';
 import type { HeldConversations } from './heldConversations.ts';
 import type { RunCancel } from './runCancel.ts';
@@ -113,7 +113,7 @@ export function createConversations(options: ConversationsOptions) {
         idempotencyKey: `metadata-${randomUUID()}`,
       },
     });
-    const session = sessionIn(body);
+    const session = readOrLost(() => sessionIn(body));
     send('conversation:metadata', { session });
     return { success: true as const, session };
   }
