@@ -71,6 +71,24 @@ test('what a person is only told is nobody’s turn, and stands beside the quest
   await page.close();
 });
 
+test('a question names its chat, also where that is too old to be listed', async () => {
+  const page = await openTasks();
+  await page.evaluate(() => {
+    const listed = fake.answers['agentTasks:list']!({}) as unknown as { tasks: { group: string }[] };
+    const ids = { taskId: `agent_run_${'9'.repeat(32)}`, runId: 'old.1', conversationId: 'old' };
+    const old = { ...ids, conversationTitle: 'The old boat' };
+    const tasks = listed.tasks.map(one => (one.group === 'budget_paused' ? { ...one, ...old } : one));
+    Object.assign(fake.answers, { 'agentTasks:list': () => ({ ...listed, tasks }) });
+  });
+  await page.emit('app:menuCommand', { command: 'newChat' });
+  await page.waitFor(() => document.querySelector('.TasksPart') === null);
+  await page.click('.SideRow');
+  await page.waitFor(() =>
+    [...document.querySelectorAll('.AskRow')].some(({ textContent }) => textContent?.includes('The old boat')),
+  );
+  await page.close();
+});
+
 test('a press meets the task that was under the pointer, and none that has just come there', async () => {
   const page = await openTasks();
   const isOpen = () => page.evaluate(() => document.querySelector('[role="menu"]') !== null);

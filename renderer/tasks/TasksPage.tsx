@@ -73,16 +73,21 @@ export default function TasksPage() {
     void lookAround();
   }, []);
 
+  const titleIn = (task: ListedTask | undefined) => {
+    const title = task?.conversationTitle;
+    return title && !isUntitled({ label: title }) ? title : undefined;
+  };
+  /** Core tells with a task how its chat is called, which may be too old to be listed. */
+  const nameOfChat = (chat: string | null) =>
+    nameOf(chat) ?? titleIn(tasks.find(({ conversationId }) => conversationId === chat));
   /** Several chats may wait for the same answer. */
   const whereOf = (question: string) =>
     listed(
-      asked.flatMap(one => (questionKey(one) === question && nameOf(one.chat)) || []),
+      asked.flatMap(one => (questionKey(one) === question && nameOfChat(one.chat)) || []),
       language,
     );
-  function nameOfTask({ conversationId, conversationTitle: title, currentStep }: ListedTask): string {
-    const titled = title && !isUntitled({ label: title }) ? title : null;
-    return nameOf(conversationId) ?? titled ?? currentStep ?? t.untitled;
-  }
+  const nameOfTask = (task: ListedTask): string =>
+    nameOf(task.conversationId) ?? titleIn(task) ?? task.currentStep ?? t.untitled;
   return (
     <PlacePage title={t.tasks}>
       <Answered of={isKnown ? { ...list, refusal: null } : list}>
@@ -115,7 +120,7 @@ export default function TasksPage() {
         <Part title={t.news}>
           <Rows label={t.news}>
             {told.map(one => (
-              <DecidedHere key={questionKey(one)} ask={one} where={nameOf(one.chat)} isTold />
+              <DecidedHere key={questionKey(one)} ask={one} where={nameOfChat(one.chat)} isTold />
             ))}
           </Rows>
         </Part>
@@ -127,10 +132,10 @@ export default function TasksPage() {
               <RunningTask key={task.taskId} task={task} name={nameOfTask(task)} />
             ))}
             {answering.map(id => (
-              <AnsweringChat key={id} chat={id} name={nameOf(id)} />
+              <AnsweringChat key={id} chat={id} name={nameOfChat(id)} />
             ))}
             {beside.map(one => (
-              <BesideChat key={one.id} work={one} where={nameOf(one.chat)} />
+              <BesideChat key={one.id} work={one} where={nameOfChat(one.chat)} />
             ))}
           </Rows>
           {inSight.length < working.length && (
