@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import fs from 'node:fs/promises';
+import { registerHooks } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -57,6 +58,45 @@ test('many who want the same name at once each get their own', async () => {
   );
   for (const [found, written] of taken) assert.equal(found, written);
   assert.equal((await fs.readdir(path)).length, 20);
+});
+
+test('on Windows a folder below another is held, too, and no link or file is one', async t => {
+  const path = await newFolder('windows');
+  await fs.mkdir(join(path, 'src', 'deep'), { recursive: true });
+  await fs.writeFile(join(path, 'src', 'deep', 'a.txt'), 'ours');
+  await fs.symlink('src', join(path, 'link'));
+  // Its paths over this disk. It has no flags that refuse links.
+  const disk = `import fs from 'node:fs/promises';
+    const onDisk = one => (typeof one === 'string' ? one.replaceAll('\\\\', '/') : one);
+    export default new Proxy(fs, { get: (_, name) => (...given) => fs[name](...given.map(onDisk)) });`;
+  const there = new Map([
+    ['node:path', 'node:path/win32'],
+    ['node:fs', 'data:text/javascript,export const constants = { O_RDONLY: 0 }'],
+    ['node:fs/promises', `data:text/javascript,${encodeURIComponent(disk)}`],
+  ]);
+  const hooks = registerHooks({
+    resolve: (name, context, next) =>
+      next((context.parentURL?.endsWith('?windows') && there.get(name)) || name, context),
+  });
+  const here = process.platform;
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  t.after(() => {
+    Object.defineProperty(process, 'platform', { value: here });
+    hooks.deregister();
+  });
+  const module = './heldFolder.ts?windows';
+  const { holdFolder: hold }: { holdFolder: typeof holdFolder } = await import(module);
+  const folder = await hold(path, ['src', 'deep']);
+  assert.deepEqual(
+    (await folder.entries()).map(({ name }) => name),
+    ['a.txt'],
+  );
+  assert.ok((await folder.at('a.txt')).endsWith('\\windows\\src\\deep\\a.txt'));
+  await assert.rejects(folder.at('..\\a.txt'), { code: 'name_invalid' });
+  await folder.close();
+  for (const names of [['link'], ['src', 'deep', 'a.txt']]) {
+    await assert.rejects(hold(path, names), { code: 'not_a_folder' });
+  }
 });
 
 test('a link that appears in the middle leads nothing out of the folder', async () => {

@@ -1,6 +1,6 @@
 import { constants, type Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 
 /**
  * A folder held by what it is, not by its path: whoever puts a link in its place, or in that of a folder above it, leads
@@ -43,7 +43,7 @@ export async function holdFolder(
     try {
       const path = await folder.at(name);
       if (options.create !== undefined) await fs.mkdir(path, options.create).catch(ifExists);
-      folder = await open(path, folder);
+      folder = await open(path, { folder, name });
     } catch (error) {
       await folder.close();
       throw error;
@@ -52,7 +52,9 @@ export async function holdFolder(
   return folder;
 }
 
-async function open(path: string, above?: HeldFolder): Promise<HeldFolder> {
+async function open(path: string, above?: { folder: HeldFolder; name: string }): Promise<HeldFolder> {
+  // Windows opens files and what links lead to all the same.
+  if (O_NOFOLLOW === 0 && !(await fs.lstat(path)).isDirectory()) throw new FolderError('not_a_folder');
   const handle = await fs.open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW).catch((error: NodeJS.ErrnoException) => {
     throw error.code === 'ENOTDIR' || error.code === 'ELOOP' ? new FolderError('not_a_folder') : error;
   });
@@ -69,8 +71,8 @@ async function open(path: string, above?: HeldFolder): Promise<HeldFolder> {
         ? `/.vol/${dev}/${ino}`
         : null;
   const identity = named !== null && (await isSame(named)) ? named : null;
-  const shown = above ? join(above.path, path.slice(path.lastIndexOf('/') + 1)) : path;
-  await above?.close();
+  const shown = above ? join(above.folder.path, above.name) : path;
+  await above?.folder.close();
   const here = async () => {
     if (identity === null && !(await isSame(shown))) throw new FolderError('moved');
     return identity ?? shown;
@@ -78,7 +80,8 @@ async function open(path: string, above?: HeldFolder): Promise<HeldFolder> {
   return {
     path: shown,
     async at(name) {
-      if (name === '' || name === '.' || name === '..' || /[/\0]/.test(name)) throw new FolderError('name_invalid');
+      const isName = name !== '' && name !== '.' && name !== '..' && name === basename(name) && !name.includes('\0');
+      if (!isName) throw new FolderError('name_invalid');
       return join(await here(), name);
     },
     entries: async () => fs.readdir(await here(), { withFileTypes: true }),
