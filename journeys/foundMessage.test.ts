@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { NOTHING } from '../stand-ins/core/projects/projects.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -35,12 +36,28 @@ test('a chat is found by its title among thousands, and none of them holds up wh
   await using application = await desk.start();
   const { core } = desk;
   const { page } = application;
-  const [one] = core.conversations.of(core.people.user.userId);
+  const { userId } = core.people.user;
+  const [one] = core.conversations.of(userId);
+  const { projectId } = core.projects.create({ userId, title: 'Boats', binding: { ...NOTHING, domain: 'assistant' } });
   for (let at = 0; at < 4_000; at++) {
     const updatedAt = new Date(Date.parse('2020-01-01') - at * 1_000).toISOString();
-    core.conversations.put({ ...one!, conversationId: `old-${at}`, title: `Boat ${at}`, updatedAt, madeUp: 1 });
+    core.conversations.put({
+      ...one!,
+      conversationId: `old-${at}`,
+      title: `Boat ${at}`,
+      updatedAt,
+      madeUp: 1,
+      ...(at === 500 && { projectId }),
+    });
   }
   await signIn(page, core.people.user);
+  await page.click({ role: 'button', name: 'Projects' });
+  await page.waitForText('Boats');
+  await page.click('.Row-press');
+  await page.waitForText('None of your newest chats is here.');
+  await page.click('main .Button[data-kind="quiet"]');
+  await page.waitFor(() => document.querySelector('main')?.textContent?.includes('Boat 500'));
+
   await page.type('Boat 3999', { role: 'searchbox', name: 'Search chats' });
   await page.waitForText('No title with “Boat 3999”');
   await page.click({ role: 'button', name: 'Search older chats' });

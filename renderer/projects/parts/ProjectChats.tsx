@@ -1,11 +1,14 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { ChatIcon } from '../../design/icons.tsx';
 import { Row, Rows } from '../../design/Rows.tsx';
-import { Nothing } from '../../page/Answered.tsx';
+import { Nothing, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
 import { useTitleOf } from '../../page/useTitleOf.ts';
+import type { Refusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { conversations, route } from '../../state/stores.ts';
+import { frameWords } from '../../words/frame.ts';
 import { useWords } from '../../words/useWords.ts';
 import { projectsWords } from './projectsWords.ts';
 
@@ -14,15 +17,33 @@ const SHOWN_CHATS = 20;
 /** The chats that belong to a project. */
 export function ProjectChats({ projectId }: { projectId: string | null }) {
   const t = useWords(projectsWords);
+  const frame = useWords(frameWords);
   const titleOf = useTitleOf();
   const list = useStore(conversations, held => held.list) ?? [];
   const [isWhole, setWhole] = useState(false);
   const own = projectId === null ? [] : list.filter(one => one.projectId === projectId);
+  const hasOlder = useStore(conversations, held => held.hasOlder) && projectId !== null;
+  const isHere = useRef(true);
+  useEffect(() => {
+    isHere.current = true;
+    return () => void (isHere.current = false);
+  }, []);
+  /** Only the newest of all chats are listed at first: it looks on until there is another of this project. */
+  const looking = useAction(async () => {
+    const count = () => conversations.get().list?.filter(one => one.projectId === projectId).length;
+    const before = count();
+    let refusal: Refusal | null = null;
+    while (!refusal && isHere.current && conversations.get().hasOlder && count() === before) {
+      refusal = await conversations.loadOlder();
+    }
+    setWhole(true);
+    return refusal;
+  });
   return (
     <section className="ProjectsPage">
       <h2>{t.chats}</h2>
       {own.length === 0 ? (
-        <Nothing>{t.noChats}</Nothing>
+        <Nothing>{hasOlder ? t.noNewChats : t.noChats}</Nothing>
       ) : (
         <Rows>
           {own.slice(0, isWhole ? own.length : SHOWN_CHATS).map(chat => (
@@ -31,6 +52,12 @@ export function ProjectChats({ projectId }: { projectId: string | null }) {
         </Rows>
       )}
       {!isWhole && own.length > SHOWN_CHATS && <Button onClick={() => setWhole(true)}>{t.showAll}</Button>}
+      {hasOlder && (isWhole || own.length <= SHOWN_CHATS) && (
+        <Button size="small" kind="quiet" busy={looking.isBusy} onClick={() => void looking.run()}>
+          {frame.showOlder}
+        </Button>
+      )}
+      <Refused refusal={looking.refusal}>{frame.olderNotLoaded}</Refused>
     </section>
   );
 }
