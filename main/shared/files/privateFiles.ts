@@ -4,14 +4,16 @@ import { createPrivateFiles } from '../../../shared/files/privateFiles.ts';
 
 export const privateFiles = createPrivateFiles({ fs, dirname, processId: process.pid, userId: process.getuid?.() });
 
-const DRAFT = /\.(\d+)\.tmp$/;
+const DRAFT = /\.\d+\.tmp$/;
 
-/** A process that was killed while it wrote leaves its draft, with all that was in the file. */
+/**
+ * A process that was killed while it wrote leaves its draft, with all that was in the file. Its number says nothing: in a
+ * container each start has the same. This process writes nothing meanwhile, since it writes in one go.
+ */
 export function sweepDrafts(folder: string): void {
   try {
     for (const name of fs.readdirSync(folder)) {
-      const writer = DRAFT.exec(name)?.[1];
-      if (writer && Number(writer) !== process.pid) fs.rmSync(join(folder, name), { force: true });
+      if (DRAFT.test(name)) fs.rmSync(join(folder, name), { force: true });
     }
   } catch {
     // Without the folder there are none.

@@ -147,7 +147,8 @@ test('clearing goes back to the defaults and keeps what it is told to', () => {
 test('the draft of a process that was killed while it wrote does not stay', () => {
   const path = freshPath();
   open(path).set('secret', 1);
-  fs.writeFileSync(`${path}.4711.tmp`, '{"secret": 1}');
+  const drafts = [4711, process.pid].map(writer => `${path}.${writer}.tmp`);
+  for (const draft of drafts) fs.writeFileSync(draft, '{"secret": 1}');
   open(path);
-  assert.deepEqual([fs.existsSync(`${path}.4711.tmp`), open(path).get('secret')], [false, 1]);
+  assert.deepEqual([drafts.filter(fs.existsSync), open(path).get('secret')], [[], 1]);
 });
