@@ -60,11 +60,12 @@ test('many who want the same name at once each get their own', async () => {
   assert.equal((await fs.readdir(path)).length, 20);
 });
 
-test('on Windows a folder below another is held, too, and no link or file is one', async t => {
+test('on Windows a folder below another is held, too, and no link is followed', async t => {
   const path = await newFolder('windows');
   await fs.mkdir(join(path, 'src', 'deep'), { recursive: true });
   await fs.writeFile(join(path, 'src', 'deep', 'a.txt'), 'ours');
   await fs.symlink('src', join(path, 'link'));
+  await fs.symlink('src/deep/a.txt', join(path, 'link.txt'));
   // Its paths over this disk. It has no flags that refuse links.
   const disk = `import fs from 'node:fs/promises';
     const onDisk = one => (typeof one === 'string' ? one.replaceAll('\\\\', '/') : one);
@@ -84,8 +85,9 @@ test('on Windows a folder below another is held, too, and no link or file is one
     Object.defineProperty(process, 'platform', { value: here });
     hooks.deregister();
   });
-  const module = './heldFolder.ts?windows';
-  const { holdFolder: hold }: { holdFolder: typeof holdFolder } = await import(module);
+  const modules = ['./heldFolder.ts?windows', './readRegular.ts?windows'] as const;
+  const { holdFolder: hold }: { holdFolder: typeof holdFolder } = await import(modules[0]);
+  const { readRegular: readThere }: { readRegular: typeof readRegular } = await import(modules[1]);
   const folder = await hold(path, ['src', 'deep']);
   assert.deepEqual(
     (await folder.entries()).map(({ name }) => name),
@@ -97,6 +99,8 @@ test('on Windows a folder below another is held, too, and no link or file is one
   for (const names of [['link'], ['src', 'deep', 'a.txt']]) {
     await assert.rejects(hold(path, names), { code: 'not_a_folder' });
   }
+  assert.deepEqual(await readThere(join(path, 'link.txt'), 9), { state: 'refused', code: 'not_regular' });
+  assert.equal((await readThere(join(path, 'src/deep/a.txt'), 9)).state, 'found');
 });
 
 test('a link that appears in the middle leads nothing out of the folder', async () => {

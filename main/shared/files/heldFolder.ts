@@ -53,11 +53,14 @@ export async function holdFolder(
 }
 
 async function open(path: string, above?: { folder: HeldFolder; name: string }): Promise<HeldFolder> {
-  // Windows opens files and what links lead to all the same.
-  if (O_NOFOLLOW === 0 && !(await fs.lstat(path)).isDirectory()) throw new FolderError('not_a_folder');
   const handle = await fs.open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW).catch((error: NodeJS.ErrnoException) => {
     throw error.code === 'ENOTDIR' || error.code === 'ELOOP' ? new FolderError('not_a_folder') : error;
   });
+  // Windows opens files and what links lead to all the same.
+  if (O_NOFOLLOW === 0 && !(await fs.lstat(path).catch(() => null))?.isDirectory()) {
+    await handle.close();
+    throw new FolderError('not_a_folder');
+  }
   const { dev, ino } = await handle.stat({ bigint: true });
   const isSame = async (other: string) => {
     const stats = await fs.stat(other, { bigint: true }).catch(() => null);

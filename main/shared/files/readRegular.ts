@@ -22,7 +22,9 @@ export async function openRegular(
     // A pipe would wait for its other end.
     const file = await fs.open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     const stats = await file.stat();
-    if (stats.isFile()) return { state: 'found', file, stats };
+    // Windows opens what a link leads to all the same.
+    const isLink = O_NOFOLLOW === 0 && !(await fs.lstat(path).catch(() => null))?.isFile();
+    if (stats.isFile() && !isLink) return { state: 'found', file, stats };
     await file.close();
     return { state: 'refused', code: 'not_regular' };
   } catch (error) {
