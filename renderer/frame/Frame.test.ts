@@ -312,3 +312,29 @@ test('what waits under Tasks is reached without deciding it, also right after a 
   await appears(page, '[aria-label="Show sidebar: something there is waiting for you"]');
   await page.close();
 });
+
+test('what came and went under a resting pointer is not kept', async () => {
+  const page = await pages.open({ scene: 'frame' });
+  await page.click('textarea');
+  await page.evaluate(async () => {
+    const gone: WeakRef<Element>[] = [];
+    Object.assign(window, { gone });
+    for (let times = 0; times < 3; times++) {
+      const button = document.createElement('button');
+      button.style.cssText = 'position: fixed; inset: 0; z-index: 99';
+      document.body.append(button);
+      while (!button.matches(':hover')) await new Promise(requestAnimationFrame);
+      gone.push(new WeakRef(button));
+      button.remove();
+    }
+  });
+  await page.waitFor(() => !document.querySelector('body > button'));
+  await page.held();
+  // The last one may still be known.
+  const left = await page.evaluate(() => {
+    const { gone } = window as unknown as { gone: WeakRef<Element>[] };
+    return gone.slice(0, 2).filter(one => one.deref()).length;
+  });
+  assert.equal(left, 0);
+  await page.close();
+});

@@ -84,6 +84,8 @@ function restingPointer() {
       at = { x: event.screenX, y: event.screenY };
       restedAt = at;
       under = controlOf(event.target);
+      // With each one that has gone, its whole page would stay for as long as nobody touches the mouse.
+      for (const one of seen.keys()) if (one?.isConnected === false) seen.delete(one);
       if (!seen.has(under)) seen.set(under, rests ? event.timeStamp : Number.NEGATIVE_INFINITY);
     },
     onPointerDown({ timeStamp, pointerType }: PointerEvent) {
