@@ -31,7 +31,7 @@ function project(t: TestContext, files: Record<string, string>) {
   const identity = identityOf(folder);
   const noted: SelfWrite[] = [];
   const held = {
-    writeBack: null as WriteBack | null,
+    writeBack: null as (WriteBack & { importedSince?: boolean }) | null,
     runner: null as RunnerProjectFiles | null,
     failed: 0,
     importedSince: null as Record<string, string> | null,
@@ -43,7 +43,7 @@ function project(t: TestContext, files: Record<string, string>) {
     ledger: {
       inTurn: (_projectId, save) => save(),
       lastWriteBack: () => held.writeBack,
-      lastSaved: () => new Map(Object.entries(held.writeBack?.digests ?? {})),
+      lastSaved: () => (held.writeBack?.importedSince ? null : new Map(Object.entries(held.writeBack?.digests ?? {}))),
       lastInFolder: () => new Map(Object.entries(held.writeBack?.digests ?? {})),
       noteFailedSave: () => void held.failed++,
       noteSelfWrites: (_projectId, writes) => void noted.push(...writes),
@@ -170,6 +170,17 @@ test('a state that an import has overtaken brings nothing back, and what Core ha
   assert.deepEqual(await of.save({ 'a.md': ['a1', 'a2'] }), { conflict: 1 });
   assert.deepEqual(await of.save({ 'a.md': ['a3', null] }), { conflict: 1 });
   assert.equal(of.read('a.md'), 'a3');
+});
+
+test('a project that went back before its last changes were saved takes the folder along', async t => {
+  const of = project(t, { 'a.md': 'a1' });
+  await of.save({ 'a.md': ['a1', 'a2'] });
+  of.held.importedSince = { 'a.md': 'a1' };
+  assert.deepEqual(await of.save({ 'a.md': ['a2', 'a3'], 'new.md': [null, 'n'] }), { conflict: 2 });
+  assert.deepEqual(await of.save({ 'a.md': ['a3', 'a4'] }), { conflict: 1 });
+  of.held.importedSince = null;
+  assert.deepEqual(await of.save({ 'a.md': ['a4', 'a1'] }), { updated: 1 });
+  assert.deepEqual([of.all(), of.read('a.md')], [['a.md'], 'a1']);
 });
 
 test('what the person does while it saves stays', async t => {

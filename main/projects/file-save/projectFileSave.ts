@@ -267,7 +267,8 @@ export async function saveProjectCheckpoint(
     !outdated.has(entry.path) && (entry.action === 'delete' || lastHere.get(entry.path) !== entry.contentDigest);
   const kept = done.flatMap(({ entry, action }) => (action === 'conflict' && hasChanged(entry) ? [entry.path] : []));
   if (overtakenBy !== 'save') {
-    const importedSince = overtakenBy === 'import';
+    // A project that went back to an earlier state looks the same at Core, and nothing has looked at the folder then.
+    const importedSince = overtakenBy === 'import' && memory.lastSaved === null;
     ledger.recordWriteBack(projectId, { checkpointId, digests, written, kept, importedSince });
   }
 
