@@ -503,7 +503,7 @@ test('what is saved here from Core is no edit', async t => {
 });
 
 test('a folder is not imported while a save writes there', async t => {
-  const { folder, projects, sent } = desk(t);
+  const { folder, projects, sent, state } = desk(t);
   const projectId = id('workspace_project');
   await projects.importFromPicker();
   const { promise, resolve } = Promise.withResolvers<void>();
@@ -516,6 +516,16 @@ test('a folder is not imported while a save writes there', async t => {
   resolve();
   await Promise.all([save, synced]);
   assert.equal(sent[1]!.body.files[0]!.content, 'saved');
+
+  // Nobody's folder is read for who signs in meanwhile.
+  const reads = t.mock.method(fs.promises, 'readdir');
+  const last = projects.inTurn(projectId, async () => {
+    while (!projects.busy()) await pause(1);
+    state.owner = 'ada';
+  });
+  await assert.rejects(projects.resync(projectId), { code: 'not_signed_in' });
+  await last;
+  assert.equal(reads.mock.callCount(), 0);
 });
 
 test('what the person has deleted is known as deleted, also after a sync that did not arrive', async t => {

@@ -212,6 +212,8 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       if (isTheirs()) options.emit({ requestId, kind, rootLabel, projectId, ...fact } as LocalFolderImportProgress);
     };
     try {
+      // It may have waited for a save.
+      if (!isTheirs()) throw notSignedIn();
       const rootPathDigest = localFolderRootPathDigest(rootKey(), root);
       const bound = bindings.active().find(one => one.rootPathDigest === rootPathDigest);
       if (bound && isEmptyPlace(root, bound.root)) throw unavailable();
