@@ -50,20 +50,32 @@ export const otherComputers = (): string[] => {
 /** What was listed when the place was read last: who comes later may be there, too. */
 let known: ReadonlySet<string> = new Set();
 let turn = 0;
+/** Each page adds chats to the list itself: whether others have come is seen after it. */
+let underWay = 0;
 const show = (shown: ShownPlace | null) => chatPlaces.set(held => ({ ...held, shown }));
 
 async function read(held: ShownPlace, before: string | null): Promise<void> {
   const mine = ++turn;
   const { placement, ids } = held;
   known = new Set(conversations.get().list?.map(({ id }) => id));
+  underWay++;
   const page = await conversations.readPlace({ placement, ...(before !== null && { before }) });
+  underWay--;
   if (mine !== turn || !page) return;
   if (isRefusal(page)) return show({ ...held, hasFailed: true });
   known = new Set([...known, ...page.ids]);
   // Read again, the first page does not say how far the person has gone back.
   const next = ids && before === null ? held.next : page.next;
   show({ placement, ids: new Set([...(ids ?? []), ...page.ids]), next, hasFailed: false });
+  follow();
 }
+
+function follow() {
+  const { shown } = chatPlaces.get();
+  if (underWay > 0 || !shown?.ids) return;
+  if (conversations.get().list?.some(({ id }) => !known.has(id))) void read(shown, null);
+}
+conversations.subscribe(follow);
 
 export function showPlace(placement: string): Promise<void> {
   const shown = { placement, ids: null, next: null, hasFailed: false };
@@ -82,10 +94,6 @@ export async function showOlderOfPlace(): Promise<{ success: false } | null> {
   return chatPlaces.get().shown?.hasFailed ? { success: false } : null;
 }
 
-conversations.subscribe(() => {
-  const { shown } = chatPlaces.get();
-  if (shown?.ids && conversations.get().list?.some(({ id }) => !known.has(id))) void read(shown, null);
-});
 session.onIdentity(() => {
   turn++;
   chatPlaces.set(NONE);
