@@ -212,6 +212,44 @@ test('who cannot see the list hears what a search has found there', async () => 
   await page.close();
 });
 
+test('the older chats of one place come with one press, and each page is asked for once', async () => {
+  const page = await pages.open({ scene: 'frame-places' });
+  await appears(page, row('c0'));
+  await page.click({ role: 'button', name: 'Where chats are kept' });
+  await appears(page, '[role="menuitemcheckbox"]');
+  for (const key of ['End', 'Enter']) await page.press(key);
+  await disappears(page, row('c0'));
+  const before = (await page.asked('sessionPlacement:request')).length;
+  const conversations = ['old', 'older'].map(conversationId => ({ conversationId }));
+  await page.answer('sessionPlacement:request', { ok: true, status: 200, data: { conversations, nextCursor: 'next' } });
+  await page.click({ role: 'button', name: 'Show older chats' });
+  await appears(page, row('older'));
+  await appears(page, '.Sidebar-words button:not([aria-busy])');
+  assert.equal((await page.asked('sessionPlacement:request')).length, before + 1);
+  await page.close();
+});
+
+test('what could not be loaded of one search is not told of the next', async () => {
+  const page = await pages.open({ scene: 'frame' });
+  await appears(page, row('c0'));
+  const result = { conversationId: 'c0', messageId: 'm1', snippet: 'Two boats' };
+  const found = { success: true, status: 200, payload: { results: [result], nextCursor: 'next' } };
+  await page.answer('core:localRunnerRelayRequest', found);
+  await page.click('[type="search"]');
+  await page.type('boat');
+  await appears(page, '.FoundRows');
+  await page.answer('core:localRunnerRelayRequest', { success: false, status: 503 });
+  await page.click({ role: 'button', name: 'Show more messages' });
+  await appears(page, '.Sidebar-words [role="alert"]');
+  await page.answer('core:localRunnerRelayRequest', found);
+  await page.click('[type="search"]');
+  await page.type('s');
+  await disappears(page, '.Sidebar-words [role="alert"]');
+  await page.waitForText('Show more messages');
+  await disappears(page, '.Sidebar-words [role="alert"]');
+  await page.close();
+});
+
 test('whoever begins to type means the message, unless they were at the pane', async () => {
   const page = await pages.open({ scene: 'dock', width: 1280 });
   await hasFocus(page, 'textarea');

@@ -8,7 +8,7 @@ import { part, useAction } from '../page/answers.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
-import { api, isRefusal } from '../state/bridge.ts';
+import { api, isRefusal, type Refusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
@@ -62,13 +62,13 @@ export function MessagesFound({ query }: { query: string }) {
   const [further, setFurther] = useState({ of: '', ...NONE });
   const known = further.of === asked ? further : null;
   const next = known ? known.nextCursor : (answer?.nextCursor ?? null);
-  const reading = useAction(async (cursor: string) => {
+  async function readOn(cursor: string) {
     const page = await search(asked, cursor);
     if (isRefusal(page)) return page;
     const nextCursor = page.nextCursor === cursor ? null : page.nextCursor;
     setFurther({ of: asked, results: [...(known?.results ?? []), ...page.results], nextCursor });
     return null;
-  });
+  }
   // What was found before stays until there is news, so that nothing below it jumps with each word.
   const found = useRef(answer);
   if (!isAsking) found.current = answer;
@@ -87,14 +87,20 @@ export function MessagesFound({ query }: { query: string }) {
   return (
     <>
       <FoundRows title={t.inMessages} rows={rows} isOld={isOld} />
-      {next !== null && !isOld && (
-        <div className="Sidebar-words">
-          <Button size="small" kind="quiet" busy={reading.isBusy} onClick={() => void reading.run(next)}>
-            {t.moreMessages}
-          </Button>
-          {reading.refusal && <p role="alert">{t.olderNotLoaded}</p>}
-        </div>
-      )}
+      {next !== null && !isOld && <More key={asked} onMore={() => readOn(next)} />}
     </>
+  );
+}
+
+function More({ onMore }: { onMore(): Promise<Refusal | null> }) {
+  const t = useWords(frameWords);
+  const { isBusy, refusal, run } = useAction(onMore);
+  return (
+    <div className="Sidebar-words">
+      <Button size="small" kind="quiet" busy={isBusy} onClick={() => void run()}>
+        {t.moreMessages}
+      </Button>
+      {refusal && <p role="alert">{t.olderNotLoaded}</p>}
+    </div>
   );
 }

@@ -134,29 +134,28 @@ const chosen = (list: readonly Conversation[] | null, place: ReturnType<typeof c
 function Older({ query }: { query: string }) {
   const t = useWords(frameWords);
   const titleOf = useTitleOf();
-  const searched = useRef(query);
+  const isWanted = useRef(false);
   useEffect(() => {
-    searched.current = query;
-    return () => void (searched.current = '');
-  }, [query]);
+    isWanted.current = true;
+    return () => void (isWanted.current = false);
+  }, []);
   const hasOlder = useStore(conversations, held => held.hasOlder);
   const place = useStore(chatPlaces, held => held.shown);
-  const { isBusy, refusal, run } = useAction(async (wanted: string) => {
+  const { isBusy, refusal, run } = useAction(async () => {
     const found = () =>
-      chosen(conversations.get().list, chatPlaces.get().shown)?.filter(one => titleMatches(titleOf(one), wanted))
-        .length;
+      chosen(conversations.get().list, chatPlaces.get().shown)?.filter(one => titleMatches(titleOf(one), query)).length;
     const before = found();
     for (;;) {
       const refused = await (place ? showOlderOfPlace() : conversations.loadOlder());
       const isLast = place ? !chatPlaces.get().shown?.next : !conversations.get().hasOlder;
-      if (refused || isLast || found() !== before || searched.current !== wanted) return refused;
+      if (refused || isLast || found() !== before || !isWanted.current) return refused;
     }
   });
   if (place ? !place.ids || place.next === null : !hasOlder) return null;
   const rows = () => document.querySelectorAll<HTMLElement>('.ConversationList [data-conversation]');
   async function show() {
     const before = rows().length;
-    await run(query);
+    await run();
     // With the last of them the button goes: whoever pressed it goes on at the first that came.
     requestAnimationFrame(() => {
       if (document.activeElement === document.body) rows()[before]?.focus({ preventScroll: true });
@@ -226,7 +225,7 @@ function Found({ query, scroller, isComing }: FoundProps) {
       {found?.length === 0 && !failure && (
         <p className="Sidebar-words">{query ? t.noneFound(query) : place ? t.noneThere : t.none}</p>
       )}
-      <Older query={query} />
+      <Older key={`older ${query}`} query={query} />
       <Heard words={query && found ? (found.length > 0 ? t.titlesFound(found.length) : t.noneFound(query)) : ''} />
       {query !== '' && <MessagesFound query={query} />}
       {query !== '' && <WebFound key={query} query={query} />}
