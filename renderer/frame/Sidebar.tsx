@@ -5,11 +5,11 @@ import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, NewChatIcon, SearchIcon } from '../design/icons.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
-import { useAction } from '../page/answers.ts';
 import { chatPlaces, showOlderOfPlace, showPlace } from '../page/chatPlaces.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { useOffered, useOffers } from '../page/offered.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
+import { useLookingOn } from '../page/useLookingOn.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import type { Conversation } from '../state/conversations.ts';
 import { useStore } from '../state/createStore.ts';
@@ -134,22 +134,13 @@ const chosen = (list: readonly Conversation[] | null, place: ReturnType<typeof c
 function Older({ query }: { query: string }) {
   const t = useWords(frameWords);
   const titleOf = useTitleOf();
-  const isWanted = useRef(false);
-  useEffect(() => {
-    isWanted.current = true;
-    return () => void (isWanted.current = false);
-  }, []);
   const hasOlder = useStore(conversations, held => held.hasOlder);
   const place = useStore(chatPlaces, held => held.shown);
-  const { isBusy, refusal, run } = useAction(async () => {
-    const found = () =>
-      chosen(conversations.get().list, chatPlaces.get().shown)?.filter(one => titleMatches(titleOf(one), query)).length;
-    const before = found();
-    for (;;) {
-      const refused = await (place ? showOlderOfPlace() : conversations.loadOlder());
-      const isLast = place ? !chatPlaces.get().shown?.next : !conversations.get().hasOlder;
-      if (refused || isLast || found() !== before || !isWanted.current) return refused;
-    }
+  const { isBusy, refusal, run } = useLookingOn({
+    count: () =>
+      chosen(conversations.get().list, chatPlaces.get().shown)?.filter(one => titleMatches(titleOf(one), query)).length,
+    next: place ? showOlderOfPlace : conversations.loadOlder,
+    hasMore: () => (place ? Boolean(chatPlaces.get().shown?.next) : conversations.get().hasOlder),
   });
   if (place ? !place.ids || place.next === null : !hasOlder) return null;
   const rows = () => document.querySelectorAll<HTMLElement>('.ConversationList [data-conversation]');

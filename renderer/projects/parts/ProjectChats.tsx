@@ -1,11 +1,10 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { ChatIcon } from '../../design/icons.tsx';
 import { Row, Rows } from '../../design/Rows.tsx';
 import { Nothing, Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
+import { useLookingOn } from '../../page/useLookingOn.ts';
 import { useTitleOf } from '../../page/useTitleOf.ts';
-import type { Refusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { conversations, route } from '../../state/stores.ts';
 import { frameWords } from '../../words/frame.ts';
@@ -23,21 +22,11 @@ export function ProjectChats({ projectId }: { projectId: string | null }) {
   const [isWhole, setWhole] = useState(false);
   const own = projectId === null ? [] : list.filter(one => one.projectId === projectId);
   const hasOlder = useStore(conversations, held => held.hasOlder) && projectId !== null;
-  const isHere = useRef(true);
-  useEffect(() => {
-    isHere.current = true;
-    return () => void (isHere.current = false);
-  }, []);
-  /** Only the newest of all chats are listed at first: it looks on until there is another of this project. */
-  const looking = useAction(async () => {
-    const count = () => conversations.get().list?.filter(one => one.projectId === projectId).length;
-    const before = count();
-    let refusal: Refusal | null = null;
-    while (!refusal && isHere.current && conversations.get().hasOlder && count() === before) {
-      refusal = await conversations.loadOlder();
-    }
-    setWhole(true);
-    return refusal;
+  // Only the newest of all chats are listed at first.
+  const looking = useLookingOn({
+    count: () => conversations.get().list?.filter(one => one.projectId === projectId).length,
+    next: conversations.loadOlder,
+    hasMore: () => conversations.get().hasOlder,
   });
   return (
     <section className="ProjectsPage">
@@ -53,7 +42,12 @@ export function ProjectChats({ projectId }: { projectId: string | null }) {
       )}
       {!isWhole && own.length > SHOWN_CHATS && <Button onClick={() => setWhole(true)}>{t.showAll}</Button>}
       {hasOlder && (isWhole || own.length <= SHOWN_CHATS) && (
-        <Button size="small" kind="quiet" busy={looking.isBusy} onClick={() => void looking.run()}>
+        <Button
+          size="small"
+          kind="quiet"
+          busy={looking.isBusy}
+          onClick={() => void looking.run().then(() => setWhole(true))}
+        >
           {frame.showOlder}
         </Button>
       )}
