@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
 import { nodeIdOf } from '../stand-ins/core/runner/agentRuns.ts';
 import { createTestDesktop } from '../stand-ins/core/testDesktop.ts';
 import { setUpDesk } from './testing/desk.ts';
@@ -33,6 +34,8 @@ test('the chats of another computer are found, what waits in them for it is take
   await electron.answerMenu('Pin');
   await page.click('.ConversationRow-more');
   await page.waitForText('Pinned');
+  // It shows before Core has it.
+  await core.requestTo(conversationRoutes.metadata, ({ method, status }) => method === 'PATCH' && status !== null);
   const pinned = core.conversations.get(conversationId, userId);
   assert.deepEqual([pinned?.pinnedAt !== null, pinned?.version], [true, chat.version]);
 
