@@ -35,7 +35,8 @@ test('the chats of another computer are found, what waits in them for it is take
   await page.click('.ConversationRow-more');
   await page.waitForText('Pinned');
   // It shows before Core has it.
-  await core.requestTo(conversationRoutes.metadata, ({ method, status }) => method === 'PATCH' && status !== null);
+  const pinning = await core.requestTo(conversationRoutes.metadata, ({ method }) => method === 'PATCH');
+  await pinning.end;
   const pinned = core.conversations.get(conversationId, userId);
   assert.deepEqual([pinned?.pinnedAt !== null, pinned?.version], [true, chat.version]);
 
