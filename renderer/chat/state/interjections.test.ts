@@ -11,16 +11,20 @@ import { createInterjections } from './interjections.ts';
 /** Core and the main process, which outlive each page. */
 function restartable() {
   const states = new Map<string, string>();
+  /** What the next answers wait for. */
+  const slow: Promise<void>[] = [];
   const answers = {
     ...fakeDrafts(),
-    'orchestrator:request': (_path: string, init?: { body?: { clientMessageId: string } }) => {
+    'orchestrator:request': async (_path: string, init?: { body?: { clientMessageId: string } }) => {
       if (init?.body) states.set(init.body.clientMessageId, 'pending');
       const interjections = [...states].map(([clientMessageId, state]) => ({ clientMessageId, state }));
+      await slow.shift();
       return { success: true, status: 200, payload: { interjections } };
     },
   };
   return {
     states,
+    slow,
     async open({ isRunning = true } = {}) {
       const clock = new TestClock();
       const fake = createFakeApi(answers as never);
@@ -52,6 +56,7 @@ function restartable() {
           assert.equal(await interjections.add('c', { id, text }), true);
           drafts.added(id);
         },
+        begin: () => run(true),
         async end() {
           run(false);
           for (let turns = 0; turns < 5; turns++) await turn();
@@ -81,4 +86,23 @@ test('what was added to an answer comes back when it was too late for it, also w
     assert.deepEqual([page.drafts.textOf('c'), page.told.size], ['Late\n\nLater', 0], how);
     assert.deepEqual(page.drafts.get().get('c')?.onTheWay, [], how);
   }
+});
+
+test('what was settled while the chat was read a second time is not told again with the next answer', async () => {
+  const { states, slow, open } = restartable();
+  const before = await open();
+  await before.add('Taken');
+  before.drafts.flush();
+  const page = await open();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  slow.push(promise);
+  const late = page.interjections.settleLeft('c', () => false);
+  await turn();
+  await page.interjections.settleLeft('c', () => false);
+  states.set('id_of_Taken', 'consumed');
+  await page.end();
+  page.begin();
+  resolve();
+  await late;
+  assert.deepEqual([page.drafts.textOf('c'), page.told.size], ['', 0]);
 });

@@ -117,7 +117,8 @@ export function createInterjections({ api, chats, drafts, ongoing, clock = syste
       const states = left.length > 0 ? await statesIn(conversationId) : null;
       if (by !== identity) return;
       const goesOn = runningIn(chats.of(conversationId)) !== null;
-      for (const one of left) {
+      // Another reading of the chat may have settled them in the meantime.
+      for (const one of drafts.leftIn(conversationId)) {
         if (!goesOn || states?.get(one.id) !== LATE) continue;
         drafts.added(one.id);
         note(conversationId, { id: one.id, isTaken: Promise.resolve(true) });
