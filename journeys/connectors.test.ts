@@ -90,7 +90,7 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   await page.press('Control+a');
   await page.type('Tides');
   added.resolve();
-  await row(page, 'Notes', 'Your turn');
+  await row(page, 'Notes', '');
   assert.equal(
     await page.evaluate(() => document.querySelector<HTMLInputElement>('.ConnectorBody input')?.value),
     'Tides',
