@@ -129,7 +129,10 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await page.waitForText('Value of OTHER_KEY');
   await electron.answerMessageBox('Remove');
   await page.click({ role: 'button', name: 'Remove' });
-  await page.waitFor(() => !document.body.textContent.includes('membership'));
+  // It can be imported again.
+  await page.waitFor(
+    () => ![...document.querySelectorAll('button')].some(one => one.textContent.startsWith('membership')),
+  );
   while (isKept()) await new Promise(wait => setTimeout(wait, 20));
   const told = application.output() + writtenIn(join(desk.folder, 'user-data'));
   assert(site.authorization.issued.length > 4);

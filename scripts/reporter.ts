@@ -16,13 +16,19 @@ export async function report(events: AsyncIterable<TestEvent>): Promise<Told> {
   let passed = 0;
   let failed = 0;
   let leftOut = 0;
+  /** Files with a test in which another one failed. */
+  const around = new Set<string>();
+  let hasFailedOutside = false;
   for await (const { type, data } of events) {
     if (type === 'test:stdout' || type === 'test:stderr') process.stdout.write(data.message);
     if (type === 'test:summary' && data.file) told.tookMs.set(here(data.file), data.duration_ms);
     if (type === 'test:pass' && data.details.type !== 'suite' && !data.skip && !data.todo) passed++;
     if (type !== 'test:fail') continue;
     const error = data.details.error as Error & { failureType?: string };
-    if (error.failureType === 'subtestsFailed') continue;
+    if (error.failureType === 'subtestsFailed') {
+      if (data.file) around.add(here(data.file));
+      continue;
+    }
     const cause = error.cause instanceof Error ? error.cause : error;
     // On Electron itself some journeys need more than it offers, and say so.
     const [, why] = /^Left out: (.*)/.exec(cause.message) ?? [];
@@ -32,10 +38,14 @@ export async function report(events: AsyncIterable<TestEvent>): Promise<Told> {
       continue;
     }
     failed++;
-    if (data.file) told.failed.add(here(data.file));
+    if (data.file && /\.test\.tsx?$/.test(data.file)) told.failed.add(here(data.file));
+    else hasFailedOutside = true;
     const place = data.file ? `${here(data.file)}:${data.line ?? 0}` : '';
     console.log(`\n✖ ${data.name}  ${place}\n${inspect(error.cause ?? error, { colors: false, depth: 8 })}`);
   }
+  // A test that stands in a function of its own has failed in the file that called it.
+  if (hasFailedOutside) for (const file of around) told.failed.add(file);
+  if (failed > 0 && told.failed.size === 0) told.failed.add('a file that nobody named');
   console.log(`${passed} passed, ${failed} failed${leftOut > 0 ? `, ${leftOut} left out` : ''}`);
   return told;
 }

@@ -6,12 +6,13 @@ import { aSwitch, button, field, item, listed, place } from '../testing/shown.ts
 const open = place('Tasks');
 const more = button('More for “News”');
 const shown = listed('Routines');
-/** What waits for the person in the open chat, and what was answered there. */
+/** What waits for the person in the open chat, or else what was answered there. */
 const asked = ({ page }: Place) =>
-  page.evaluate(() => [
-    document.querySelector('.Ask h2')?.textContent,
-    document.querySelector('article[aria-label="Assistant"] .Markdown')?.textContent,
-  ]);
+  page.waitFor(
+    () =>
+      document.querySelector('.Ask h2')?.textContent ??
+      document.querySelector('article[aria-label="Assistant"] .Markdown')?.textContent,
+  );
 
 const tasks: readonly Change[] = [
   {
