@@ -81,11 +81,14 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   await page.waitForText('The address has to begin with https://.');
   // Who types the next one while one is added goes on with it.
   const added = Promise.withResolvers<void>();
-  desk.core.steerAll({ until: added.promise, times: 1, when: ({ method }) => method === 'POST' });
+  const isAdding = ({ method, path }: { method: string; path: string }) =>
+    method === 'POST' && path.endsWith('/configs');
+  desk.core.steerAll({ until: added.promise, times: 1, when: isAdding });
   await page.click(field('Address'));
   await page.press('Control+a');
   await page.type('https://notes.example/mcp');
   await page.press('Enter');
+  await desk.core.requestTo(mcpConfigurationRoutes.configs, isAdding);
   await page.click(field('Name'));
   await page.press('Control+a');
   await page.type('Tides');
