@@ -146,18 +146,18 @@ test('what a newer Core adds to a page comes back to its place', () => {
   assert.equal(state.uiComponentStatesByRunId?.get('r10')?.length, 1);
 });
 
+/** Two of four show a version of one result. */
+function messagesWithResults() {
+  const card = (artifactVersionId: string) => ({ artifactCard: { artifactId: 'a1', artifactVersionId } });
+  return [messageAt(20), { ...messageAt(21), ...card('v2') }, messageAt(22), { ...messageAt(23), ...card('v3') }];
+}
+
 test('what is new about a run, a decision, a title or a result hides none of the messages', () => {
   const version = (id: string, change: object = {}) => ({
     ...snapshotOf(id, { version: { conversationId: 'c' } }),
     ...change,
   });
-  const card = (artifactVersionId: string) => ({ artifactCard: { artifactId: 'a1', artifactVersionId } });
-  const messages = [
-    messageAt(20),
-    { ...messageAt(21), ...card('v2') },
-    messageAt(22),
-    { ...messageAt(23), ...card('v3') },
-  ];
+  const messages = messagesWithResults();
   const state = hydrated(
     empty,
     page(20, 24, {
@@ -202,13 +202,7 @@ test('a reply that arrived live is not lost to a page that was written before it
 
 test('a page brings the versions that its cards name', () => {
   const version = (id: string) => snapshotOf(id, { version: { conversationId: 'c' } });
-  const card = (artifactVersionId: string) => ({ artifactCard: { artifactId: 'a1', artifactVersionId } });
-  const messages = [
-    messageAt(20),
-    { ...messageAt(21), ...card('v2') },
-    messageAt(22),
-    { ...messageAt(23), ...card('v3') },
-  ];
+  const messages = messagesWithResults();
   const artifactPage = { ...pageOf([version('v2')]), conversationId: 'c' };
   const sent = page(20, 24, { messages, artifactPage, referencedArtifacts: [version('v3')] });
   const state = hydrated(empty, sent);
