@@ -43,10 +43,24 @@ function installPackages() {
   return isDone;
 }
 
+/** The packages bring a Node for most computers. For the others, such as Windows on ARM, the person's own has to do. */
+const bringsNode = () => existsSync(join(root, 'node_modules', 'node', 'package.json'));
+function canRun() {
+  if (bringsNode() || Number.parseInt(process.versions.node, 10) >= 24) return true;
+  console.error(
+    `For this computer (${process.platform}, ${process.arch}) the packages bring no Node, and yours is ${process.version}.\n` +
+      'Install Node 24 or newer from nodejs.org, then try again.',
+  );
+  return false;
+}
+
 const findBrowser = () =>
-  run(join('node_modules', '.bin', 'node'), [join('scripts', 'browser.ts')], process.platform === 'win32');
+  bringsNode()
+    ? run(join('node_modules', '.bin', 'node'), [join('scripts', 'browser.ts')], process.platform === 'win32')
+    : run(process.execPath, [join('scripts', 'browser.ts')]);
 
 const isReady =
   (installed() || (await withLock(installPackages))) &&
+  canRun() &&
   (!process.argv.includes('--browser') || (await withLock(findBrowser)));
 if (!isReady) process.exit(1);

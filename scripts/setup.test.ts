@@ -37,4 +37,10 @@ test('commands that start together install once, and neither a killed nor a fail
   assert.deepEqual(await setUp('good'), [0, 0, 0]);
   assert.equal(readFileSync(at('asked'), 'utf8'), 'ci ci ci ci ');
   assert.equal(existsSync(at('.install-lock')), false);
+
+  // Where the packages bring no Node, an older one than needed is named, before anything fails by it.
+  const older = `data:text/javascript,Object.defineProperty(process, 'versions', { value: { node: '20.1.0' } })`;
+  const withOlder = spawnSync(process.execPath, ['--import', older, at('scripts', 'setup.mjs')], { encoding: 'utf8' });
+  assert.match(withOlder.stderr, /Install Node 24/);
+  assert.equal(withOlder.status, 1);
 });
