@@ -9,7 +9,7 @@ export const ISOLATED_IMAGE_PAGE_CSP =
 const STYLE = `
 html, body { height: 100%; margin: 0; }
 html { color-scheme: light dark; }
-body { display: flex; overflow: auto; background: light-dark(#f3f3f1, #232327); font: 14px system-ui, sans-serif; }
+body { display: flex; overflow: auto; background: light-dark(#f3f3f1, #282624); font: 14px system-ui, sans-serif; }
 img { display: block; background: #f3f3f1; color: #444; margin: auto; max-width: 100%; max-height: 100%; object-fit: contain; user-select: none; -webkit-user-drag: none; }
 `;
 

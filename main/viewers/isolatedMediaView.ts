@@ -27,7 +27,7 @@ const ISOLATED_MEDIA_PAGE_CSP =
 const STYLE = `
 html, body { height: 100%; margin: 0; background: #000; }
 video { display: block; width: 100%; height: 100%; object-fit: contain; }
-body.audio { display: grid; place-items: center; background: light-dark(#f3f3f1, #232327); color-scheme: light dark; }
+body.audio { display: grid; place-items: center; background: light-dark(#f3f3f1, #282624); color-scheme: light dark; }
 audio { width: min(100% - 24px, 720px); }
 `;
 const CONTROLS =

@@ -5,7 +5,7 @@ const THEME_KEY = 'appearanceThemePreference';
 const readTheme = orNull(oneOf(['light', 'dark', 'system']));
 
 /** What the window shows before its page is painted. */
-export const WINDOW_BACKGROUND = { light: '#ffffff', dark: '#18181b' } as const;
+export const WINDOW_BACKGROUND = { light: '#ffffff', dark: '#1b1a19' } as const;
 
 interface Store {
   get(key: string): unknown;
