@@ -4,6 +4,7 @@ import { HOSTILE_DRAWINGS, HOSTILE_WORDS } from '../core-adapter/ui-components/t
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { UI_COMPONENT_STEP_ID, UI_COMPONENT_VERSION } from '../core-contracts/ui-components/values.ts';
 import type { JsonRecord } from '../shared/reading/read.ts';
+import { until } from '../shared/testing/until.ts';
 import { componentsWith } from '../stand-ins/core/components/componentScript.ts';
 import { widgetOf } from '../stand-ins/core/components/widgetScript.ts';
 import { opening, step, write } from '../stand-ins/core/runs/script.ts';
@@ -62,7 +63,11 @@ test('a widget works in its frame, and what it asks for waits for the person', a
   await say(page, '/components widget');
   await wholeAnswer(page);
   const states = () => core.requests().filter(one => one.path.endsWith('/state') && one.method === 'PUT');
-  while (states().length === 0) await clickInWidget(page, 60, 110);
+  await until(
+    'The widget keeps its state',
+    () => states().length > 0,
+    () => clickInWidget(page, 60, 110),
+  );
   await clickInWidget(page, 200, 110);
   await page.waitForText('The widget wants to send: “What will the weather be like?”');
   await page.click('.Component-asked button');

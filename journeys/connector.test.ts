@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { until } from '../shared/testing/until.ts';
 import { CONNECTOR_HOST, ISSUER, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
 import { visitSignIn } from '../stand-ins/connectors/visitor.ts';
 import type { WindowApi } from '../window-contract/api.ts';
@@ -133,7 +134,7 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await page.waitFor(
     () => ![...document.querySelectorAll('button')].some(one => one.textContent.startsWith('membership')),
   );
-  while (isKept()) await new Promise(wait => setTimeout(wait, 20));
+  await until('Its login is thrown away', () => !isKept());
   const told = application.output() + writtenIn(join(desk.folder, 'user-data'));
   assert(site.authorization.issued.length > 4);
   const leaked = [IMPORTED, ...site.authorization.issued].filter(secret => told.includes(secret));

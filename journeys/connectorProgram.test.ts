@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { until } from '../shared/testing/until.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
@@ -76,13 +77,13 @@ test('a person adds a program as a connector, allows one of its tools, and sees 
   assert.deepEqual(running(mark), []);
 
   await say(page, '/connector trigger-long-running-operation duration: 60');
-  while (running(mark).length === 0) await new Promise(wait => setTimeout(wait, 50));
+  await until('The program of the connector runs', () => running(mark).length > 0);
   const { pid } = await page.evaluate(() => veskBrell.localRunner.getStatus());
   process.kill(pid!, 'SIGKILL');
   assert.match(await wholeAnswer(page), /isn’t clear whether Everything did it/);
 
   await say(page, '/connector trigger-long-running-operation duration: 60');
-  while (running(mark).length === 0) await new Promise(wait => setTimeout(wait, 50));
+  await until('The program of the connector runs', () => running(mark).length > 0);
   await application.close();
-  while (running(mark).length > 0) await new Promise(wait => setTimeout(wait, 50));
+  await until('Nothing of it runs any more', () => running(mark).length === 0);
 });

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { agentAreaRoutes } from '../core-contracts/knowledge/agentRoutes.ts';
 import { memoryRoutes } from '../core-contracts/knowledge/routes.ts';
+import { until } from '../shared/testing/until.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
@@ -212,28 +213,22 @@ test('a folder of notes is read and followed, and written to only where the pers
     const [vault] = vaults.of(people.user.userId);
     return Object.fromEntries(Object.entries(vault?.notes ?? {}).map(([path, { content }]) => [path, content]));
   };
-  const until = async (isSo: () => boolean, what: string) => {
-    const late = AbortSignal.timeout(20_000);
-    while (!isSo() && !late.aborted) await new Promise(go => setTimeout(go, 50));
-    assert.ok(isSo(), `${what}: ${JSON.stringify(vaults.of(people.user.userId))}`);
-  };
-
-  await until(() => core.requests(memoryRoutes.memories).length === 2, 'Core is asked');
+  await until('Core is asked', () => core.requests(memoryRoutes.memories).length === 2);
   await page.waitFor(() => !document.querySelector('.Sidebar-places')?.textContent.includes('Knowledge'));
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await page.click(button('Knowledge'));
   await electron.answerOpenDialog([folder]);
   await page.click(button('Connect a folder'));
   await page.waitForText('2 notes · up to date');
-  await until(() => Object.keys(texts()).length === 2, 'Both notes are read');
+  await until('Both notes are read', () => Object.keys(texts()).length === 2);
   await page.waitFor(() => document.querySelector('.PlacePage')?.textContent.includes(' memories · 2 notes · '));
   writeFileSync(note('Oven.md'), 'Three hours.\n');
-  await until(() => texts()['Oven.md'] === 'Three hours.\n', 'The change is read');
+  await until('The change is read', () => texts()['Oven.md'] === 'Three hours.\n');
   assert.deepEqual(Object.keys(texts()).sort(), ['Kitchen/Sourdough.md', 'Oven.md']);
 
   await page.click(button('View'));
   await page.click({ role: 'switch', name: 'Write back to the notes' });
-  await until(() => vaults.of(people.user.userId)[0]!.writeBack.enabled, 'Writing is allowed');
+  await until('Writing is allowed', () => vaults.of(people.user.userId)[0]!.writeBack.enabled);
   const [vault] = vaults.of(people.user.userId);
   vaults.write(vault!, 'Lists/Flour.md', 'Buy flour\n', 'vault.write');
   // Core knows an older text of this one.
@@ -244,7 +239,7 @@ test('a folder of notes is read and followed, and written to only where the pers
   assert.equal(readFileSync(note('Lists/Flour.md'), 'utf8'), 'Buy flour\n');
   assert.equal(readFileSync(note('Kitchen/Sourdough.md'), 'utf8'), '# My own words\n');
   await page.click(button('Undo'));
-  await until(() => !existsSync(note('Lists/Flour.md')), 'The note is taken back');
+  await until('The note is taken back', () => !existsSync(note('Lists/Flour.md')));
 
   await electron.answerMessageBox('Disconnect');
   await page.click(more(vault!.label));

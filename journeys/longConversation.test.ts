@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
+import { until } from '../shared/testing/until.ts';
 import { opening, write } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
@@ -60,15 +61,20 @@ test('a conversation of 2,000 messages opens at its end, and what comes above mo
   assert.ok((await distances(page)).below < 2);
 
   // Older messages come when the person has already reached the first of those that are there.
-  const { promise: until, resolve: answer } = Promise.withResolvers<void>();
-  core.steer(conversationRoutes.messages, { until, times: 1 });
-  while ((await distances(page)).above > 0) await turnWheel(page, -2_000);
+  const { promise: later, resolve: answer } = Promise.withResolvers<void>();
+  core.steer(conversationRoutes.messages, { until: later, times: 1 });
+  const isAtTop = async () => (await distances(page)).above <= 0;
+  await until('The first message that is there is in sight', isAtTop, () => turnWheel(page, -2_000));
   const top = await inView(page);
   answer();
   await page.waitFor(selector => document.querySelector(selector)!.scrollTop > 0, LIST);
   assertStillThere(await inView(page), top);
 
-  while (core.requests(conversationRoutes.messages).length < 4) await turnWheel(page, -2_000);
+  await until(
+    'Older messages were asked for three times',
+    () => core.requests(conversationRoutes.messages).length >= 4,
+    () => turnWheel(page, -2_000),
+  );
   await standsStill(page);
   const left = await inView(page);
   await openConversation(page, 'Comparing two flats');

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { subtaskRoutes } from '../core-contracts/conversations/routes.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import { until } from '../shared/testing/until.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -23,8 +24,7 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.evaluate(() => (window as unknown as Bridge).veskbrell.minimizeWindow());
   desk.core.runs.pace(100);
   const title = 'A task has used up its budget';
-  const late = AbortSignal.timeout(20_000);
-  while ((await electron.notifications()).length === 0 && !late.aborted) await new Promise(go => setTimeout(go, 50));
+  await until('A notification', async () => (await electron.notifications()).length > 0);
   // Core reminds of the same.
   for (let times = 0; times < 2; times++) {
     await page.evaluate(async () => void (await (window as unknown as Bridge).veskbrell.notifications.refresh()));

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { previewRoutes } from '../core-contracts/previews/routes.ts';
+import { until } from '../shared/testing/until.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { LaunchedApplication } from './testing/launch.ts';
 import { openResult, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -76,5 +77,5 @@ test('while the changed page does not work, the one before it says that it is th
     const shown = await application.pageAt('/renderer/v1/pages/');
     return shown.evaluate(() => document.querySelector('h2')?.textContent === 'broken');
   };
-  while (!(await isThere().catch(() => false)));
+  await until('The page called “broken” is shown', () => isThere().catch(() => false));
 });

@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../shared/testing/until.ts';
 import { setSwitches } from '../stand-ins/runner/switches.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { allowMore, closeView, decide, say, seeAdded, signIn, wholeAnswer } from './testing/person.ts';
@@ -49,7 +50,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   const boxes = async () => (await electron.calls('dialog.showMessageBox')).length;
   const before = await boxes();
   await page.click(button('Delete'));
-  while ((await boxes()) === before) await pause(10);
+  await until('A box asks', async () => (await boxes()) > before);
   assert.equal(read('pages/note.txt'), 'old\nmore');
   await electron.answerMessageBox('Delete');
   await page.click(button('Delete'));
@@ -146,7 +147,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   // Stop ends at once what goes on here, whenever Core gets to it.
   await say(page, 'Run `echo $$ > pid; exec sleep 600`');
   await page.click(button('Running on this computer'));
-  while (!existsSync(join(folder, 'pid')) || read('pid') === '') await new Promise(wait => setTimeout(wait, 20));
+  await until('The command has begun', () => existsSync(join(folder, 'pid')) && read('pid') !== '');
   await page.click('.Composer-stop');
   const isAlive = (pid: number) => {
     try {
@@ -155,7 +156,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
       return false;
     }
   };
-  while (isAlive(Number(read('pid')))) await new Promise(wait => setTimeout(wait, 20));
+  await until('The command has ended', () => !isAlive(Number(read('pid'))));
 
   // The project's own server runs where the task has worked, and may start anew on another port.
   write(
@@ -205,8 +206,8 @@ test('what a person allows for one task holds for that task, can be ended, and c
   await page.waitForText('Your own choice');
   await page.click('.PageHeader .Button');
 
-  const until = (name: string) => `until [ -e ${name} ]; do sleep 0.1; done`;
-  await say(page, `Run \`echo 1 > a\`, \`${until('b')}\` and \`${until('c')}\``);
+  const onceThere = (name: string) => `until [ -e ${name} ]; do sleep 0.1; done`;
+  await say(page, `Run \`echo 1 > a\`, \`${onceThere('b')}\` and \`${onceThere('c')}\``);
   await page.waitForText('For this task');
   await electron.answerMessageBox('Allow these places');
   await allowMore(application, 'For this task: The whole folder · write, move, delete');

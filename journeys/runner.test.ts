@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { until } from '../shared/testing/until.ts';
 import { setSwitches } from '../stand-ins/runner/switches.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
@@ -71,9 +72,8 @@ test('work that was interrupted by the end of the Runner says so, and goes on on
   await page.click('.PageHeader .Button');
   await say(page, 'Run `ls begun && echo x > done || { echo $$ > begun; sleep 60; }`');
   await page.waitForText('Running on this computer');
-  while (!existsSync(join(folder, 'begun')) || readFileSync(join(folder, 'begun'), 'utf8') === '')
-    await new Promise(wait => setTimeout(wait, 20));
-  const command = Number(readFileSync(join(folder, 'begun'), 'utf8'));
+  const begun = join(folder, 'begun');
+  const command = await until('The command has begun', () => existsSync(begun) && Number(readFileSync(begun, 'utf8')));
   process.kill((await runner(page)).pid!, 'SIGKILL');
   await page.waitForText('The Local Runner was restarted in the middle of the task on this computer.');
   await page.waitFor(() => !document.body.textContent.includes('Running on this computer'));
@@ -85,10 +85,9 @@ test('work that was interrupted by the end of the Runner says so, and goes on on
       return false;
     }
   };
-  for (let looks = 0; looks < 100 && goesOn(); looks++) await new Promise(wait => setTimeout(wait, 50));
-  assert(!goesOn());
+  await until('The command has ended', () => !goesOn());
   await decide(page, 'Carry on');
-  while (!existsSync(join(folder, 'done'))) await new Promise(wait => setTimeout(wait, 20));
+  await until('The command was carried on', () => existsSync(join(folder, 'done')));
   await page.waitFor(() => document.querySelector('.Ask') === null);
 
   // Work for a folder that is gone goes nowhere else, and says why it ended.

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { until } from '../shared/testing/until.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { closeView, decide, say, seeAdded, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -28,18 +29,13 @@ test('a drive is unplugged under a project and under notes, and nothing is lost 
     renameSync(`${folder}-drive`, folder);
   };
   const vault = () => core.vaults.of(user.userId)[0];
-  const until = async (isSo: () => boolean, what: string) => {
-    const late = AbortSignal.timeout(20_000);
-    while (!isSo() && !late.aborted) await new Promise(go => setTimeout(go, 50));
-    assert.ok(isSo(), what);
-  };
 
   await signIn(page, user);
   await page.click(button('Knowledge'));
   await electron.answerOpenDialog([notes]);
   await page.click(button('Connect a folder'));
   await page.waitForText('1 note · up to date');
-  await until(() => vault()?.notes['Peas.md'] !== undefined, 'The note is read');
+  await until('The note is read', () => vault()?.notes['Peas.md'] !== undefined);
   await page.click(button('Projects'));
   await electron.answerOpenDialog([garden]);
   await page.click(button('Import a folder…'));
@@ -64,7 +60,7 @@ test('a drive is unplugged under a project and under notes, and nothing is lost 
   core.vaults.list(vault()!);
   await page.click(button('Knowledge'));
   await page.waitForText('Plug in its disk again');
-  await until(() => core.vaults.tasks.size === 0, 'The service was answered');
+  await until('The service was answered', () => core.vaults.tasks.size === 0);
   assert.deepEqual([Object.keys(vault()!.notes), readdirSync(garden), readdirSync(notes)], [['Peas.md'], [], []]);
 
   // The drive of the project is back. That of the notes came back from a backup, so the person connects it again.
@@ -75,7 +71,7 @@ test('a drive is unplugged under a project and under notes, and nothing is lost 
   await electron.answerOpenDialog([notes]);
   await page.click(button('Connect a folder'));
   await page.waitForText('2 notes · up to date');
-  await until(() => Object.keys(vault()!.notes).length === 2, 'Both notes are read');
+  await until('Both notes are read', () => Object.keys(vault()!.notes).length === 2);
   assert.equal(core.vaults.of(user.userId).length, 1);
 
   const south = () => readFileSync(join(garden, 'beds/south.md'), 'utf8');
@@ -92,5 +88,5 @@ test('a drive is unplugged under a project and under notes, and nothing is lost 
   await page.type('Early ', { role: 'textbox', name: 'Text of beds/south.md' });
   await page.click(button('Check the change…'));
   await page.click(button('Apply'));
-  await until(() => south().includes('Early') && south().includes('(checked)'), 'The folder has both changes');
+  await until('The folder has both changes', () => south().includes('Early') && south().includes('(checked)'));
 });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { until } from '../shared/testing/until.ts';
 import { colourFilm } from '../stand-ins/core/runs/filmScript.ts';
 import { hillsPng } from '../stand-ins/core/runs/pictureScript.ts';
 import { setUpDesk } from './testing/desk.ts';
@@ -99,9 +100,8 @@ const isFilm = () => {
 };
 
 /** There is one player, and what it showed before has a page no more. */
-const isGone = async (player: Page) => {
-  while (await player.evaluate(() => true).catch(() => false));
-};
+const isGone = (player: Page) =>
+  until('The player’s page is gone', () => player.evaluate(() => false).catch(() => true));
 
 test('a film that was made, and one that came with a message, are played beside the chat', async () => {
   await using desk = await setUpDesk();

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import type ProtocolMapping from 'devtools-protocol/types/protocol-mapping.js';
+import { until } from '../../shared/testing/until.ts';
 import type { Remote } from '../../stand-ins/electron/controlClient.ts';
 import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
 
@@ -10,9 +11,6 @@ type PageControl = Remote<typeof pageControl>;
 /** An element by CSS selector, or as a person with a screen reader finds it: by its role and its name. */
 export type Target = string | { role: string; name?: string };
 
-/** Only what fails takes so long: on a busy machine a browser may take its time. */
-const WAIT_MS = 30_000;
-const LOOK_EVERY_MS = 20;
 /** The browser keeps each element that was looked for until this group is let go. */
 const LOOKED_AT = 'looked at';
 const describe = (target: Target) => (typeof target === 'string' ? target : `${target.role} “${target.name ?? ''}”`);
@@ -71,25 +69,22 @@ export class Page {
     let last: unknown;
     return until(
       async () => {
-        // A page that just loads anew has no answer yet.
-        const answer = await this.evaluate(condition, ...args).catch((error: unknown) => void (last = error));
-        return answer || undefined;
-      },
-      async () => {
         // biome-ignore lint/performance/useDomNodeTextContent: a person does not see hidden text.
         const shown = await this.evaluate(() => (document.querySelector('main') ?? document.body)?.innerText).catch(
           String,
         );
-        return `The page did not come to: ${condition}${last ? `\n${last}` : ''}\nIt shows:\n${shown}`;
+        return `${condition}${last ? `\n${last}` : ''}\nThe page shows:\n${shown}`;
       },
+      // A page that just loads anew has no answer yet.
+      () => this.evaluate(condition, ...args).catch((error: unknown) => void (last = error)),
     ) as Promise<NonNullable<Awaited<Result>>>;
   }
 
   /** Waits until the page shows this text. */
   async waitForText(text: string): Promise<void> {
     await until(
+      async () => `“${text}” on the page. It shows:\n${await this.text()}`,
       async () => (await this.text().catch(() => '')).includes(text),
-      async () => `“${text}” did not appear. The page shows:\n${await this.text()}`,
     );
   }
 
@@ -102,6 +97,7 @@ export class Page {
   /** Waits for a visible element that stands still and that nothing covers, brings the pointer there, and clicks it. */
   async click(target: Target, options: { button?: 'left' | 'right'; count?: number } = {}): Promise<void> {
     const place = await until(
+      async () => `A click on ${describe(target)}. The page shows:\n${await this.text()}`,
       async () => {
         const found = await this.#placeOf(target);
         if (!found) return undefined;
@@ -109,7 +105,6 @@ export class Page {
         // It may have moved on the way; under the pointer it stays.
         return this.#placeOf(target, 0);
       },
-      async () => `${describe(target)} could not be clicked. The page shows:\n${await this.text()}`,
     );
     const { isField, ...point } = place;
     if (!isField && this.#pressed && isBeside(point, this.#pressed)) await pause(SEES_AFTER_MS);
@@ -128,10 +123,7 @@ export class Page {
 
   /** Gives files to a file input, as the system's own dialog does. The browser must be able to read them. */
   async chooseFiles(target: Target, files: string[]): Promise<void> {
-    const objectId = await until(
-      () => this.#find(target),
-      () => `There is no ${describe(target)}.`,
-    );
+    const objectId = await until(describe(target), () => this.#find(target));
     await this.protocol('DOM.setFileInputFiles', { files, objectId });
   }
 
@@ -197,18 +189,5 @@ export class Page {
       returnByValue: true,
     }).catch(() => ({ result: { value: undefined } }));
     return result.value ?? undefined;
-  }
-}
-
-async function until<Found>(
-  look: () => Promise<Found | false | undefined>,
-  complaint: () => string | Promise<string>,
-): Promise<Found> {
-  const end = Date.now() + WAIT_MS;
-  for (;;) {
-    const found = await look();
-    if (found !== undefined && found !== false) return found;
-    if (Date.now() > end) throw new Error(await complaint());
-    await new Promise(resolve => setTimeout(resolve, LOOK_EVERY_MS));
   }
 }
