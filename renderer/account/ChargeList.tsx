@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { Button } from '../design/Button.tsx';
 import { Card } from '../design/Card.tsx';
+import { whenOf } from '../words/dates.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { chargeWords } from './chargeWords.ts';
-import { whenOf } from './dates.ts';
 import './ChargeList.css';
 
 const SHOWN = 5;

@@ -7,9 +7,9 @@ import { Answered, NotAnswered, Refused } from '../page/Answered.tsx';
 import { isGone, part, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
+import { whenOf } from '../words/dates.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { accountWords } from './accountWords.ts';
-import { whenOf } from './dates.ts';
 import './Sessions.css';
 
 const seenAt = ({ lastSeenAt }: AccountSession) => (lastSeenAt ? Date.parse(lastSeenAt) : 0);

@@ -5,7 +5,6 @@ import {
   AdminReportAnswer,
   AdminReportsAnswer,
 } from '../../core-contracts/account/adminAnswers.ts';
-import { whenOf } from '../account/dates.ts';
 import { reportWords } from '../account/reports/reportWords.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
@@ -15,6 +14,7 @@ import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { isRefusal } from '../state/bridge.ts';
+import { whenOf } from '../words/dates.ts';
 import { labelled } from '../words/joined.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { closeReport, consoleAnswer, listReports, readReport, replayOf, takeReport } from './adminCalls.ts';

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { type AdminUser, AdminUserAnswer } from '../../core-contracts/account/adminAnswers.ts';
-import { dateOf } from '../account/dates.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { ArrowLeftIcon } from '../design/icons.tsx';
@@ -12,6 +11,7 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { useChanges } from '../page/useChanges.ts';
 import { usePlanNames } from '../page/usePlanName.ts';
 import { api, isRefusal } from '../state/bridge.ts';
+import { dateOf } from '../words/dates.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { changeUser, consoleAnswer, readUser, type UserChange } from './adminCalls.ts';
 import { adminWords } from './adminWords.ts';

@@ -1,6 +1,5 @@
 import { type ReactNode, Suspense } from 'react';
 import { withoutTurning } from '../../core-contracts/artifacts/library.ts';
-import { fileSize } from '../chat/state/figures.ts';
 import { useSpeech } from '../chat/state/useSpeech.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { type Icon, MoreIcon } from '../design/icons.tsx';
@@ -8,6 +7,7 @@ import { Menu, MenuItem } from '../design/Menu.tsx';
 import { openView, usePane } from '../page/openView.ts';
 import { regions } from '../page/sidebarPlace.ts';
 import { useStore } from '../state/createStore.ts';
+import { fileSize } from '../words/figures.ts';
 import { sentences } from '../words/sentences.ts';
 import { useWords } from '../words/useWords.ts';
 import { artifactWords } from './artifactWords.ts';
@@ -44,7 +44,7 @@ export function ResultCard({ artifact, icon: Icon, kind, facts = [], notes = [],
   const isBeside = useIsBeside(artifact);
   const { state, first, more } = useResult(artifact);
   const size = files.reduce((sum, { byteLength }) => sum + byteLength, 0);
-  const about = [kind, isBeside && t.shownBeside, size > 0 && fileSize(size, speech), ...facts];
+  const about = [kind, isBeside && t.shownBeside, size > 0 && fileSize(size, speech.language), ...facts];
   const plain = about.filter(Boolean).join(' · ');
   const told = sentences(state?.isTrouble ? [state.text, ...notes] : [...notes, state?.text], speech);
   return (

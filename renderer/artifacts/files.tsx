@@ -1,6 +1,5 @@
 import { withoutTurning } from '../../core-contracts/artifacts/library.ts';
 import { artifactSourceReadable } from '../../window-contract/requests/coreReads.ts';
-import { fileSize } from '../chat/state/figures.ts';
 import { Button } from '../design/Button.tsx';
 import { FileIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
@@ -9,6 +8,7 @@ import { CodeBlock } from '../markdown/CodeBlock.tsx';
 import { Answered } from '../page/Answered.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
+import { fileSize } from '../words/figures.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { artifactWords } from './artifactWords.ts';
 import { save } from './saving.ts';
@@ -29,7 +29,7 @@ export function FileList({ files, onFile }: { files: readonly File[]; onFile(pat
             isThin
             icon={FileIcon}
             title={withoutTurning(file.filePath)}
-            end={fileSize(file.byteLength, { language })}
+            end={fileSize(file.byteLength, language)}
             {...(artifactSourceReadable(file) && { onPress: () => onFile(file.filePath) })}
           />
         ))}

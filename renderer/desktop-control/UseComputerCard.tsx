@@ -1,11 +1,11 @@
 import type { DesktopControlGrantV1 } from '../../core-contracts/desktop-control/desktopControlGrantContracts.ts';
-import { dateOf } from '../account/dates.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { useChanges } from '../page/useChanges.ts';
 import { useStore } from '../state/createStore.ts';
+import { dateOf } from '../words/dates.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { desktopWords } from './desktopWords.ts';
 import { CONFLICT, canUseApps, changeGrant, grant, readGrant } from './grant.ts';

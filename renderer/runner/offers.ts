@@ -7,9 +7,9 @@ import { isRefusal, markPerson } from '../state/bridge.ts';
 import type { Text } from '../words/useWords.ts';
 // Whoever works on this computer may ask at any time.
 import './approvals/approvals.ts';
+import { ChangedFiles } from '../projects/changes/ChangedFiles.tsx';
+import { changeWords } from '../projects/changes/changeWords.ts';
 import { RememberRules } from './approvals/RememberRules.tsx';
-import { ChangedFiles } from './changes/ChangedFiles.tsx';
-import { changeWords } from './changes/changeWords.ts';
 import { chatIn } from './folders/chatIn.ts';
 import { besideRef, chooseFolder, folders, isDeclined, isOfProject, projectOfChat } from './folders/chooseFolder.ts';
 import { folderName } from './folders/folderName.ts';
@@ -22,13 +22,13 @@ export const offers: Offers = {
       icon: ListIcon,
       wish: 640,
       title: () => changeWords.changes,
-      Body: lazy(async () => ({ default: (await import('./changes/ChangesView.tsx')).ChangesView })),
+      Body: lazy(async () => ({ default: (await import('../projects/changes/ChangesView.tsx')).ChangesView })),
       Tools: ToolsPlace,
       add: {
         at: 2,
         words: changeWords.add,
         of: 'project',
-        End: lazy(async () => ({ default: (await import('./changes/ChangedCount.tsx')).ChangedCount })),
+        End: lazy(async () => ({ default: (await import('../projects/changes/ChangedCount.tsx')).ChangedCount })),
         ref: besideRef,
       },
     },

@@ -1,7 +1,6 @@
 /** What waits for the person, and what they are told, as rows of the list of all chats. */
 import { memo } from 'react';
 import { onOneLine } from '../../shared/shownText.ts';
-import { whenOf } from '../account/dates.ts';
 import { Button } from '../design/Button.tsx';
 import { InfoIcon, ShieldIcon } from '../design/icons.tsx';
 import { MenuItem } from '../design/Menu.tsx';
@@ -15,6 +14,7 @@ import { questionPlace, useQuestionText } from '../page/questionPlace.ts';
 import type { Ask } from '../page/slots.ts';
 import { useAskFacts } from '../page/useAskFacts.tsx';
 import { route } from '../state/stores.ts';
+import { whenOf } from '../words/dates.ts';
 import { labelled } from '../words/joined.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './AskRow.css';

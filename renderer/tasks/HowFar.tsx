@@ -1,6 +1,6 @@
 /** At the end of what goes on: how far it is, else for how long it has been at work, or when it ended. */
 import { useSyncExternalStore } from 'react';
-import { clockOrDay } from '../account/dates.ts';
+import { clockOrDay } from '../words/dates.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './HowFar.css';
 import { tasksWords } from './tasksWords.ts';

@@ -2,7 +2,6 @@
 import { useState } from 'react';
 import type { Routine } from '../../core-adapter/tasks/routines.ts';
 import type { RoutineListAnswer } from '../../window-contract/requests/routines.ts';
-import { whenOf } from '../account/dates.ts';
 import { Button } from '../design/Button.tsx';
 import { ClockIcon, PlusIcon } from '../design/icons.tsx';
 import { MenuItem, MenuSeparator } from '../design/Menu.tsx';
@@ -16,6 +15,7 @@ import { useChanges } from '../page/useChanges.ts';
 import { useFresh } from '../page/useFresh.ts';
 import { api } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
+import { whenOf } from '../words/dates.ts';
 import { listed } from '../words/joined.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { usePassingTime } from './HowFar.tsx';

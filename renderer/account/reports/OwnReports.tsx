@@ -5,8 +5,8 @@ import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
+import { whenOf } from '../../words/dates.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
-import { whenOf } from '../dates.ts';
 import { reportWords } from './reportWords.ts';
 
 export const readOwnReports = () =>

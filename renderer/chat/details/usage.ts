@@ -17,9 +17,9 @@ import type {
 } from '../../../core-contracts/conversation-facts/contextBudget.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { number } from '../../../shared/reading/values.ts';
+import { figure } from '../../words/figures.ts';
 import { labelled, listed } from '../../words/joined.ts';
 import { EFFORT_WORDS } from '../state/effortWords.ts';
-import { figure } from '../state/figures.ts';
 import type { ChatWords, Speech } from '../state/lines.ts';
 
 type Events = readonly AssistantRunEvent[];
@@ -51,9 +51,9 @@ export function costRow(runId: string, events: Events, speech: Speech): string[]
   const { inputTokens, outputTokens } = summarizeRunCostFacts(events) ?? {};
   const { reasoningTokens, effortTier = effortOf(runId, events) } = latestAssistantBillingEffort(runId, events) ?? {};
   return [
-    ...(credits === undefined ? spent(events, speech) : [t.credits(figure(credits, speech))]),
-    ...(inputTokens && outputTokens ? [t.tokens(figure(inputTokens, speech), figure(outputTokens, speech))] : []),
-    ...(reasoningTokens ? [t.thinkingTokens(figure(reasoningTokens, speech))] : []),
+    ...(credits === undefined ? spent(events, speech) : [t.credits(figure(credits, language))]),
+    ...(inputTokens && outputTokens ? [t.tokens(figure(inputTokens, language), figure(outputTokens, language))] : []),
+    ...(reasoningTokens ? [t.thinkingTokens(figure(reasoningTokens, language))] : []),
     ...(effortTier ? [labelled(t.effort, t[EFFORT_WORDS[effortTier]], language)] : []),
   ];
 }
@@ -103,7 +103,7 @@ export function contextRow(runId: string, events: Events, speech: Speech): strin
   const parts = [...sizes]
     .filter(([, tokens]) => tokens > 0 && tokens >= usedInputTokens / 20)
     .toSorted(([, a], [, b]) => b - a)
-    .map(([words, tokens]) => `${words} ${figure(tokens, speech)}`);
+    .map(([words, tokens]) => `${words} ${figure(tokens, language)}`);
   const full = (usedInputTokens / Math.max(1, inputBudgetTokens)).toLocaleString(language, { style: 'percent' });
   const notes = names(lists?.memoryFiles ?? null, speech);
   const connected = names(lists?.mcpTools ?? null, speech);
@@ -111,7 +111,7 @@ export function contextRow(runId: string, events: Events, speech: Speech): strin
   const leftOut = [...new Set(lost.map(({ category }) => t[CONTEXT[category]]))];
   const summedUp = compaction ?? context.compactionsCreated.at(-1);
   return [
-    t.contextUsed(figure(usedInputTokens, speech), figure(inputBudgetTokens, speech), full),
+    t.contextUsed(figure(usedInputTokens, language), figure(inputBudgetTokens, language), full),
     ...(parts.length > 0 ? [parts.join(' · ')] : []),
     ...(notes ? [t.contextNotes(notes)] : []),
     ...(connected ? [t.contextConnected(connected)] : []),

@@ -1,5 +1,4 @@
 import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
-import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
@@ -7,6 +6,7 @@ import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import { api, ask } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
+import { whenOf } from '../../words/dates.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { folderSync, syncFolder } from '../core/folderSync.ts';
 import { projectChanged } from '../core/projectList.ts';

@@ -1,6 +1,5 @@
 import { useDeferredValue, useLayoutEffect, useState } from 'react';
 import { onOneLine } from '../../../shared/shownText.ts';
-import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, CloseIcon, ExternalIcon, FileIcon, FolderIcon, SearchIcon } from '../../design/icons.tsx';
@@ -9,6 +8,7 @@ import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { fileSize } from '../../words/figures.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import type { ProjectSource } from '../source/source.ts';
 import { useFollowedAnswer } from '../source/useFollowed.ts';
@@ -145,7 +145,7 @@ function Folder({ source, path, onOpen }: { source: ProjectSource; path: string;
                   >
                     {isFolder ? <FolderIcon /> : <FileIcon />}
                     <span>{onOneLine(entry.name)}</span>
-                    {!isFolder && entry.size !== null && <small>{fileSize(entry.size, { language })}</small>}
+                    {!isFolder && entry.size !== null && <small>{fileSize(entry.size, language)}</small>}
                   </button>
                 </li>
               );

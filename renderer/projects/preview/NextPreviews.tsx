@@ -8,9 +8,9 @@ import { useAction } from '../../page/answers.ts';
 import { markHome, openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { AnswerPartProps } from '../../page/slots.ts';
-import { folderRefOf } from '../../runner/changes/ChangedFiles.tsx';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { folderRefOf } from '../changes/ChangedFiles.tsx';
 import { previewProblems, previewWords } from './previewWords.ts';
 
 const { localRunner } = api;

@@ -13,7 +13,6 @@ import {
 } from '../../../core-contracts/runner/runs/deviceRunTexts.ts';
 import type { AgentReflection } from '../../../core-contracts/runner/runs/reflections.ts';
 import type { LocalAgentRunView } from '../../../window-contract/requests/runner/runnerRuns.ts';
-import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
@@ -23,6 +22,7 @@ import { operationAnswer } from '../../page/operation.ts';
 import { api, isRefusal } from '../../state/bridge.ts';
 import type { Language } from '../../state/settings.ts';
 import { placeCommand } from '../../terminal/terminals.ts';
+import { whenOf } from '../../words/dates.ts';
 import { type Text, useLanguage, useText, useWords } from '../../words/useWords.ts';
 import { OfActions } from '../preview/NextPreviews.tsx';
 import { programWords } from './programWords.ts';

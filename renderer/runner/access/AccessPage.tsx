@@ -4,7 +4,6 @@ import {
   appPreviewFailureText,
 } from '../../../core-adapter/run-step-facts/appToolTexts.ts';
 import type { AppAccessCall, AppAccessRun } from '../../../core-adapter/tasks/appAccess.ts';
-import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
 import { Section } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
@@ -15,6 +14,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { route } from '../../state/stores.ts';
 import { commonWords } from '../../words/common.ts';
+import { whenOf } from '../../words/dates.ts';
 import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
 import { accessWords, outcomeWords, targetWords } from './accessWords.ts';
 import { KeptPictures } from './KeptPictures.tsx';

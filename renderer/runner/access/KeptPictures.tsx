@@ -1,5 +1,3 @@
-import { whenOf } from '../../account/dates.ts';
-import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
 import { Section } from '../../design/Card.tsx';
 import { Row, Rows } from '../../design/Rows.tsx';
@@ -8,6 +6,8 @@ import { useAction } from '../../page/answers.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
+import { whenOf } from '../../words/dates.ts';
+import { fileSize } from '../../words/figures.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { accessWords } from './accessWords.ts';
 
@@ -42,7 +42,7 @@ export function KeptPictures() {
             <Nothing>{t.noPictures}</Nothing>
           ) : (
             <Rows isWhole>
-              <Row title={t.allPictures} about={fileSize(usage.bytes, { language })}>
+              <Row title={t.allPictures} about={fileSize(usage.bytes, language)}>
                 <Button size="small" busy={deleting.isBusy} onClick={() => void clear({ all: true }, t.deleteAllAsk)}>
                   {t.deleteAll}
                 </Button>
@@ -51,7 +51,7 @@ export function KeptPictures() {
                 <Row
                   key={runId}
                   title={t.picturesOf(count)}
-                  about={[latestAt && whenOf(latestAt, language), fileSize(bytes, { language })]
+                  about={[latestAt && whenOf(latestAt, language), fileSize(bytes, language)]
                     .filter(Boolean)
                     .join(' · ')}
                 >

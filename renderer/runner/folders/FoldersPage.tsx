@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import type { CoreBindingView, LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
-import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, Section } from '../../design/Card.tsx';
 import { FolderIcon } from '../../design/icons.tsx';
@@ -9,6 +8,7 @@ import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { operationAnswer } from '../../page/operation.ts';
 import { isAddedApart, useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
+import { fileSize } from '../../words/figures.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { AddFolder } from './AddFolder.tsx';
 import { FolderPermissions } from './FolderPermissions.tsx';
@@ -87,7 +87,7 @@ function Folder({ folder, atCore }: FolderProps) {
       about={[
         presets[policy.presetId],
         fileCount !== null && t.filesIn(fileCount),
-        totalBytes !== null && fileSize(totalBytes, { language }),
+        totalBytes !== null && fileSize(totalBytes, language),
       ]
         .filter(Boolean)
         .join(' · ')}

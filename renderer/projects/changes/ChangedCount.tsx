@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { folders } from '../../runner/folders/chooseFolder.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
-import { folders } from '../folders/chooseFolder.ts';
 import { changeWords } from './changeWords.ts';
 
 /** How many files of the folder are not as they were before the assistant came, and can be looked through. */

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import type { LocalRevertResult } from '../../../core-contracts/runner/files/runChanges.ts';
 import type { RunChangesWithFacts } from '../../../window-contract/requests/runner/runner.ts';
 import { useAction } from '../../page/answers.ts';
-import type { ProjectSource } from '../../projects/source/source.ts';
 import { isRefusal } from '../../state/bridge.ts';
+import type { ProjectSource } from '../source/source.ts';
 
 export type ChangedFile = RunChangesWithFacts['files'][number];
 

@@ -6,9 +6,9 @@ import type { RunChangesWithFacts } from '../../../window-contract/requests/runn
 import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { InTools } from '../../page/InTools.tsx';
-import type { ProjectSource } from '../../projects/source/source.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
+import type { ProjectSource } from '../source/source.ts';
 import { ChangedRows, Counts } from './ChangedRows.tsx';
 import { changeWords, noteWords } from './changeWords.ts';
 import { FileChange } from './FileChange.tsx';
