@@ -3,7 +3,7 @@ import { Row, Rows } from '../design/Rows.tsx';
 import { useAction } from '../page/answers.ts';
 import { addedIn, useOffers } from '../page/offered.ts';
 import { openAnother } from '../page/openView.ts';
-import { FolderRows } from '../runner/FolderRows.tsx';
+import { FolderRows } from '../projects/FolderRows.tsx';
 import { frameWords } from '../words/frame.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import './OpenBeside.css';

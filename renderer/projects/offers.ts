@@ -6,9 +6,12 @@ import {
 } from '../../core-contracts/run-step-facts/previewService.ts';
 import { own } from '../../shared/reading/read.ts';
 import { FolderIcon, GlobeIcon, ListIcon, TerminalIcon } from '../design/icons.tsx';
+import { ToolsPlace } from '../page/InTools.tsx';
 import type { Offers } from '../page/slots.ts';
 import { besideRef } from '../runner/folders/chooseFolder.ts';
 import { outdatedFolders } from '../runner/folders/outdated.ts';
+import { ChangedFiles } from './changes/ChangedFiles.tsx';
+import { changeWords } from './changes/changeWords.ts';
 import { cloudWords } from './cloud/cloudWords.ts';
 import { filesWords } from './files/filesWords.ts';
 import { showInViewer } from './files/inViewer.ts';
@@ -44,6 +47,21 @@ export const offers: Offers = {
       Body: lazy(async () => ({ default: (await import('./files/FilesView.tsx')).FilesView })),
       add: { at: 1, words: filesWords.files, of: 'project', ref: besideRef },
       close: of => showInViewer(of, null),
+    },
+    {
+      kind: 'changes',
+      icon: ListIcon,
+      wish: 640,
+      title: () => changeWords.changes,
+      Body: lazy(async () => ({ default: (await import('./changes/ChangesView.tsx')).ChangesView })),
+      Tools: ToolsPlace,
+      add: {
+        at: 2,
+        words: changeWords.add,
+        of: 'project',
+        End: lazy(async () => ({ default: (await import('./changes/ChangedCount.tsx')).ChangedCount })),
+        ref: besideRef,
+      },
     },
     {
       kind: 'preview',
@@ -107,5 +125,6 @@ export const offers: Offers = {
       isIn: run => run.status === 'succeeded' && projectFolderFactsOf(run.events) !== null,
       Part: lazy(async () => ({ default: (await import('./FolderAsk.tsx')).FolderAsk })),
     },
+    { id: 'changed-files', isIn: () => true, Part: ChangedFiles },
   ],
 };

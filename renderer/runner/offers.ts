@@ -1,38 +1,18 @@
 import { lazy } from 'react';
-import { FolderIcon, ListIcon } from '../design/icons.tsx';
-import { ToolsPlace } from '../page/InTools.tsx';
+import { FolderIcon } from '../design/icons.tsx';
 import { say } from '../page/say.ts';
 import type { Offers } from '../page/slots.ts';
 import { isRefusal, markPerson } from '../state/bridge.ts';
 import type { Text } from '../words/useWords.ts';
 // Whoever works on this computer may ask at any time.
 import './approvals/approvals.ts';
-import { ChangedFiles } from '../projects/changes/ChangedFiles.tsx';
-import { changeWords } from '../projects/changes/changeWords.ts';
 import { RememberRules } from './approvals/RememberRules.tsx';
 import { chatIn } from './folders/chatIn.ts';
-import { besideRef, chooseFolder, folders, isDeclined, isOfProject, projectOfChat } from './folders/chooseFolder.ts';
+import { chooseFolder, folders, isDeclined, isOfProject, projectOfChat } from './folders/chooseFolder.ts';
 import { folderName } from './folders/folderName.ts';
 import { folderProblems, folderWords } from './folders/folderWords.ts';
 
 export const offers: Offers = {
-  views: [
-    {
-      kind: 'changes',
-      icon: ListIcon,
-      wish: 640,
-      title: () => changeWords.changes,
-      Body: lazy(async () => ({ default: (await import('../projects/changes/ChangesView.tsx')).ChangesView })),
-      Tools: ToolsPlace,
-      add: {
-        at: 2,
-        words: changeWords.add,
-        of: 'project',
-        End: lazy(async () => ({ default: (await import('../projects/changes/ChangedCount.tsx')).ChangedCount })),
-        ref: besideRef,
-      },
-    },
-  ],
   starts: [
     {
       id: 'folder',
@@ -57,10 +37,7 @@ export const offers: Offers = {
       watch: folders.subscribe,
     },
   ],
-  answerParts: [
-    { id: 'changed-files', isIn: () => true, Part: ChangedFiles },
-    { id: 'remember-rules', isIn: () => true, Part: RememberRules },
-  ],
+  answerParts: [{ id: 'remember-rules', isIn: () => true, Part: RememberRules }],
   settings: [
     {
       id: 'folders',

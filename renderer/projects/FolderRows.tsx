@@ -5,18 +5,18 @@ import { Row, Rows } from '../design/Rows.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import type { AddedView } from '../page/offered.ts';
-import { useProjects } from '../projects/core/projectList.ts';
+import { chooseFolder, folders, pickFolder, useProjectBeside } from '../runner/folders/chooseFolder.ts';
+import { FolderRefused } from '../runner/folders/FolderRefused.tsx';
+import { useChatIn } from '../runner/folders/FolderState.tsx';
+import { runnerWords } from '../runner/runnerWords.ts';
 import { isRefusal, type Refusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
-import { chooseFolder, folders, pickFolder, useProjectBeside } from './folders/chooseFolder.ts';
-import { FolderRefused } from './folders/FolderRefused.tsx';
-import { useChatIn } from './folders/FolderState.tsx';
-import { runnerWords } from './runnerWords.ts';
+import { useProjects } from './core/projectList.ts';
 import './FolderRows.css';
-import { folderName } from './folders/folderName.ts';
-import { folderWords } from './folders/folderWords.ts';
-import { useRunnerTrouble } from './useRunnerTrouble.ts';
+import { folderName } from '../runner/folders/folderName.ts';
+import { folderWords } from '../runner/folders/folderWords.ts';
+import { useRunnerTrouble } from '../runner/useRunnerTrouble.ts';
 
 export interface FolderRowsProps {
   chat: string | null;
