@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { fileHashCacheKey } from '../shared/files/fileHashCache.ts';
 import { holdFolder } from '../shared/files/heldFolder.ts';
+import { listAsCloudDrive } from '../shared/files/testing/cloudDrive.ts';
 import { normalizeVaultRelativePath, textHash, vaultChangeRelevant } from './vaultPaths.ts';
 import { enumerateVault, readVaultBatch } from './vaultReads.ts';
 import {
@@ -111,6 +112,24 @@ test('a list and a batch hold notes of the vault alone, and follow no link', asy
   await assert.rejects(readVaultBatch(root, [{ path: 'a.md' }, { path: '../outside/secret.md' }]), {
     code: 'vault_path_rejected',
   });
+});
+
+test('a note that is there is listed, also while it lies online or can’t be read', async t => {
+  const { root, put } = vaultOf({ 'a.md': 'A', 'b/c.md': 'C', 'b/d.md': 'D' }, { 'link.md': 'a.md' });
+  const list = (known = new Map<string, string>()) => enumerateVault(root, {}, known);
+  const { manifest } = await list();
+  const known = new Map(manifest.map(one => [fileHashCacheKey(one.path, one.size, one.mtimeMs), one.contentHash]));
+  listAsCloudDrive(t);
+  assert.deepEqual(await list(), { manifest, skipped: { symlink: 1 }, truncated: false });
+
+  put('a.md', 'changed');
+  const { open } = fs.promises;
+  t.mock.method(fs.promises, 'open', (path: string, ...more: []) =>
+    /a\.md$|\/b$/.test(path) ? Promise.reject(Object.assign(new Error(), { code: 'EBUSY' })) : open(path, ...more),
+  );
+  assert.deepEqual((await list(known)).manifest, manifest, 'as it was, so that it is read later');
+  fs.rmSync(join(root, 'a.md'));
+  assert.deepEqual((await list(known)).manifest, manifest.slice(1));
 });
 
 test('what does not fit into one answer is kept for the next', async () => {

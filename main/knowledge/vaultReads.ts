@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { VAULT_LIMITS } from '../../core-contracts/knowledge/vault.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 import { byteLength } from '../../shared/reading/values.ts';
-import { fileHashCacheKey } from '../shared/files/fileHashCache.ts';
+import { fileHashCacheKey, fileOfHashKey } from '../shared/files/fileHashCache.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
 import { readRegular } from '../shared/files/readRegular.ts';
 import { FileAccessDeniedError, resolveAuthorizedFilePath } from './authorizedFile.ts';
@@ -32,6 +32,9 @@ async function readIn(folder: HeldFolder, name: string): Promise<Bytes> {
   return { reason: stats?.isSymbolicLink() ? 'symlink' : 'not_found' };
 }
 
+const reasonOf = (error: unknown): MissingReason =>
+  (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'not_found' : 'read_failed';
+
 async function readNote(root: string, path: string): Promise<Bytes> {
   try {
     resolveAuthorizedFilePath(join(root, path), [root]);
@@ -50,7 +53,7 @@ async function readNote(root: string, path: string): Promise<Bytes> {
     }
   } catch (error) {
     if (error instanceof FolderError) return { reason: 'symlink' };
-    return { reason: (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'not_found' : 'read_failed' };
+    return { reason: reasonOf(error) };
   }
 }
 
@@ -114,14 +117,28 @@ export async function enumerateVault(
     found.skipped[reason] = (found.skipped[reason] ?? 0) + 1;
   };
 
+  const add = (one: ManifestEntry) => {
+    if (found.manifest.length < max) found.manifest.push(one);
+    else found.truncated = true;
+  };
+  /** What is missing from the list is deleted at Core: a note that can't be read just now is listed as it was. */
+  let known: Map<string, ManifestEntry> | null = null;
+  const lastKnown = () => {
+    known ??= new Map(
+      [...cache].map(([key, contentHash]) => [fileOfHashKey(key).path, { ...fileOfHashKey(key), contentHash }]),
+    );
+    return known;
+  };
+
   async function look(folder: HeldFolder, path: string, name: string): Promise<ManifestEntry | MissingReason> {
-    const stats = await fs.lstat(await folder.at(name)).catch(() => null);
-    if (!stats?.isFile()) return stats?.isSymbolicLink() ? 'symlink' : 'not_found';
+    const stats = await fs.lstat(await folder.at(name)).catch(reasonOf);
+    if (typeof stats === 'string') return stats;
+    if (!stats.isFile()) return stats.isSymbolicLink() ? 'symlink' : 'not_found';
     if (stats.size > fileBytes) return 'file_too_large';
     const { size } = stats;
     const mtimeMs = Math.floor(stats.mtimeMs);
-    const known = cache.get(fileHashCacheKey(path, size, mtimeMs));
-    if (known !== undefined) return { path, size, mtimeMs, contentHash: known };
+    const hash = cache.get(fileHashCacheKey(path, size, mtimeMs));
+    if (hash !== undefined) return { path, size, mtimeMs, contentHash: hash };
     const read = await readIn(folder, name);
     if ('reason' in read) return read.reason;
     const note = decodeNote(read.bytes);
@@ -136,7 +153,11 @@ export async function enumerateVault(
     } catch (error) {
       // The vault itself must be there; a folder in it may have gone since it was listed.
       if (names.length === 0) throw error;
-      return skip(error instanceof FolderError ? 'symlink' : 'read_failed');
+      if (error instanceof FolderError) return skip('symlink');
+      skip('read_failed');
+      if (reasonOf(error) === 'not_found') return;
+      for (const [path, one] of lastKnown()) if (path.startsWith(`${names.join('/')}/`)) add(one);
+      return;
     }
     const below: string[] = [];
     try {
@@ -153,11 +174,13 @@ export async function enumerateVault(
         else notes.push({ name, path });
       }
       for (let at = 0; at < notes.length; at += AT_ONCE) {
-        const looked = notes.slice(at, at + AT_ONCE).map(({ name, path }) => look(folder, path, name));
+        const looked = notes.slice(at, at + AT_ONCE).map(async ({ name, path }) => {
+          const one = await look(folder, path, name);
+          return one === 'read_failed' ? (lastKnown().get(path) ?? one) : one;
+        });
         for (const one of await Promise.all(looked)) {
           if (typeof one === 'string') skip(one);
-          else if (found.manifest.length < max) found.manifest.push(one);
-          else found.truncated = true;
+          else add(one);
         }
         if (found.truncated) return;
       }

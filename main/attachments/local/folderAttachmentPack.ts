@@ -1,5 +1,4 @@
 /** What of a folder can go along with a message: a bounded list of its files, and the content of those that were picked. */
-import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import type {
@@ -9,6 +8,7 @@ import type {
   FolderSkipReason,
 } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
+import type { FolderEntry } from '../../shared/files/folderEntries.ts';
 import { holdFolder } from '../../shared/files/heldFolder.ts';
 import { readWithin } from '../../shared/files/readWithin.ts';
 import { mimeTypeFromPath } from '../fileMimeTypes.ts';
@@ -39,12 +39,12 @@ export function openFolder(folder: string, { isGranted, pathPolicy }: FolderPack
 }
 
 /** By name, files before folders, so that a walk meets what lies near first. */
-function sorted(entries: Dirent[]): Dirent[] {
+function sorted(entries: FolderEntry[]): FolderEntry[] {
   const byName = entries.toSorted((a, b) => a.name.localeCompare(b.name));
   return [...byName.filter(entry => !entry.isDirectory()), ...byName.filter(entry => entry.isDirectory())];
 }
 
-function skipReason(entry: Dirent, depth: number, isSensitive: () => boolean): FolderSkipReason | null {
+function skipReason(entry: FolderEntry, depth: number, isSensitive: () => boolean): FolderSkipReason | null {
   if (entry.name.startsWith('.')) return 'hidden';
   if (entry.isSymbolicLink()) return 'symlink';
   if (isSensitive()) return 'sensitive';
@@ -54,7 +54,7 @@ function skipReason(entry: Dirent, depth: number, isSensitive: () => boolean): F
 }
 
 /** Null where it can't be listed, also because a link has taken its place. */
-async function entriesOf(root: string, relative: string): Promise<Dirent[] | null> {
+async function entriesOf(root: string, relative: string): Promise<FolderEntry[] | null> {
   const folder = await holdFolder(root, relative === '' ? [] : relative.split('/')).catch(() => null);
   if (!folder) return null;
   try {

@@ -1,13 +1,10 @@
 /** Where a copy of the file manager leaves nothing but names: the files of these names in a folder. */
-import type { Dirent } from 'node:fs';
-import fs from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { type FolderEntry, folderEntries } from '../../shared/files/folderEntries.ts';
 import { linesOf, PASTED_PATH_LIMITS } from './clipboardPaths.ts';
 
 const LIMITS = { depth: 4, entries: 4_000 };
 const isName = (name: string) => name.length <= 255 && !/[/\0]/.test(name) && name !== '.' && name !== '..';
-const readFolder = (folder: string): Promise<Dirent[]> =>
-  fs.readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
 
 /** In the order of the names. Nothing unless each of them belongs to exactly one file. */
 export async function resolveNamesInRoot(text: string, root: string, limits = LIMITS): Promise<string[]> {
@@ -19,7 +16,7 @@ export async function resolveNamesInRoot(text: string, root: string, limits = LI
   let seen = 0;
   for (const { folder, depth } of queue) {
     if (seen >= limits.entries) break;
-    const entries = await readFolder(folder);
+    const entries = await folderEntries(folder).catch((): FolderEntry[] => []);
     seen += entries.length;
     for (const entry of entries) {
       if (entry.name.startsWith('.') || entry.name === 'node_modules') continue;

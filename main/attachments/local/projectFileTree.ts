@@ -1,10 +1,10 @@
 /** What lies in the folder of a project, three levels deep: nothing of it goes along, since its runs work there. */
-import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ProjectTreeEntry } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import { IGNORED_FOLDERS } from '../../projects/folder-import/ignoredNames.ts';
+import { type FolderEntry, folderEntries } from '../../shared/files/folderEntries.ts';
 import { type FolderPackDeps, openFolder } from './folderAttachmentPack.ts';
 
 const ENTRIES_AT_ONCE = 160;
@@ -14,7 +14,7 @@ const DEPTH_MAX = 3;
 /** Of the whole tree: folders beyond it are shown, and not looked into. */
 const ENTRIES_MAX = 4_000;
 
-const byKind = (a: Dirent, b: Dirent) =>
+const byKind = (a: FolderEntry, b: FolderEntry) =>
   Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name);
 
 /** Throws when the first folder can't be read; one below it is empty then. */
@@ -25,7 +25,7 @@ export async function buildProjectFileTree(
   counted = { entries: 0 },
 ): Promise<ProjectTreeEntry[]> {
   if (depth > DEPTH_MAX) return [];
-  const found = await fs.readdir(join(rootPath, baseRelativePath), { withFileTypes: true });
+  const found = await folderEntries(join(rootPath, baseRelativePath));
   const shown = found
     .filter(({ name }) => !name.startsWith('.DS_Store'))
     .sort(byKind)

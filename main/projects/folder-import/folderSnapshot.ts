@@ -3,7 +3,6 @@
  * takes. A file that is missing from it counts as deleted, so nothing is ever left out because it could not be read.
  */
 import { createHash } from 'node:crypto';
-import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
@@ -17,6 +16,7 @@ import type { Log } from '../../../shared/log.ts';
 import { byteLength } from '../../../shared/reading/values.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { fileHashCacheKey } from '../../shared/files/fileHashCache.ts';
+import type { FolderEntry } from '../../shared/files/folderEntries.ts';
 import { type FolderIdentity, identityOf, isSameFolder } from '../../shared/files/folderIdentity.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
 import { workInTurns } from '../../shared/files/inTurns.ts';
@@ -105,7 +105,7 @@ async function rulesIn(
   held: HeldFolder,
   folder: string,
   inRepository: string,
-  entries: readonly Dirent[],
+  entries: readonly FolderEntry[],
 ): Promise<IgnoreRule[]> {
   const listed = entries.filter(entry => entry.name.toLowerCase() === '.gitignore');
   if (listed.length === 0) return [];
@@ -161,7 +161,7 @@ export async function scanLocalFolder(
   let ignoredCount = 0;
   let scanned = 0;
 
-  const isLeftOut = (entry: Dirent, path: string, rules: readonly IgnoreRule[]) => {
+  const isLeftOut = (entry: FolderEntry, path: string, rules: readonly IgnoreRule[]) => {
     const isFolder = entry.isDirectory();
     if (!isFolder && !entry.isFile()) return true;
     const isIgnored = isFolder ? IGNORED_FOLDERS.has(entry.name) : isIgnoredFileName(entry.name);
@@ -172,7 +172,7 @@ export async function scanLocalFolder(
     );
   };
 
-  const take = async (held: HeldFolder, entry: Dirent, path: string, onDisk: string) => {
+  const take = async (held: HeldFolder, entry: FolderEntry, path: string, onDisk: string) => {
     const stats = await fs.lstat(await held.at(entry.name)).catch(error => {
       throw failureOf(error, path);
     });

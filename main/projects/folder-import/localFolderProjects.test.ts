@@ -10,6 +10,7 @@ import { silentLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import type { LocalFolderImportProgress } from '../../../window-contract/requests/projects.ts';
 import { PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
+import { listAsCloudDrive } from '../../shared/files/testing/cloudDrive.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
 import { buildLocalFolderSnapshot, scanLocalFolder } from './folderSnapshot.ts';
 import { defaultLocalFolderWatch, LOCAL_CHANGE_DEBOUNCE_MS, LOCAL_WRITE_BACK_ECHO_MS } from './folderWatch.ts';
@@ -67,6 +68,9 @@ test('what of a folder travels, and how', async t => {
   );
   assert.equal(files.at(-1)!.contentHash, sha256('\ufeffHello'));
   assert.deepEqual(manifest, { ignoredCount: 6, truncated: false });
+
+  listAsCloudDrive(t);
+  assert.deepEqual((await snapshotOf(folder)).files, files);
 
   // What travels is hashed anew, the rest is known.
   const wrong = new Map([...usedHashes.keys()].map(key => [key, 'f'.repeat(64)]));

@@ -17,7 +17,7 @@ import type {
   LocalFolderImportSummary,
   ProjectSummary,
 } from '../../../window-contract/requests/projects.ts';
-import type { PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
+import { fileOfHashKey, type PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
 import { createFolderSight, identityOf, isEmptyPlace, isSameFolder } from '../../shared/files/folderIdentity.ts';
 import type { KeyValueStore } from '../../shared/stores/keyValueStore.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
@@ -79,8 +79,6 @@ const REVOKED: ReadonlySet<string> = new Set([
 
 /** Of the hashes of a folder's files. */
 const scopeOf = (rootPathDigest: string) => `local-folder:${rootPathDigest}`;
-
-const pathOfKey = (key: string) => key.split('\0', 1)[0]!;
 
 const fail = (code: string, message: string, status: number | null = null) =>
   new LocalFolderImportError(code, message, status);
@@ -165,7 +163,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
    * deleted since would come back with a save.
    */
   const lastTaken = (scope: string) =>
-    new Map([...(hashCache?.scope(scope) ?? [])].map(entry => [pathOfKey(entry[0]), entry])).values();
+    new Map([...(hashCache?.scope(scope) ?? [])].map(entry => [fileOfHashKey(entry[0]).path, entry])).values();
 
   /** Somebody may be working in the folder: a snapshot is of one moment, or is taken again. */
   async function snapshotOf(root: string, scope: string, tell: Tell): Promise<LocalFolderSnapshot> {
@@ -405,7 +403,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       if (saved) return saved;
       const binding = activeOf(projectId);
       const scanned = binding && hashCache?.scope(scopeOf(binding.rootPathDigest));
-      return new Map([...(scanned ?? [])].map(([key, hash]) => [pathOfKey(key), hash]));
+      return new Map([...(scanned ?? [])].map(([key, hash]) => [fileOfHashKey(key).path, hash]));
     },
     /** Called when a save is done: a later one then tells what the person changed since. */
     recordWriteBack(

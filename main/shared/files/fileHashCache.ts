@@ -22,6 +22,12 @@ type Entries = Map<string, string>;
 export const fileHashCacheKey = (relativePath: string, size: number, mtimeMs: number): string =>
   `${relativePath}\0${size}\0${Math.max(0, Math.floor(mtimeMs))}`;
 
+/** The version of a file that a key names. */
+export function fileOfHashKey(key: string): { path: string; size: number; mtimeMs: number } {
+  const [path = '', size, mtimeMs] = key.split('\0');
+  return { path, size: Number(size), mtimeMs: Number(mtimeMs) };
+}
+
 const isPair = (pair: unknown): pair is [string, string] =>
   Array.isArray(pair) && typeof pair[0] === 'string' && typeof pair[1] === 'string' && HASH.test(pair[1]);
 

@@ -76,8 +76,11 @@ test('on Windows a folder below another is held, too, and no link is followed', 
     ['node:fs/promises', `data:text/javascript,${encodeURIComponent(disk)}`],
   ]);
   const hooks = registerHooks({
-    resolve: (name, context, next) =>
-      next((context.parentURL?.endsWith('?windows') && there.get(name)) || name, context),
+    resolve(name, context, next) {
+      const isThere = context.parentURL?.endsWith('?windows');
+      const beside = name.startsWith('./') ? `${name}?windows` : name;
+      return next(isThere ? (there.get(name) ?? beside) : name, context);
+    },
   });
   const here = process.platform;
   Object.defineProperty(process, 'platform', { value: 'win32' });

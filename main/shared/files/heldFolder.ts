@@ -1,6 +1,7 @@
-import { constants, type Dirent } from 'node:fs';
+import { constants } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { type FolderEntry, folderEntries } from './folderEntries.ts';
 
 /**
  * A folder held by what it is, not by its path: whoever puts a link in its place, or in that of a folder above it, leads
@@ -11,7 +12,7 @@ export interface HeldFolder {
   readonly path: string;
   /** The path by which an entry is reached, for one call of the file system at a time. */
   at(name: string): Promise<string>;
-  entries(): Promise<Dirent[]>;
+  entries(): Promise<FolderEntry[]>;
   /** Makes what was renamed or linked in it outlive a power cut. */
   sync(): Promise<void>;
   close(): Promise<void>;
@@ -87,7 +88,7 @@ async function open(path: string, above?: { folder: HeldFolder; name: string }):
       if (!isName) throw new FolderError('name_invalid');
       return join(await here(), name);
     },
-    entries: async () => fs.readdir(await here(), { withFileTypes: true }),
+    entries: async () => folderEntries(await here()),
     // Some file systems cannot do this for folders.
     sync: () => handle.sync().catch(() => {}),
     close: () => handle.close(),
