@@ -12,7 +12,7 @@ import { Row, Rows } from '../design/Rows.tsx';
 import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
-import { newIn, part, useAction } from '../page/answers.ts';
+import { doneOnce, newIn, part, useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
 import { useFields } from '../page/typed/useFields.ts';
@@ -184,15 +184,16 @@ function SourceDialog({ kind, scope, find, onClose, onAdded }: DialogProps) {
   const { title, content, reach } = fields;
   const isPage = kind === 'url';
   const url = /^https?:/i.test(content.trim()) ? content.trim() : `https://${content.trim()}`;
-  const adding = useAction(
-    (sent: typeof fields) => {
-      const named = sent.title.trim() === '' ? {} : { title: sent.title };
-      if (isPage) return knowledgeBase.addUrl({ ...named, url }, scope);
-      const { content, idempotencyKey } = sent;
-      return knowledgeBase.addText({ ...named, ...sent.reach, content, idempotencyKey }, scope);
-    },
-    () => find(one => one.kind === kind && (one.url === undefined || one.url === url)),
-  );
+  const adding = useAction(({ title, content, reach, idempotencyKey }: typeof fields) => {
+    const named = title.trim() === '' ? {} : { title };
+    const add = () =>
+      isPage
+        ? knowledgeBase.addUrl({ ...named, url }, scope)
+        : knowledgeBase.addText({ ...named, ...reach, content, idempotencyKey }, scope);
+    const isIt = (one: KnowledgeSource) => one.kind === kind && (one.url === undefined || one.url === url);
+    // The dialog may be closed and opened again in between.
+    return doneOnce(['source', scope, named, content], add, () => find(isIt));
+  });
   return (
     <FormDialog
       className="Knowledge-form"

@@ -145,7 +145,7 @@ function Written({ sourceId, write: one, again }: WrittenProps) {
   const undoing = useAction(
     () => vaultResult(knowledgeVault.revertWrite(sourceId, writeId)),
     // It goes to this computer first, and until it is done Core may offer it still.
-    async () => (await isGone(again, one => one.writeId === writeId && one.revertible)) || null,
+    async () => (await isGone(again, one => one.writeId === writeId && one.revertible)) || undefined,
   );
   const state = outcome === 'written' ? null : (t[outcome as 'waiting' | 'conflict' | 'failed'] ?? outcome);
   return (

@@ -5,7 +5,7 @@ import { MEMORY_BATCH_DECISION_MAX } from '../../core-contracts/knowledge/memory
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { sameJson } from '../../shared/json.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
-import { isGone, isSo, newIn, part } from '../page/answers.ts';
+import { doneOnce, isGone, isSo, newIn, part } from '../page/answers.ts';
 import type { Ask } from '../page/slots.ts';
 import { isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -166,13 +166,12 @@ export function createMemoryList(options: MemoryListOptions) {
     async add({ sensitivity, ...memory }: MemoryDraft, reach: Reach) {
       const { kept } = store.get();
       // Only the personal agent knows how personal a memory is, and it limits none; every Core takes the others.
-      const request =
+      const create = () =>
         sensitivity === 'general'
           ? assistantMemory.create({ ...memory, ...reach })
           : personalAssistant.createMemory({ ...memory, sensitivity });
-      // Who tried again would have it twice.
       const isIt = ({ content }: Memory) => content.trim() === memory.content.trim();
-      return changed(await settled(request, () => newIn(kept, active, isIt)));
+      return changed(await doneOnce(['memory', memory.content], create, () => newIn(kept, active, isIt)));
     },
     async correct(
       { id, revision, ...before }: Partial<Memory> & Pick<Memory, 'id'>,

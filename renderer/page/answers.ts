@@ -1,6 +1,16 @@
 import { useRef, useState } from 'react';
 import { sameJson } from '../../shared/json.ts';
-import { ask, isRefusal, type Refusal, settled } from '../state/bridge.ts';
+import {
+  ask,
+  type Find,
+  HAS_LEFT,
+  isRefusal,
+  isUnclear,
+  markPerson,
+  type Refusal,
+  settled,
+  sought,
+} from '../state/bridge.ts';
 
 /** What a page wants of an answer: `useAnswer(() => part(api.auth.getProfile(), it => it.profile))`. */
 export async function part<A, T>(
@@ -38,14 +48,59 @@ export const isSameWish = (one: readonly unknown[], other: readonly unknown[]) =
   one.length === other.length &&
   one.every((given, at) => given === other[at] || (typeof given !== 'function' && sameJson(given, other[at])));
 
+/** A change of which nobody could tell whether it was done. */
+interface Unsettled {
+  wish: readonly unknown[];
+  isTheirs(): boolean;
+  /** Of the first try: it knows how things stood before. */
+  find: Find<object | true>;
+  refusal: Refusal;
+  /** The person asked for it again, and nobody could look then either. */
+  isAskedAgain: boolean;
+}
+let unsettled: readonly Unsettled[] = [];
+const MOST_UNSETTLED = 100;
+
+/**
+ * For what would be done twice, such as something new: where nobody could tell whether it was done, the same wish looks for
+ * it first, and sends it only when it isn't there. Where it still can't be looked for, nothing is sent until the person
+ * insists: Core may not tell of it at all.
+ */
+export async function doneOnce<T, Found extends object | true = never>(
+  wish: readonly unknown[],
+  work: () => Promise<T>,
+  find: Find<Found>,
+): Promise<T | Found | Refusal> {
+  const isTheirs = markPerson();
+  const first = unsettled.find(one => one.isTheirs() && isSameWish(one.wish, wish));
+  const keep = (...now: readonly Unsettled[]) => {
+    unsettled = [...unsettled.filter(one => one !== first && one.isTheirs()), ...now].slice(-MOST_UNSETTLED);
+  };
+  const found = first && (await sought(first.find as Find<Found>, isTheirs));
+  if (!isTheirs()) return HAS_LEFT;
+  if (first && found === null && !first.isAskedAgain) {
+    keep({ ...first, isAskedAgain: true });
+    return first.refusal;
+  }
+  if (found) {
+    keep();
+    return found;
+  }
+  const answer = await settled(work(), find);
+  const isOpen = isRefusal(answer) && isUnclear(answer) && isTheirs();
+  if (first && found === null && isRefusal(answer)) return answer;
+  keep(...(isOpen ? [{ wish, isTheirs, find, refusal: answer, isAskedAgain: false }] : []));
+  return answer;
+}
+
 /**
  * Something that the person asks for by a button. Where its answer got lost, `find` looks whether it was done all the same,
- * as `settled` has it. The same press again, while it is on its way, is no second wish, and it is on its way until `again` has
+ * as `doneOnce` has it. The same press again, while it is on its way, is no second wish, and it is on its way until `again` has
  * read anew what shows it.
  */
 export function useAction<Args extends unknown[], T, Found extends object | true = never>(
   work: (...args: Args) => Promise<T>,
-  find?: (...args: Args) => Promise<Found | false | null>,
+  find?: (...args: Args) => ReturnType<Find<Found>>,
   again?: () => Promise<unknown>,
 ) {
   type Done = Exclude<T, Refusal> | Found;
@@ -57,12 +112,19 @@ export function useAction<Args extends unknown[], T, Found extends object | true
     refusal: Refusal | null;
   }
   const [state, setState] = useState<State>({ isBusy: false, answer: null, refusal: null });
+  const [own] = useState(() => crypto.randomUUID());
   const turn = useRef(0);
   const going = useRef<{ args: Args; done: Promise<Done | null> } | null>(null);
   async function start(args: Args): Promise<Done | null> {
     const mine = ++turn.current;
     setState(held => ({ ...held, isBusy: true, refusal: null }));
-    const given = await settled(work(...args), find && (() => find(...args)));
+    const given = find
+      ? await doneOnce(
+          [own, ...args],
+          () => work(...args),
+          () => find(...args),
+        )
+      : await ask(work(...args));
     const done = isRefusal(given) ? null : (given as Done);
     const reading = again?.();
     // Why it was refused is told at once.

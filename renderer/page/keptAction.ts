@@ -1,6 +1,7 @@
-import { isRefusal, type Refusal, settled } from '../state/bridge.ts';
+import { ask, type Find, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore, useStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
+import { doneOnce } from './answers.ts';
 
 interface KeptAction {
   isBusy: boolean;
@@ -26,12 +27,12 @@ export const keepAnswer = (name: string, answer: unknown) => keep(name, { isBusy
 
 /**
  * Something that can be done once, by a button in a row that may be out of sight when it is done: what became of it is
- * known by its name, not by the row, so that nobody does it twice. `find` is that of `settled`.
+ * known by its name, not by the row, so that nobody does it twice. `find` is that of `doneOnce`.
  */
 export function useKeptAction<Args extends unknown[], T, Found extends object | true = never>(
   name: string,
   work: (...args: Args) => Promise<T>,
-  find?: (...args: Args) => Promise<Found | false | null>,
+  find?: (...args: Args) => ReturnType<Find<Found>>,
 ) {
   type Done = Exclude<T, Refusal> | Found;
   const state = useStore(kept, held => held[name] ?? NOT_YET);
@@ -44,7 +45,13 @@ export function useKeptAction<Args extends unknown[], T, Found extends object | 
       if (before.isBusy) return;
       const mine: KeptAction = { ...before, isBusy: true, refusal: null };
       keep(name, mine);
-      const given = await settled(work(...args), find && (() => find(...args)));
+      const given = find
+        ? await doneOnce(
+            [name, ...args],
+            () => work(...args),
+            () => find(...args),
+          )
+        : await ask(work(...args));
       // Somebody else is signed in by now.
       if (kept.get()[name] !== mine) return;
       const refusal = isRefusal(given) ? given : null;

@@ -50,30 +50,41 @@ export const HAS_LEFT: Refusal = { success: false, code: 'signed_out' };
 /** What the other side has taken may show there a moment later. */
 const SHOWS_WITHIN_MS = 1_000;
 
-/** The answer was lost, and somebody has looked since: what was found, or whether it is known that it wasn't done. */
-function judged<Found>(answer: Refusal, found: Found | false | null): Found | Refusal {
+/**
+ * Looks whether a change was done although its answer got lost. It gives what it finds; `false` says that it wasn't done,
+ * `undefined` that it doesn't show yet and may still come, and null that nobody could look.
+ */
+export type Find<Found> = () => Promise<Found | false | null | undefined>;
+
+/** What doesn't show at once is looked for a second time. */
+export async function sought<Found>(find: Find<Found>, isTheirs: () => boolean) {
+  const look = async () => (isTheirs() ? find().catch(() => null) : null);
+  const found = await look();
   if (found) return found;
-  if (found === null) return answer;
+  await new Promise(shown => setTimeout(shown, SHOWS_WITHIN_MS));
+  return look();
+}
+
+/** The answer was lost, and somebody has looked since: what was found, or whether it is known that it wasn't done. */
+function judged<Found>(answer: Refusal, found: Found | false | null | undefined): Found | Refusal {
+  if (found) return found;
+  if (found === null || found === undefined) return answer;
   const { unclear: _, ...refusal } = answer;
   return { ...refusal, ...(refusal.code === 'answer_unreadable' && { code: 'not_done' }) };
 }
 
 /**
- * What became of a change. Where its answer got lost, `find` looks whether it was done all the same: what it finds counts as
- * the answer, `false` means that it wasn't done, and null that nobody could look.
+ * What became of a change. Where its answer got lost, what `find` finds counts as the answer. For what would be done twice
+ * when somebody asks for it again, pages take `doneOnce`.
  */
 export async function settled<T, Found extends object | true = never>(
   request: Promise<T>,
-  find?: () => Promise<Found | false | null>,
+  find?: Find<Found>,
 ): Promise<T | Found | Refusal> {
   const isTheirs = markPerson();
   const answer = await ask(request);
   if (!find || !isRefusal(answer) || !isUnclear(answer)) return answer;
-  const look = async () => (isTheirs() ? find().catch(() => null) : null);
-  const found = await look();
-  if (found) return found;
-  await new Promise(shown => setTimeout(shown, SHOWS_WITHIN_MS));
-  return judged(answer, await look());
+  return judged(answer, await sought(find, isTheirs));
 }
 
 /** For what is done once however often it is asked for, such as a deletion: asked again where the answer got lost. */

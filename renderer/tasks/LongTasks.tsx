@@ -63,7 +63,7 @@ export const useStop = (runId: string) =>
   useAction(
     () => api.run.cancel(runId, 'user_stop'),
     // It may take a moment to end.
-    async () => (await isGone(taskList.load, one => one.runId === runId && !isEnded(one))) || null,
+    async () => (await isGone(taskList.load, one => one.runId === runId && !isEnded(one))) || undefined,
   );
 
 export const RunningTask = memo(({ task, name }: TaskProps) => {
@@ -141,7 +141,7 @@ export function EndedTasks({ nameOf }: { nameOf(task: ListedTask): string }) {
   const loading = useAction(taskList.loadMore);
   const seeing = useAction(
     () => api.notifications.markAllRead(),
-    async () => (await isSo(api.notifications.refresh, ({ items }) => items.every(one => one.read))) || null,
+    async () => (await isSo(api.notifications.refresh, ({ items }) => items.every(one => one.read))) || undefined,
   );
   // It is told as running until its answer is there.
   const going = useStore(chats, all => [...all.values()].map(chat => runningIn(chat)?.runId).join(' '));

@@ -50,6 +50,8 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
       });
     },
     async sent => {
+      // What became of a new one is told already.
+      if (id === null) return undefined;
       const listed = await ask(api.routines.list());
       const now = isRefusal(listed) ? null : listed.routines.find(one => one.id === id);
       if (!now) return null;

@@ -81,7 +81,7 @@ function RoutineRow({ routine, onEdit, again }: RowProps) {
   const running = useAction(
     () => api.routines.runNow(id),
     // One that hasn't begun yet may still do so.
-    async () => (await isSo(now, one => one.lastRunAt !== lastRunAt)) || null,
+    async () => (await isSo(now, one => one.lastRunAt !== lastRunAt)) || undefined,
   );
   const removing = useAction(
     () => api.routines.remove(id),

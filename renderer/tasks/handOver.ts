@@ -4,9 +4,9 @@
  */
 import { from, ifReads, type Read, readable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
-import { part } from '../page/answers.ts';
+import { doneOnce, part } from '../page/answers.ts';
 import { say } from '../page/say.ts';
-import { api, ask, isRefusal, isUnclear, settled } from '../state/bridge.ts';
+import { api, ask, isRefusal, isUnclear } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { conversations, session } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
@@ -36,8 +36,8 @@ keepLooking(async () => {
 
 export async function handOver(conversationId: string): Promise<void> {
   const title = conversations.get().list?.find(one => one.id === conversationId)?.label;
-  const request = api.continuity.createHandoff({ conversationId, ...(title && { title }) });
-  const answer = await settled(request, async () => {
+  const create = () => api.continuity.createHandoff({ conversationId, ...(title && { title }) });
+  const answer = await doneOnce(['hand over', conversationId], create, async () => {
     const now = await listHandoffs();
     return isRefusal(now) ? null : now.some(one => one.conversationId === conversationId);
   });

@@ -1,7 +1,7 @@
 import type { RoutineDraft } from '../../core-adapter/tasks/routines.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
-import { newIn } from '../page/answers.ts';
-import { ask, HAS_LEFT, isRefusal, markPerson, settled } from '../state/bridge.ts';
+import { doneOnce, newIn } from '../page/answers.ts';
+import { ask, HAS_LEFT, isRefusal, markPerson } from '../state/bridge.ts';
 
 /** Core may have it although its answer was lost: who tried again would have the same work done twice each time. */
 export async function addRoutine(draft: RoutineDraft, { routines }: Pick<WindowApi, 'routines'>) {
@@ -9,13 +9,19 @@ export async function addRoutine(draft: RoutineDraft, { routines }: Pick<WindowA
     const answer = await ask(routines.list());
     return isRefusal(answer) ? null : answer.routines;
   };
-  const isTheirs = markPerson();
-  const before = await list();
-  if (!isTheirs()) return HAS_LEFT;
-  return settled(routines.create(draft), async () => {
-    const isIt = (one: RoutineDraft) =>
-      one.name?.trim() === draft.name?.trim() && one.prompt?.trim() === draft.prompt?.trim();
-    const routine = await newIn(before, list, isIt);
-    return routine && { success: true as const, routine };
-  });
+  const isIt = (one: RoutineDraft) =>
+    one.name?.trim() === draft.name?.trim() && one.prompt?.trim() === draft.prompt?.trim();
+  let before: Awaited<ReturnType<typeof list>> = null;
+  return doneOnce(
+    ['routine', draft],
+    async () => {
+      const isTheirs = markPerson();
+      before = await list();
+      return isTheirs() ? routines.create(draft) : HAS_LEFT;
+    },
+    async () => {
+      const routine = await newIn(before, list, isIt);
+      return routine && { success: true as const, routine };
+    },
+  );
 }

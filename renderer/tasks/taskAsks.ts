@@ -7,7 +7,7 @@ import {
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
 import { ChatIcon, TasksIcon } from '../design/icons.tsx';
-import { isGone } from '../page/answers.ts';
+import { doneOnce, isGone } from '../page/answers.ts';
 import { reviewOf } from '../page/approvalReview.ts';
 import { LOOK_AGAIN } from '../page/askCodes.ts';
 import type { Ask } from '../page/slots.ts';
@@ -76,9 +76,10 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
     const credits = Math.min(least, Math.floor(left ?? least));
     // While it still stands there nobody can tell: credits are never given twice on a guess.
     const goesOn = async () =>
-      (await isGone(again, one => one.runId === runId && one.group === 'budget_paused')) || null;
+      (await isGone(again, one => one.runId === runId && one.group === 'budget_paused')) || undefined;
     async function extend() {
-      const answer = await settled(agentTasks.extendBudget(chat, runId, credits), goesOn);
+      const wish = ['credits', runId, budget?.limitCredits];
+      const answer = await doneOnce(wish, () => agentTasks.extendBudget(chat, runId, credits), goesOn);
       if (answer === true) return told(answer);
       const wanted = 'minimumExtensionCredits' in answer ? answer.minimumExtensionCredits : undefined;
       if (wanted !== undefined && wanted > credits) put({ ...task, remainingExtensionCredits: null }, wanted);

@@ -8,9 +8,9 @@ import { Dialog } from '../../design/Dialog.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
 import { TextArea } from '../../design/TextArea.tsx';
 import { Refused } from '../../page/Answered.tsx';
-import { newIn, useAction } from '../../page/answers.ts';
+import { doneOnce, newIn, useAction } from '../../page/answers.ts';
 import { useFields } from '../../page/typed/useFields.ts';
-import { api, HAS_LEFT, isRefusal, markPerson, settled } from '../../state/bridge.ts';
+import { api, HAS_LEFT, isRefusal, markPerson } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import { readOwnReports } from './OwnReports.tsx';
@@ -54,11 +54,17 @@ export default function ReportDialog({ open, onClose, targetKind, targetId }: Re
       const reports = await readOwnReports();
       return isRefusal(reports) ? null : reports;
     };
-    const isTheirs = markPerson();
-    const before = await list();
-    if (!isTheirs()) return HAS_LEFT;
     const isIt = (one: OwnReport) => one.targetKind === body.targetKind && one.reason === body.reason;
-    return settled(api.contentReports.request('POST', body), () => newIn(before, list, isIt));
+    let before: Awaited<ReturnType<typeof list>> = null;
+    return doneOnce(
+      ['report', body],
+      async () => {
+        const isTheirs = markPerson();
+        before = await list();
+        return isTheirs() ? api.contentReports.request('POST', body) : HAS_LEFT;
+      },
+      () => newIn(before, list, isIt),
+    );
   });
   const isSent = sending.answer !== null;
   const report = async () => {

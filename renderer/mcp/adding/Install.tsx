@@ -17,7 +17,8 @@ import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { codeOf } from '../../page/Answered.tsx';
-import { isRefusal, isUnclear, type Refusal, settled } from '../../state/bridge.ts';
+import { doneOnce } from '../../page/answers.ts';
+import { isRefusal, isUnclear, type Refusal } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import { askKernel, connectorCatalog, useThisComputer } from '../catalog/catalog.ts';
@@ -93,8 +94,9 @@ export function Install({ source, variables, from }: InstallProps) {
     find: () => Promise<object | null | false> = async () => false,
   ) {
     setLast({ ...state, about, isBusy: true, problem: null, refusal: null });
-    const answer = await settled<Awaited<ReturnType<typeof askKernel>>, typeof STARTED>(
-      askKernel(path, 'POST', sent),
+    const answer = await doneOnce<Awaited<ReturnType<typeof askKernel>>, typeof STARTED>(
+      [path, sent],
+      () => askKernel(path, 'POST', sent),
       async () => {
         const found = await find();
         return found && STARTED;

@@ -7,9 +7,10 @@ import {
 } from '../../../core-adapter/mcp/configCreate.ts';
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
 import { mcpHostIsLocal } from '../../../core-contracts/mcp/forms.ts';
+import { doneOnce } from '../../page/answers.ts';
 import { markPlace } from '../../page/markPlace.ts';
 import { dropView } from '../../page/openView.ts';
-import { isRefusal, type Refusal, settled } from '../../state/bridge.ts';
+import { isRefusal, type Refusal } from '../../state/bridge.ts';
 import { askKernel, connectorCatalog, lookAtConnectors, openConnector, thisComputer } from '../catalog/catalog.ts';
 
 /** Core names a server by an id of letters and digits. It is made of the name, and differs from all others. */
@@ -74,8 +75,9 @@ async function addConnector(typed: TypedConnector): Promise<{ serverId: string }
     server: serverOf(typed, thisComputer()),
   });
   if (!body) return { success: false, code: 'config_invalid' };
-  const answer = await settled<Awaited<ReturnType<typeof askKernel>>, { serverId: string }>(
-    askKernel(kernelMcpPaths.createConfig(), 'POST', body),
+  const answer = await doneOnce<Awaited<ReturnType<typeof askKernel>>, { serverId: string }>(
+    ['connector', typed],
+    () => askKernel(kernelMcpPaths.createConfig(), 'POST', body),
     async () => {
       const now = await connectorCatalog.lookWhole();
       // Its id was free just now.
