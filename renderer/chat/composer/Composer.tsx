@@ -6,6 +6,7 @@ import { offerFocus } from '../../design/offerFocus.ts';
 import { newChats } from '../../page/newChat.ts';
 import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
+import { ChatFolder } from '../../runner/folders/ChatFolder.tsx';
 import { VpnChip } from '../../runner/vpn/VpnChip.tsx';
 import { VoiceButton, VoiceProblem } from '../../speech/VoiceButton.tsx';
 import type { Said } from '../../speech/voice.ts';
@@ -115,6 +116,7 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
           <div className="Composer-bar">
             <AddButton chatId={chatId} />
             <ModelMenu conversationId={conversationId} />
+            <ChatFolder chat={chatId} />
             <VpnChip />
             <span className="Composer-hint" role="status">
               {isWaiting && (canSend ? (attached.stops ?? attached.waits) : t.waitToSend)}

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { every, systemClock } from '../../../shared/clock.ts';
 import { ShieldIcon } from '../../design/icons.tsx';
+import { QuietName } from '../../design/QuietName.tsx';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
-import './VpnChip.css';
 
 const LOOK_EVERY_MS = 60_000;
 
@@ -26,12 +26,10 @@ export function VpnChip() {
   }, [again]);
   const names = answer?.connected.map(({ name }) => name) ?? [];
   if (names.length === 0) return null;
-  const said = t.connected(names.join(', '));
   return (
-    <span className="VpnChip" role="img" aria-label={said} title={said}>
-      <ShieldIcon size={14} />
+    <QuietName icon={ShieldIcon} about={t.connected(names.join(', '))}>
       <span>{names[0]}</span>
       {names.length > 1 && <small>+{names.length - 1}</small>}
-    </span>
+    </QuietName>
   );
 }
