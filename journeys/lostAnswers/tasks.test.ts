@@ -1,6 +1,6 @@
 import { test } from 'node:test';
 import { type Change, changeAllInSilence, type Place } from '../testing/lostChange.ts';
-import { decide, say } from '../testing/person.ts';
+import { allowMore, decide, say } from '../testing/person.ts';
 import { aSwitch, button, field, item, listed, place } from '../testing/shown.ts';
 
 const open = place('Tasks');
@@ -91,9 +91,9 @@ const tasks: readonly Change[] = [
     async open({ page }) {
       await page.click(button('New chat'));
       await say(page, '/relay');
-      await page.waitForText('Always to this chat');
+      await page.waitForText('Allow more');
     },
-    act: ({ page }) => decide(page, 'Always to this chat'),
+    act: at => allowMore(at, 'Always to that chat'),
     shown: asked,
     by: /\/cross-chat\//,
   },

@@ -32,12 +32,14 @@ export interface AskChoicesProps {
   isShown: boolean;
   /** The focus is free again. */
   onDecided?(): void;
+  /** Without what allows more than this once: its chat offers that. */
+  isBrief?: boolean;
   /** Further buttons. */
   children?: ReactNode;
 }
 
 /** The buttons that decide it, wherever it stands. */
-export function AskChoices({ ask, isShown, onDecided, children }: AskChoicesProps) {
+export function AskChoices({ ask, isShown, onDecided, isBrief, children }: AskChoicesProps) {
   const t = useWords(frameWords);
   const common = useWords(commonWords);
   const say = useText();
@@ -103,7 +105,7 @@ export function AskChoices({ ask, isShown, onDecided, children }: AskChoicesProp
           </Button>
         ))}
       {children}
-      {wider.length > 0 && (
+      {wider.length > 0 && !isBrief && (
         <Button
           className="AskChoices-more"
           size="small"

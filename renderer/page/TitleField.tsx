@@ -26,8 +26,10 @@ export function TitleField({ title, onDone }: TitleFieldProps) {
     event.stopPropagation();
     // While an input method composes a word, its keys are its own.
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Enter') finish(value);
-    if (event.key === 'Escape') finish(null);
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
+    // What gets the focus next would take the key for its own.
+    event.preventDefault();
+    finish(event.key === 'Enter' ? value : null);
   };
   return (
     <input

@@ -140,7 +140,7 @@ export interface AskFieldsProps {
 
 export interface AskChoice {
   verb: Text;
-  /** It allows more than this once. Such choices lie together under “Allow more”, each with these words for its rule. */
+  /** It allows more than this once. Such choices lie together under “Allow more”, each with these words for its rule, if its verb leaves one open. */
   rule?: Text;
   kind?: 'primary' | 'danger';
   run(): Promise<Refusal | null>;

@@ -90,7 +90,7 @@ export function DecidedHere({ ask, where, isTold = false }: AskRowProps & { isTo
           {facts}
         </InSight>
         <div className="Row-actions">
-          <AskChoices ask={ask} isShown={isShown} />
+          <AskChoices ask={ask} isShown={isShown} isBrief={chat !== null} />
           {view && (
             <MoreMenu of={words}>
               <MenuItem onClick={() => openView(...view)}>{t.details}</MenuItem>

@@ -46,7 +46,11 @@ export function choicesOf(
   decide: (decision: ConfirmationDecision) => Promise<Refusal | null>,
 ): Ask['choices'] {
   const allow = { verb: taskWords.allow, kind: 'primary' as const, run: () => decide({ decision: 'approve' }) };
-  const always = { verb: taskWords.allowChat, run: () => decide({ decision: 'approve', rememberTarget: true }) };
+  const always = {
+    verb: taskWords.allowChat,
+    rule: '',
+    run: () => decide({ decision: 'approve', rememberTarget: true }),
+  };
   return [
     ...(mayAllow ? [allow, ...(mayRemember ? [always] : [])] : []),
     { verb: taskWords.refuse, run: () => decide({ decision: 'reject' }) },

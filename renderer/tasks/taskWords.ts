@@ -20,6 +20,6 @@ export const taskWords = {
     en: (command: string, folder: string) => `${command}\nFolder: ${folder}`,
   },
   allow: { zh: '允许一次', en: 'Allow once' },
-  allowChat: { zh: '此对话始终允许', en: 'Always to this chat' },
+  allowChat: { zh: '始终允许发到该对话', en: 'Always to that chat' },
   refuse: { zh: '不允许', en: 'Don’t allow' },
 } as const;

@@ -23,6 +23,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import type { Language } from '../../state/settings.ts';
+import { frameWords } from '../../words/frame.ts';
 import { labelled } from '../../words/joined.ts';
 import { type Spoken, useLanguage, useText, useWords } from '../../words/useWords.ts';
 import { folders } from '../folders/chooseFolder.ts';
@@ -60,6 +61,7 @@ function Facts({ question, choices }: { question: Question; choices: Ask['choice
   const t = useWords(factWords);
   const say = useText();
   const rules = useWords(ruleWords);
+  const { allowMore } = useWords(frameWords);
   const language = useLanguage();
   const networks: Partial<Record<string, string>> = useWords(networkWords);
   const { request, isAcknowledged, tabId } = question;
@@ -72,6 +74,9 @@ function Facts({ question, choices }: { question: Question; choices: Ask['choice
   // What a page calls itself is its own claim.
   const claim = page && <bdi className="ApprovalFacts-title">{page.title ? quoted(page.title) : page.host}</bdi>;
   const step = <bdi lang={coreQuote(subject, language) && 'en'}>{quoted(subject)}</bdi>;
+  const wider = choices.flatMap(({ verb, rule = '' }) =>
+    rule ? [labelled(say(verb), say(rule).replaceAll('\n', ' · '), language)] : [],
+  );
   const rows: Row[] = [
     ...(claim ? [[t.page, claim] as const] : []),
     ...(isInBrowser && subject ? [[t.step, step] as const] : []),
@@ -79,15 +84,13 @@ function Facts({ question, choices }: { question: Question; choices: Ask['choice
     ...(folder ? [[t.folder, folder.displayPath] as const] : []),
     ...(network ? [[t.network, networks[network] ?? network] as const] : []),
     ...rowsOf(request, t, rules, language),
+    ...(wider.length > 0 ? [[allowMore, wider.join('\n')] as const] : []),
   ];
   return (
     <div className="ApprovalFacts">
       {subject && !isInBrowser && <code className="ApprovalFacts-subject">{subject}</code>}
       {isHighRiskApproval(kind) && <Review question={question} />}
       <Rows rows={rows} />
-      <Rows
-        rows={choices.flatMap(({ verb, rule = '' }) => (rule ? [[t.covers(say(verb)), say(rule)] as const] : []))}
-      />
       {reconcile && <p>{t.mayBeDone}</p>}
       {origin && <p>{t.elsewhere}</p>}
       {approvalNeedsAcknowledgement(kind) && (

@@ -105,7 +105,6 @@ export const factWords = {
   serversFrom: { zh: '服务器来自', en: 'Servers from' },
   keyFrom: { zh: '登录信息来自', en: 'Sign-in from' },
   places: { zh: '范围', en: 'Places' },
-  covers: { zh: (verb: string) => `“${verb}”的范围`, en: (verb: string) => `“${verb}” covers` },
   morePaths: { zh: '还有其他路径', en: 'And other places' },
   mayBeDone: {
     zh: '这一步之前被中断，可能已经完成了一部分。',
