@@ -135,6 +135,9 @@ test('a yes in a box that was left open at a sign-out opens no terminal, and non
   const next = await ask();
   next.press!({ response: 1 });
   await next.answer;
+  assert.equal((await ask()).press, undefined, 'once for a folder');
+  terminal.sessionEnded();
+  assert.ok((await ask()).press, 'what the last person allowed is over');
   await terminal.stop();
 });
 
@@ -178,6 +181,31 @@ test('the assistant never sees what is typed at a password prompt, and waits unt
   assert.ok(!/hunter2|wrong/.test(text), text);
   assert.deepEqual(hands.filter(Boolean).slice(0, 2), ['assistant', 'person']);
   assert.ok(!log.lines.some(line => /hunter2|anna/.test(line)));
+});
+
+test('a password that is typed half stays hidden, and nobody goes on before it is whole', {
+  skip: !canRun,
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows } = desk;
+  const id = await open();
+  const wait = { waitMs: 5000, quietMs: 400 };
+  // The second one is given up by the program, and what is there of it goes on the prompt.
+  const asks = `printf 'password: '; read -r a; printf 'PIN: '; sleep 1; echo; echo gone`;
+  assert.ok((await agent.send(id, asks, wait)).needsUserTakeover);
+  host.write(id, 'hunter2\r');
+  await shows(id, /hunter2\r\nPIN: $/);
+  host.write(id, 'hunt');
+  await shows(id, /PIN: hunt/);
+  assert.throws(() => agent.resumeTakeover(id), { code: 'terminal_user_takeover_required' });
+  assert.equal(agent.tail(id).text, '[needs_user_takeover]');
+  await shows(id, /hunt\r\ngone\r\n/);
+  host.write(id, 'ed\r');
+  await shows(id, /not found/);
+  agent.resumeTakeover(id);
+  const { text } = agent.tail(id);
+  assert.match(text, /PIN: ••••/);
+  assert.doesNotMatch(text, /hunt/);
 });
 
 test('the assistant does not finish a line of the person, nor one that was placed for them', {

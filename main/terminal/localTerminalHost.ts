@@ -180,6 +180,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   function take(session: TerminalSession, chunk: string, bytes: number) {
     session.buffer.push(chunk, bytes);
     session.reportsMouse = reportsMouse(chunk, session.reportsMouse);
+    if (chunk.includes('\n')) session.takeover.noteNewLine();
     if (asksForSecret(session)) session.takeover.lock();
     session.onOutput.tell(chunk, bytes);
     options.onOutput(session.sessionId, chunk);

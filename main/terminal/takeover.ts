@@ -61,6 +61,12 @@ export class Takeover {
     else if (character >= ' ') this.#input = (this.#input + character).slice(-MAX_INPUT);
   }
 
+  /** The program went on to another line by itself: what was typed until then may stand there alone. */
+  noteNewLine(): void {
+    // Less than that gives nothing away, and would hide half of what the assistant reads.
+    if (this.#input.length > 2) this.#secrets.add(this.#input);
+  }
+
   /** Whether what was asked for has been typed, and the program went on. */
   isAnswered(bytesTotal: number, asksStill: boolean): boolean {
     return this.#input === '' && this.#submittedAt !== null && bytesTotal > this.#submittedAt && !asksStill;
