@@ -63,13 +63,22 @@ export function openAuthorization({ tokenSeconds = 3_600, clients: kept }: Autho
   const refreshes = new Map<string, { grant: Grant; isUsed: boolean }>();
   const settings = { tokenSeconds };
 
-  function tokensFor(grant: Grant): Answer {
-    const [fresh, next] = [token('access'), token('refresh')];
+  function tokensFor(grant: Grant, { keepsRefresh = false } = {}): Answer {
+    const fresh = token('access');
     access.set(fresh, { grant, endsAt: Date.now() + settings.tokenSeconds * 1000 });
-    refreshes.set(next, { grant, isUsed: false });
     const { scope } = grant;
-    const expires = { expires_in: settings.tokenSeconds };
-    return { status: 200, body: { access_token: fresh, token_type: 'Bearer', refresh_token: next, scope, ...expires } };
+    const body: JsonRecord = {
+      access_token: fresh,
+      token_type: 'Bearer',
+      scope,
+      expires_in: settings.tokenSeconds,
+    };
+    if (!keepsRefresh) {
+      const next = token('refresh');
+      refreshes.set(next, { grant, isUsed: false });
+      body['refresh_token'] = next;
+    }
+    return { status: 200, body };
   }
 
   return {
@@ -136,9 +145,11 @@ export function openAuthorization({ tokenSeconds = 3_600, clients: kept }: Autho
         held.grant.isOver = true;
         return refuse('invalid_grant');
       }
-      held.isUsed = true;
       this.counts.refreshed++;
-      return tokensFor(held.grant);
+      // Many send a new one only now and then: until they do, the old one counts.
+      const keepsRefresh = this.counts.refreshed % 2 === 0;
+      held.isUsed = !keepsRefresh;
+      return tokensFor(held.grant, { keepsRefresh });
     },
 
     revoke(form: URLSearchParams): Answer {

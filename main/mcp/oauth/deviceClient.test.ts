@@ -163,6 +163,14 @@ test('of a connector that names any number of sign-in servers a few are asked, a
   assert.equal(ofServers(), 0);
 });
 
+test('a connector stays signed in where its server sends a new refresh token only now and then', async () => {
+  await using desk = await setUp();
+  await desk.client.authorize({ config });
+  for (let times = 1; times <= 4; times++) {
+    assert.equal((await desk.client.refresh(first, { force: true })).ok, true, `refresh ${times}`);
+  }
+});
+
 test('further accounts, and what a server no longer accepts', async () => {
   await using desk = await setUp();
   const { client, site, person } = desk;
