@@ -24,6 +24,8 @@ function setUp() {
   const keychainOf = (account: string) => createSecurityCliKeychain({ account, platform: 'darwin', tool: tool.path });
   const here = { account: 'mia' as string | null, rows: [] as unknown[], oauthForgotten: false };
   const granted: SecretGrantRequest[] = [];
+  /** Whose connectors got a key at Core. The next person is there as soon as the first one is stored. */
+  const stored: unknown[] = [];
   writeFileSync(
     join(folder, 'servers.json'),
     JSON.stringify({ v: 1, servers: { notes: { deviceId: null, credentials: [] } } }),
@@ -40,7 +42,16 @@ function setUp() {
     oauth: { forgetAll: async () => void (here.oauthForgotten = true) } as never,
     coreConfigs: async () => here.rows,
     isStopping: () => false,
-    importFrom: {} as never,
+    importFrom: {
+      env: () => 'key of mia',
+      homeDir: folder,
+      rootPath: () => null,
+      async coreWrite(_endpointId, ref) {
+        stored.push([here.account, ref]);
+        here.account = 'ada';
+        return { ok: true, code: null };
+      },
+    },
   });
   const enable = async (config: unknown) => {
     const answer = await signIn.handlers['localRunner:enableDeviceMcpCredentials'](null, config);
@@ -52,6 +63,7 @@ function setUp() {
     keychainOf,
     here,
     granted,
+    stored,
     enable,
     [Symbol.dispose]: () => rmSync(folder, { recursive: true, force: true }),
   };
@@ -81,6 +93,27 @@ test('two people have connectors of the same name, and neither gets the other’
   await enable(NOTES);
   assert.equal(granted[0]?.value, 'new key of mia');
   assert.equal(await desk.noteServerState({ ...report, serverId: 'other' }), null);
+});
+
+test('keys that one person imports go to nobody else’s connectors, whoever signs in meanwhile', async () => {
+  using desk = setUp();
+  const task = (ref: string) => ({
+    endpointId: `mcp_runtime_${'d'.repeat(32)}`,
+    ref,
+    store: ref.split(':')[1],
+    target: { kind: 'env', name: 'KEY' },
+    source: 'var_ref',
+    template: `$\{KEY}`,
+  });
+  const tasks = ['cred:core:a', 'cred:core:b', KEY].map(task);
+  const answer = await desk.handlers['localRunner:storeMcpImportCredentials'](null, tasks);
+  assert(answer.ok);
+  assert.deepEqual(
+    answer.value.results.map(({ outcome, code }) => code ?? outcome),
+    ['stored', 'account_changed', 'stored'],
+  );
+  assert.deepEqual(desk.stored, [['mia', 'cred:core:a']]);
+  assert.deepEqual([desk.here.account, await desk.enable(NOTES)], ['ada', ['keychain_item_missing']]);
 });
 
 test('clearing this computer takes everybody’s keys, also those of connectors that are off', async () => {

@@ -21,13 +21,21 @@ async function desk(t: TestContext) {
   const root = await mkdtemp(join(tmpdir(), 'hot-'));
   t.after(() => rm(root, { recursive: true, force: true }));
   const clock = new TestClock();
-  const now = { idle: true, core: true, isFull: false };
+  /** `worksAt`: the person begins to work just then. */
+  const now = { idle: true, core: true, isFull: false, worksAt: null as 'loading' | 'saving' | null };
+  const reach = (at: typeof now.worksAt) => void (now.worksAt === at && (now.idle = false));
   const seen: string[] = [];
   let loads = 0;
   let onReload: (() => void) | null = null;
   let host: ReleaseFiles = {};
   const full = () => Promise.reject(Object.assign(new Error('No space left'), { code: 'ENOSPC' }));
-  const disk: FileFunctions = { ...fs, writeFile: (...args) => (now.isFull ? full() : fs.writeFile(...args)) };
+  const disk: FileFunctions = {
+    ...fs,
+    writeFile(...args) {
+      reach('saving');
+      return now.isFull ? full() : fs.writeFile(...args);
+    },
+  };
 
   async function start(options: Partial<HotUpdateOptions> = {}) {
     const manager = new HotUpdateManager({
@@ -35,6 +43,7 @@ async function desk(t: TestContext) {
       trust: { publicKey: key.publicKey, source: SOURCE },
       shellVersion: '1.1.1',
       core: async () => {
+        reach('loading');
         if (!now.core) throw new Error('core_compatibility_unknown');
         return { version: '1.0.0', contractVersion: 'c2.80.0' };
       },
@@ -91,6 +100,11 @@ test('new pages wait until nobody would notice, are on trial, and stay over a re
   assert.equal(await manager.ready(manager.nonce()), true);
   assert.equal(await manager.ready(manager.nonce()), false);
 
+  // The same once more is none.
+  seen();
+  await manager.check();
+  assert.deepEqual([seen(), loads(), (await stored()).pending], [['checking', 'active'], 1, null]);
+
   // A second one comes no sooner than the first has proved itself.
   publish(await update(2));
   await manager.check();
@@ -107,6 +121,22 @@ test('new pages wait until nobody would notice, are on trial, and stay over a re
   assert.deepEqual(seen(), ['error stored_bundle_invalid_or_core_unavailable']);
   now.core = true;
   assert.equal(shown(await start()), 'pages 2');
+});
+
+test('who begins to work while new pages are put in place keeps the page, and gets them later', async t => {
+  const { now, start, publish, loads, stored } = await desk(t);
+  const manager = await start();
+  now.idle = false;
+  const made = await update(1);
+  publish(made);
+  await manager.check();
+  for (const worksAt of ['loading', 'saving'] as const) {
+    Object.assign(now, { idle: true, worksAt });
+    assert.equal(await manager.applyWhenIdle(), false, worksAt);
+    assert.deepEqual([shown(manager), loads(), (await stored()).pending], ['built in', 0, made.id], worksAt);
+  }
+  Object.assign(now, { idle: true, worksAt: null });
+  assert.equal(await manager.applyWhenIdle(), true);
 });
 
 test('pages that do not work are given up for good, and the earlier ones come back', async t => {

@@ -5,9 +5,13 @@ import { test } from 'node:test';
 import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
 import { policyFromLocalPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { PolicyInventory } from '../../../core-contracts/runner/approvals/policyInventory.ts';
+import { parseRunnerApprovalReview } from '../../../core-contracts/runner/files/fileBatch.ts';
 import type { UnsandboxedRequest } from '../../../core-contracts/runner/files/runChanges.ts';
+import { recordingLog } from '../../../shared/log.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
+import type { NativeConfirmPrompt } from '../../approvals/nativeConfirmText.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
+import { createLocalApprovals } from './approvals.ts';
 
 type Desk = Awaited<ReturnType<typeof boundDesk>>;
 const card = (desk: Desk) =>
@@ -215,11 +219,67 @@ test('work in a copy comes as a list, which is confirmed as it is now', async t 
   const refused = await desk.handlers['localRunner:confirmFileBatch'](null, batchId);
   assert.deepEqual(refused.ok && [refused.value.refused, refused.value.applied], ['batch_refused_conflicts', 0]);
   writeFileSync(join(path, 'a.txt'), 'one\n');
+  // Somebody else is signed in when the box that was left open is answered.
+  desk.person.meanwhile = async () => void (desk.owner.key = 'owner-b');
+  const left = await desk.handlers['localRunner:confirmFileBatch'](null, batchId);
+  assert.deepEqual([left, existsSync(join(path, 'b.txt'))], [{ ok: false, code: 'binding_not_found' }, false]);
+  desk.person.meanwhile = async () => {};
+  desk.owner.key = 'owner-a';
+
   const confirmed = await desk.handlers['localRunner:confirmFileBatch'](null, batchId);
   assert.deepEqual(confirmed.ok && confirmed.value.applied, 2);
   assert.match(desk.boxes.at(-1)?.detail ?? '', /1 create, 1 change/);
   const again = await desk.handlers['localRunner:confirmFileBatch'](null, batchId);
   assert.deepEqual(again, { ok: false, code: 'file_batch_decided' });
+});
+
+test('a list of file changes that is another one than the card showed is not even asked about', async () => {
+  const approvalId = `runner_approval_${'0a'.repeat(16)}`;
+  const [digestOfCard, digestNow] = ['a'.repeat(64), 'b'.repeat(64)];
+  const list = {
+    batchId: `file_batch_${'0b'.repeat(16)}`,
+    listDigest: digestNow,
+    bindingDigest: digestNow,
+    operations: [{ op: 'delete', path: 'a.txt' }],
+  };
+  const review = { kind: 'runner_approval', id: approvalId, action: 'file_batch', fullParams: list };
+  const decided: unknown[] = [];
+  const boxes: NativeConfirmPrompt[] = [];
+  const rpc = { request: async (...asked: unknown[]) => void decided.push(asked) };
+  const connection = { rpc, hello: { nativeConfirmationKey: null } } as never;
+  const approvals = createLocalApprovals({
+    link: { current: () => connection, onConnected: () => () => {} },
+    records: { hostRecord: () => null, isOwn: () => true },
+    reviews: {
+      readReview: async () => ({
+        status: 'ready',
+        review: parseRunnerApprovalReview(
+          { review: { ...review, binding: { bindingDigest: digestNow } } },
+          approvalId,
+        )!,
+      }),
+    },
+    scopes: { verifyTaskScopeGrant() {} } as never,
+    policies: {} as never,
+    confirmer: {
+      automation: () => ({ automated: false, reasons: [] }),
+      async confirm(prompt) {
+        boxes.push(prompt);
+        return { ok: true, confirmation: { kind: 'native_dialog', nonce: 'n', expiresAt: 't', mac: 'm' } };
+      },
+    },
+    deviceName: () => 'desk',
+    taskTitle: () => null,
+    emit() {},
+    log: recordingLog(),
+  });
+  const question = { approvalId, kind: 'file_batch', rootId: 'local_root_1', entryDigest: digestNow };
+  approvals.rows['approval.request']?.({ local: question, runId: null } as never, { afterHistory() {} } as never);
+  const allow = (reviewDigest: string) => approvals.decideApproval(approvalId, { approve: true, reviewDigest });
+  assert.deepEqual(await allow(digestOfCard), { ok: false, code: 'approval_review_stale' });
+  assert.deepEqual([boxes, decided], [[], []]);
+  assert.equal((await allow(digestNow)).ok, true);
+  assert.equal(boxes[0]?.fileBatch?.deletes, 1);
 });
 
 test('a task leaves the sandbox once the person has let it in the box, which is asked once', async t => {
