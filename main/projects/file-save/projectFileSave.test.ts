@@ -7,7 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { silentLog } from '../../../shared/log.ts';
 import { identityOf, isChosenFolder } from '../../shared/files/folderIdentity.ts';
 import type { SelfWrite } from '../folder-import/folderWatch.ts';
-import type { WriteBack } from '../folder-import/localFolderProjects.ts';
+import type { Landed, WriteBack } from '../folder-import/localFolderProjects.ts';
 import { createProjectFileSaveHandler } from './projectFileSave.ts';
 import type { RunnerProjectFiles } from './runnerFileSave.ts';
 
@@ -34,6 +34,7 @@ function project(t: TestContext, files: Record<string, string>) {
     writeBack: null as (WriteBack & { importedSince?: boolean }) | null,
     runner: null as RunnerProjectFiles | null,
     failed: 0,
+    landed: {} as Landed,
     importedSince: null as Record<string, string> | null,
   };
   const handler = createProjectFileSaveHandler({
@@ -43,12 +44,19 @@ function project(t: TestContext, files: Record<string, string>) {
     ledger: {
       inTurn: (_projectId, save) => save(),
       lastWriteBack: () => held.writeBack,
-      lastSaved: () => (held.writeBack?.importedSince ? null : new Map(Object.entries(held.writeBack?.digests ?? {}))),
-      lastInFolder: () => new Map(Object.entries(held.writeBack?.digests ?? {})),
-      noteFailedSave: () => void held.failed++,
+      ownerKey: () => 'mia',
+      isImportedSince: () => held.writeBack?.importedSince ?? false,
+      lastSaved: () =>
+        new Map(Object.entries({ ...(!held.writeBack?.importedSince && held.writeBack?.digests), ...held.landed })),
+      lastInFolder: () => new Map(Object.entries({ ...held.writeBack?.digests, ...held.landed })),
+      noteFailedSave(_projectId, landed) {
+        held.failed++;
+        held.landed = landed;
+      },
       noteSelfWrites: (_projectId, writes) => void noted.push(...writes),
       recordWriteBack(_projectId, { written: _, ...writeBack }) {
         held.writeBack = writeBack;
+        held.landed = {};
       },
     },
     log: silentLog,
@@ -212,6 +220,23 @@ test('what the person does while it saves stays', async t => {
   assert.deepEqual([of.read('c.md'), of.all().length], ['c2', 4]);
 });
 
+test('what landed before a save failed is no edit of the person', async t => {
+  const of = project(t, { 'a.md': 'a1', 'b.md': 'b1', 'old.md': 'o1' });
+  const { rename } = fs.promises;
+  const open = t.mock.method(fs.promises, 'rename', (from: string, to: string) =>
+    to.endsWith('b.md')
+      ? Promise.reject(Object.assign(new Error(), { code: 'EBUSY', syscall: 'rename' }))
+      : rename(from, to),
+  );
+  const first: Record<string, Change> = { 'old.md': ['o1', null], 'a.md': ['a1', 'a2'], 'b.md': ['b1', 'b2'] };
+  await assert.rejects(of.save({ ...first, 'c.md': [null, 'c2'] }), { code: 'desktop_project_write_failed' });
+  assert.deepEqual([of.all(), of.read('a.md'), of.held.writeBack], [['a.md', 'b.md'], 'a2', null]);
+  open.mock.restore();
+  // Core has heard of none of it.
+  const next: Record<string, Change> = { 'old.md': [null, 'o1'], 'a.md': ['a1', 'a3'], 'b.md': ['b1', 'b3'] };
+  assert.deepEqual(await of.save({ ...next, 'c.md': [null, 'c2'] }), { created: 2, updated: 2 });
+});
+
 test('nothing is written outside the folder, nor anything false', async t => {
   const of = project(t, { 'a.md': 'a1' });
   fs.symlinkSync(of.root, join(of.folder, 'out'));
@@ -300,7 +325,7 @@ test('a folder that the Local Runner has is written by the Runner alone', async 
         : { ok: true, value: { revision: sha256(text), size: text.length } };
     },
     async write(path, base64, expectedRevision) {
-      if (refusal) return failure(refusal);
+      if (refusal && path === 'a.md') return failure(refusal);
       const now = files.get(path);
       if (path === 'busy.md' || (now === undefined ? null : sha256(now)) !== expectedRevision) {
         return failure('revision_conflict');
@@ -342,6 +367,7 @@ test('a folder that the Local Runner has is written by the Runner alone', async 
     ['Other', 'desktop_project_write_failed'],
   ] as const) {
     refusal = code;
-    await assert.rejects(of.save({ 'a.md': ['a2', 'a3'] }), { code: told });
+    await assert.rejects(of.save({ 'new.md': ['n', 'n2'], 'a.md': ['a2', 'a3'] }), { code: told });
+    assert.deepEqual(of.held.landed, { 'new.md': sha256('n2') });
   }
 });

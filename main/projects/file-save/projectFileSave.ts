@@ -12,7 +12,7 @@ import { numberedNames } from '../../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
 import { claim, discardStaged, replaceFile, type StagedFile, stage } from '../../shared/files/stagedFiles.ts';
 import type { SelfWrite } from '../folder-import/folderWatch.ts';
-import type { LocalFolderProjects } from '../folder-import/localFolderProjects.ts';
+import type { Landed, LocalFolderProjects } from '../folder-import/localFolderProjects.ts';
 import { type RunnerProjectFiles, saveThroughRunner } from './runnerFileSave.ts';
 import { DesktopProjectSaveError } from './saveFailures.ts';
 import {
@@ -51,7 +51,15 @@ export interface ProjectFileSaveDeps {
   runnerFilesFor(projectId: string): RunnerProjectFiles | null;
   ledger: Pick<
     LocalFolderProjects,
-    'inTurn' | 'lastWriteBack' | 'lastSaved' | 'lastInFolder' | 'recordWriteBack' | 'noteFailedSave' | 'noteSelfWrites'
+    | 'ownerKey'
+    | 'inTurn'
+    | 'lastWriteBack'
+    | 'lastSaved'
+    | 'isImportedSince'
+    | 'lastInFolder'
+    | 'recordWriteBack'
+    | 'noteFailedSave'
+    | 'noteSelfWrites'
   >;
   log: Pick<Log, 'info' | 'warn'>;
 }
@@ -98,8 +106,10 @@ async function saveOnDisk(
     isThere(): boolean;
     note(writes: SelfWrite[]): void;
     memory: FolderMemory;
+    /** Gets each as soon as it has landed. */
+    done: Done[];
   },
-): Promise<{ done: Done[]; written: SelfWrite[] }> {
+): Promise<SelfWrite[]> {
   const checkRoot = () => requireRoot(of.isThere);
   const looked: Looked[] = [];
   for (const entry of entries) {
@@ -151,7 +161,6 @@ async function saveOnDisk(
       one.content = null;
     }
     of.checkpoint();
-    const done: Done[] = [];
     const written: SelfWrite[] = [];
     /** Which files of the disk these are. */
     const landed = new Set<string>();
@@ -165,14 +174,14 @@ async function saveOnDisk(
           : one.action;
       if (action === 'unchanged' && one.renamedFrom) await rename(one.renamedFrom.target, target, await folderOf(one));
       if (file) staged.delete(one);
-      done.push({ entry, action, bytes: file?.byteLength ?? target.local?.bytes ?? 0 });
+      of.done.push({ entry, action, bytes: file?.byteLength ?? target.local?.bytes ?? 0 });
       if (action === 'created' || action === 'updated')
         written.push({ absolutePath: target.absolutePath, digest: file!.sha256 });
       if (action === 'deleted') written.push({ absolutePath: target.absolutePath, digest: null });
     }
     // What was missing all at once was not deleted.
     checkRoot();
-    return { done, written };
+    return written;
   } finally {
     for (const [one, file] of staged) await discardStaged(await folderOf(one), file).catch(() => {});
     for (const folder of held.values()) await folder.close().catch(() => {});
@@ -211,9 +220,19 @@ async function rename(from: ProjectTarget, to: ProjectTarget, folder: HeldFolder
   await fs.rename(await folder.at(basename(from.absolutePath)), await folder.at(basename(to.absolutePath)));
 }
 
+const landedOf = (done: readonly Done[]): Landed =>
+  Object.fromEntries(
+    done.flatMap(({ entry, action }): [string, string | null][] => {
+      if (entry.action === 'delete') return action === 'deleted' ? [[entry.path, null]] : [];
+      return action === 'conflict' ? [] : [[entry.path, entry.contentDigest]];
+    }),
+  );
+
+/** `done` gets each file as soon as it has landed: what follows may fail. */
 export async function saveProjectCheckpoint(
   { task, lease }: Pick<DeviceWork, 'task' | 'lease'>,
   deps: ProjectFileSaveDeps & DeviceTaskContext,
+  { owner, done }: { owner: string; done: Done[] },
 ) {
   const { coreGet, checkpoint, ledger, rootFor, isRootThere, runnerFilesFor } = deps;
   // Looked up first: an import may end while Core is asked for its states.
@@ -223,6 +242,8 @@ export async function saveProjectCheckpoint(
     lastWriteBack: ledger.lastWriteBack,
   });
   const memory = { lastHere, lastSaved: ledger.lastSaved(projectId), outdated };
+  const wasImported = ledger.isImportedSince(projectId);
+  const before = ledger.lastWriteBack(projectId)?.digests ?? {};
   let fetched = 0;
   async function fetchContent(entry: WrittenEntry): Promise<Uint8Array> {
     const bytes = await fetchProjectFileContent(projectId, entry, coreGet);
@@ -232,20 +253,19 @@ export async function saveProjectCheckpoint(
     return bytes;
   }
   const runner = runnerFilesFor(projectId);
-  let done: Done[];
   let written: SelfWrite[] = [];
   let place: string;
   if (runner) {
     place = runner.rootEvidence;
-    done = await saveThroughRunner(runner, entries, { fetchContent, checkpoint, memory });
+    await saveThroughRunner(runner, entries, { fetchContent, checkpoint, memory, done });
   } else {
     const isThere = () => isRootThere(projectId);
     const root = await resolveProjectRoot(rootFor(projectId), isThere);
     place = root;
     try {
       const note = (writes: SelfWrite[]) => ledger.noteSelfWrites(projectId, writes);
-      const of = { fetchContent, checkpoint, memory, isThere, note };
-      ({ done, written } = await saveOnDisk(root, entries, of));
+      const of = { fetchContent, checkpoint, memory, isThere, note, done };
+      written = await saveOnDisk(root, entries, of);
     } catch (error) {
       if (error instanceof FolderError) throw pathRejection(BAD_FOLDER);
       // Errors of the system name places.
@@ -255,7 +275,6 @@ export async function saveProjectCheckpoint(
   }
 
   // What the person kept is not what Core knows: their next edit is told from what was there before.
-  const before = ledger.lastWriteBack(projectId)?.digests ?? {};
   const digests: Record<string, string> = {};
   for (const { entry, action } of done) {
     const known = action === 'conflict' ? (entry.previousDigest ?? before[entry.path]) : null;
@@ -268,8 +287,8 @@ export async function saveProjectCheckpoint(
   const kept = done.flatMap(({ entry, action }) => (action === 'conflict' && hasChanged(entry) ? [entry.path] : []));
   if (overtakenBy !== 'save') {
     // A project that went back to an earlier state looks the same at Core, and nothing has looked at the folder then.
-    const importedSince = overtakenBy === 'import' && memory.lastSaved === null;
-    ledger.recordWriteBack(projectId, { checkpointId, digests, written, kept, importedSince });
+    const importedSince = overtakenBy === 'import' && wasImported;
+    ledger.recordWriteBack(projectId, { owner, checkpointId, digests, written, kept, importedSince });
   }
 
   const counts = { created: 0, updated: 0, unchanged: 0, deleted: 0, absent: 0, conflict: 0 };
@@ -285,13 +304,15 @@ export const createProjectFileSaveHandler = (deps: ProjectFileSaveDeps): DeviceT
   capability: PROJECT_FILE_SAVE,
   available: () => true,
   async execute(work, context) {
-    const save = () => saveProjectCheckpoint(work, { ...deps, ...context });
+    const projectId = String(own(work.task, 'projectId'));
+    const of = { owner: deps.ledger.ownerKey(), done: [] };
+    const save = () => saveProjectCheckpoint(work, { ...deps, ...context }, of);
     try {
-      return { ...(await deps.ledger.inTurn(String(own(work.task, 'projectId')), save)) };
+      return { ...(await deps.ledger.inTurn(projectId, save)) };
     } catch (error) {
+      deps.ledger.noteFailedSave(projectId, landedOf(of.done), of.owner);
       // Another account by now: it is not theirs to know.
       context.checkpoint();
-      deps.ledger.noteFailedSave(String(own(work.task, 'projectId')));
       throw error;
     }
   },

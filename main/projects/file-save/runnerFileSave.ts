@@ -16,8 +16,10 @@ export async function saveThroughRunner(
     fetchContent(entry: WrittenEntry): Promise<Uint8Array>;
     checkpoint(): void;
     memory: FolderMemory;
+    /** Gets each as soon as it has landed. */
+    done: { entry: ProjectFileSaveEntry; action: ProjectFileDecision; bytes: number }[];
   },
-): Promise<{ entry: ProjectFileSaveEntry; action: ProjectFileDecision; bytes: number }[]> {
+): Promise<void> {
   const unavailable = files.unavailable();
   if (unavailable) throw runnerFailure(unavailable, 'read the folder');
 
@@ -40,7 +42,6 @@ export async function saveThroughRunner(
     planned.push({ entry, local, action, content });
   }
   of.checkpoint();
-  const done = [];
   for (const { entry, local, action, content } of planned) {
     const told = async (): Promise<ProjectFileDecision> => {
       if (content) {
@@ -63,7 +64,6 @@ export async function saveThroughRunner(
       if (answer.code === 'revision_conflict') return 'conflict';
       throw runnerFailure(answer.code, 'delete a file');
     };
-    done.push({ entry, action: await told(), bytes: content?.length ?? local?.size ?? 0 });
+    of.done.push({ entry, action: await told(), bytes: content?.length ?? local?.size ?? 0 });
   }
-  return done;
 }

@@ -106,7 +106,7 @@ const foldedPath = (path: string): string => path.normalize('NFC').toLowerCase()
 
 export interface FolderMemory {
   lastHere: ReadonlyMap<string, unknown>;
-  lastSaved: ReadonlyMap<string, unknown> | null;
+  lastSaved: ReadonlyMap<string, unknown>;
   /** Paths of which it knows better than the state that is saved. */
   outdated: ReadonlySet<string>;
 }
@@ -137,7 +137,7 @@ export function decideProjectFileActions<T extends Found>(
 ): Decided<T>[] {
   const found = given.map(one => {
     const { entry, local } = one;
-    const isOurs = local !== null && lastSaved?.get(entry.path) === local.digest;
+    const isOurs = local !== null && lastSaved.get(entry.path) === local.digest;
     return isOurs ? { ...one, entry: { ...entry, previousDigest: local.digest } } : one;
   });
   const fileOf = ({ entry, local }: T) => local && `${local.file ?? local.digest} ${foldedPath(entry.path)}`;

@@ -9,7 +9,7 @@ import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.t
 import { workspaceCheckpointId, workspaceProjectId } from '../../../core-contracts/projects/projectWorkspace.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
-import { isRecord, or, own, readable } from '../../../shared/reading/read.ts';
+import { isRecord, type JsonRecord, or, own, readable } from '../../../shared/reading/read.ts';
 import { digest, text } from '../../../shared/reading/values.ts';
 import { createWorkInTurn } from '../../../shared/workByKey.ts';
 import type {
@@ -37,7 +37,7 @@ import {
   parseLocalFolderImportResponse,
 } from './localImportRequest.ts';
 
-const MAX_KEPT_FILES = 50;
+const MAX_NAMED_FILES = 50;
 
 export interface LocalFolderProjectsOptions {
   store: Pick<KeyValueStore, 'get' | 'set'>;
@@ -65,6 +65,9 @@ export interface WriteBack {
   /** By path inside the project. */
   digests: Record<string, string>;
 }
+
+/** What a save has put into a folder, by path inside the project; null for what it has deleted. */
+export type Landed = Readonly<Record<string, string | null>>;
 
 export type LocalFolderProjects = ReturnType<typeof createLocalFolderProjects>;
 
@@ -240,7 +243,8 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const path = pinned === null ? importFolder.path() : importFolderAgain.path({ projectId: pinned });
       const node = deviceNodeId();
       const data = await send(path, bodyText, pinned);
-      const summary = parseLocalFolderImportResponse(data, { deviceNodeId: node, projectId: pinned });
+      const answer = parseLocalFolderImportResponse(data, { deviceNodeId: node, projectId: pinned });
+      const summary = { ...answer, unnamed: snapshot.unnamed.slice(0, MAX_NAMED_FILES) };
       const { projectId, importId: lastImportId, importedAt: lastImportAt, counts, manifest } = summary;
       bindings.remember(
         { ownerKey: owner, rootPathDigest, projectId },
@@ -254,7 +258,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         },
       );
       hashCache?.replace(scopeOf(rootPathDigest), snapshot.usedHashes);
-      noteOfSave(projectId, { importedSince: true, kept: [] }, owner);
+      noteOfSave(projectId, { importedSince: true, kept: [], landed: {} }, owner);
       watch.rename(heardAs, projectId);
       watch.forget(projectId, before);
       const { ignoredCount, truncated } = manifest;
@@ -290,23 +294,24 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     return isRecord(held) ? held : {};
   };
 
-  /** What the last save has left in the folder, by path inside the project; null where an import has looked at it since. */
-  function lastSaved(projectId: string): ReadonlyMap<string, unknown> | null {
-    const saved = own(writeBacks(), writeBackKey(projectId));
-    if (!isRecord(saved) || saved['importedSince'] === true) return null;
-    return new Map(isRecord(saved['digests']) ? Object.entries(saved['digests']) : []);
-  }
+  const lastSave = (projectId: string, owner?: string) => {
+    const saved = own(writeBacks(), writeBackKey(projectId, owner));
+    return isRecord(saved) ? saved : { importedSince: true };
+  };
+  const entriesIn = (digests: unknown) => (isRecord(digests) ? Object.entries(digests) : []);
+  const isImportedSince = (projectId: string) => lastSave(projectId)['importedSince'] === true;
 
-  /** `importedSince`: an import has looked at the folder since the last save. `isBehind`: a later save has failed. */
+  /**
+   * `importedSince`: an import has looked at the folder since the last save. `isBehind`: a later save has failed, and `landed`
+   * is what it has changed in the folder all the same.
+   */
   function noteOfSave(
     projectId: string,
-    note: { importedSince: true; kept: [] } | { isBehind: true },
+    note: { importedSince: true; kept: []; landed: Landed } | { isBehind: true; landed: Landed },
     owner = ownerKey(),
   ) {
-    const key = writeBackKey(projectId, owner);
-    const held = own(writeBacks(), key);
-    const record = isRecord(held) ? held : { importedSince: true };
-    store.set(WRITE_BACKS, { ...writeBacks(), [key]: { ...record, ...note } });
+    const record = { ...lastSave(projectId, owner), ...note };
+    store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId, owner)]: record });
   }
 
   return {
@@ -377,6 +382,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     refreshWatchers: watch.refresh,
     stopWatching: watch.stop,
 
+    ownerKey,
     /** For a save: it waits while the folder is imported, and an import waits for it. */
     inTurn: <Result>(projectId: string, save: () => Promise<Result>): Promise<Result> =>
       inTurn(activeOf(projectId)?.rootPath ?? projectId, save),
@@ -391,30 +397,44 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const read = Object.entries(digests).filter((pair): pair is [string, string] => digest(pair[1]) !== undefined);
       return { checkpointId, digests: Object.fromEntries(read) };
     },
-    noteFailedSave(projectId: string): void {
-      if (!activeOf(projectId)) return;
-      noteOfSave(projectId, { isBehind: true });
-      onLocalChanges?.(projectId, watch.changesFor(projectId) !== null);
+    /** `landed`: what it has changed before it failed. None of it is an edit of the person. */
+    noteFailedSave(projectId: string, landed: Landed, owner = ownerKey()): void {
+      if (owner === '' || (!activeOf(projectId) && Object.keys(landed).length === 0)) return;
+      const before = (lastSave(projectId, owner) as JsonRecord)['landed'];
+      noteOfSave(
+        projectId,
+        { isBehind: true, landed: { ...(isRecord(before) && before), ...landed } as Landed },
+        owner,
+      );
+      if (activeOf(projectId)) onLocalChanges?.(projectId, watch.changesFor(projectId) !== null);
     },
-    lastSaved,
+    isImportedSince,
+    /** What saves have left in the folder that no import has looked at since, by path inside the project. */
+    lastSaved(projectId: string): ReadonlyMap<string, unknown> {
+      const { digests, landed } = lastSave(projectId) as JsonRecord;
+      return new Map([...(isImportedSince(projectId) ? [] : entriesIn(digests)), ...entriesIn(landed)]);
+    },
     /** What lay in the folder when it was last saved to or imported, by path inside the project. */
     lastInFolder(projectId: string): ReadonlyMap<string, unknown> {
-      const saved = lastSaved(projectId);
-      if (saved) return saved;
+      const { digests, landed } = lastSave(projectId) as JsonRecord;
       const binding = activeOf(projectId);
       const scanned = binding && hashCache?.scope(scopeOf(binding.rootPathDigest));
-      return new Map([...(scanned ?? [])].map(([key, hash]) => [fileOfHashKey(key).path, hash]));
+      const imported = [...(scanned ?? [])].map(([key, hash]) => [fileOfHashKey(key).path, hash] as const);
+      return new Map([...(isImportedSince(projectId) ? imported : entriesIn(digests)), ...entriesIn(landed)]);
     },
     /** Called when a save is done: a later one then tells what the person changed since. */
     recordWriteBack(
       projectId: string,
       {
+        owner = ownerKey(),
         checkpointId,
         digests,
         written,
         kept = [],
         importedSince = false,
       }: WriteBack & {
+        /** Whose folder it was when the save began. */
+        owner?: string;
         written: readonly SelfWrite[];
         /** Files that the person had changed, too, and which therefore stayed as they were. */
         kept?: readonly string[];
@@ -423,13 +443,13 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       },
     ) {
       watch.noteSelfWrites(projectId, written);
-      if (ownerKey() !== '' && workspaceCheckpointId(checkpointId)) {
+      if (owner !== '' && workspaceCheckpointId(checkpointId)) {
         const at = new Date(clock.now()).toISOString();
-        const before = own(writeBacks(), writeBackKey(projectId));
+        const before = own(writeBacks(), writeBackKey(projectId, owner));
         // They wait for the next import, whatever else is saved until then.
-        const allKept = [...new Set([...keptIn(before), ...kept])].slice(0, MAX_KEPT_FILES);
+        const allKept = [...new Set([...keptIn(before), ...kept])].slice(0, MAX_NAMED_FILES);
         const record = { checkpointId, digests, at, kept: allKept, ...(importedSince && { importedSince }) };
-        store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId)]: record });
+        store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId, owner)]: record });
         if (kept.length > 0 || (isRecord(before) && before['isBehind'])) {
           onLocalChanges?.(projectId, allKept.length > 0 || watch.changesFor(projectId) !== null);
         }
@@ -439,7 +459,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
   };
 }
 
-const readKept = or(readable(text(), { keep: MAX_KEPT_FILES }), []);
+const readKept = or(readable(text(), { keep: MAX_NAMED_FILES }), []);
 const keptIn = (saved: unknown): readonly string[] => (isRecord(saved) ? readKept(own(saved, 'kept'))! : []);
 
 /** The project as the window lists it. */
