@@ -91,6 +91,8 @@ export interface LocalFolderImportSummary {
   counts: Record<'created' | 'updated' | 'deleted' | 'unchanged' | 'omitted' | 'preserved' | 'conflicts', number>;
   conflicts: LocalFolderImportConflict[];
   conflictsTruncated: boolean;
+  /** Left out, since their names can't be read. */
+  unnamed: readonly string[];
   manifest: { fileCount: number; totalBytes: number; ignoredCount: number; truncated: boolean };
   project: { projectId: string; title: string; createdAt: string; updatedAt: string };
 }

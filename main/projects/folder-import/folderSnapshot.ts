@@ -40,6 +40,7 @@ export interface LocalFolderSnapshot {
   root: FolderIdentity;
   files: SnapshotEntry[];
   manifest: { ignoredCount: number; truncated: boolean };
+  unnamed: readonly string[];
   /** What the next snapshot needs not read again. */
   usedHashes: Map<string, string>;
 }
@@ -56,6 +57,8 @@ interface FoundFile {
 export interface LocalFolderScan {
   files: FoundFile[];
   ignoredCount: number;
+  /** Counted there, too: no program can say their names. Old archives bring such. */
+  unnamed: string[];
   /** Whether the folder is still the one that was scanned. */
   identity: FolderIdentity;
   /** The ignore files above it, which may be saved meanwhile. */
@@ -144,6 +147,16 @@ function foldersHeldIn(root: string) {
   };
 }
 
+/** A name that is no text in Unicode comes with marks in place of its letters, and by these nothing is found. */
+async function isUnnamed(folder: HeldFolder, name: string): Promise<boolean> {
+  if (!name.isWellFormed()) return true;
+  if (!name.includes('\ufffd')) return false;
+  return fs.lstat(await folder.at(name)).then(
+    () => false,
+    (error: NodeJS.ErrnoException) => error.code === 'ENOENT',
+  );
+}
+
 export interface ScanOptions {
   onProgress?(scanned: number): void;
   log?: Pick<Log, 'warn'>;
@@ -158,6 +171,7 @@ export async function scanLocalFolder(
   const { files: above, within } = await readAbove(rootPath, log);
   const inRepository = (path: string) => [within, path].filter(Boolean).join('/');
   const files = new Map<string, FoundFile>();
+  const unnamed: string[] = [];
   let ignoredCount = 0;
   let scanned = 0;
 
@@ -196,7 +210,10 @@ export async function scanLocalFolder(
         const onDisk = folder === '' ? entry.name : `${folder}/${entry.name}`;
         const path = onDisk.normalize('NFC');
         if (isLeftOut(entry, path, rules)) ignoredCount++;
-        else if (entry.isDirectory()) below.push({ folder: onDisk, above: rules });
+        else if (await isUnnamed(here, entry.name)) {
+          ignoredCount++;
+          unnamed.push(path);
+        } else if (entry.isDirectory()) below.push({ folder: onDisk, above: rules });
         else await take(here, entry, path, onDisk);
         if (++scanned % PROGRESS_EVERY === 0) onProgress?.(scanned);
         await nextPiece();
@@ -207,7 +224,7 @@ export async function scanLocalFolder(
   }
   onProgress?.(scanned);
   const sorted = [...files.values()].sort((a, b) => (a.path < b.path ? -1 : 1));
-  return { files: sorted, ignoredCount, identity, above };
+  return { files: sorted, ignoredCount, unnamed, identity, above };
 }
 
 const strictText = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
@@ -311,5 +328,5 @@ export async function buildLocalFolderSnapshot(
   if (!isDeepStrictEqual((await readAbove(rootPath)).files, scan.above)) throw changing();
   const truncated = kept.length < scan.files.length;
   const manifest = { ignoredCount: scan.ignoredCount, truncated };
-  return { root, files, manifest, usedHashes: new Map(hashes) };
+  return { root, files, manifest, unnamed: scan.unnamed, usedHashes: new Map(hashes) };
 }

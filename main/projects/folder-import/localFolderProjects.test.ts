@@ -94,6 +94,20 @@ test('of two names that are one for Core, the file under the one that is written
   }
 });
 
+test('a name that is no text is left out and told, and holds up nothing else', async t => {
+  const { folder, projects, sent } = desk(t, { 'a.txt': 'a', 'real\ufffd.txt': 'r' });
+  // As an old archive writes "é.txt" and "où/".
+  fs.writeFileSync(Buffer.concat([Buffer.from(`${folder}/`), Buffer.from([0xe9]), Buffer.from('.txt')]), 'e');
+  fs.mkdirSync(Buffer.concat([Buffer.from(`${folder}/o`), Buffer.from([0xf9])]));
+  const summary = await projects.importFromPicker();
+  assert.deepEqual([...summary!.unnamed].sort(), ['o\ufffd', '\ufffd.txt']);
+  assert.deepEqual(
+    sent[0]!.body.files.map(one => one.path),
+    ['a.txt', 'real\ufffd.txt'],
+  );
+  assert.equal(sent[0]!.body.manifest.ignoredCount, 2);
+});
+
 test('what text needs in the body counts, not what it takes on the disk', async t => {
   const text = '\u0001'.repeat(LIMITS.utf8FileBytes);
   const folder = folderWith(t, Object.fromEntries(Array.from({ length: 14 }, (_, at) => [`${at}.txt`, text])));
@@ -477,8 +491,14 @@ test('what is saved here from Core is no edit', async t => {
   const digests = { 'a.txt': sha256('new'), x: 'no digest' };
   fs.writeFileSync(absolutePath, 'new');
   fs.mkdirSync(join(folder, 'made'));
-  projects.noteFailedSave(projectId);
+  const landed = { 'a.txt': sha256('half'), 'b.txt': null };
+  projects.noteFailedSave(projectId, landed);
+  projects.noteFailedSave(projectId, { 'c.txt': sha256('c') });
   assert.equal(projects.infoFor(projectId)?.isBehind, true);
+  const known = { ...landed, 'c.txt': sha256('c') };
+  for (const knows of [projects.lastSaved, projects.lastInFolder]) {
+    assert.deepEqual(Object.fromEntries(knows(projectId)), known);
+  }
   const saved = { checkpointId: id('workspace_checkpoint'), digests, written };
   projects.recordWriteBack(projectId, { ...saved, kept: ['b.txt'] });
   assert.equal(projects.infoFor(projectId)?.isBehind, false);
@@ -491,7 +511,9 @@ test('what is saved here from Core is no edit', async t => {
     digests: { 'a.txt': sha256('new') },
   });
   assert.equal(projects.lastInFolder(projectId).get('b.txt'), undefined);
+  projects.noteFailedSave(projectId, landed);
   await projects.resync(projectId);
+  assert.equal(projects.lastSaved(projectId).size, 0, 'the import has looked at it');
   assert.deepEqual(projects.infoFor(projectId)?.keptFiles, []);
   assert.equal(projects.lastInFolder(projectId).get('b.txt'), sha256('b'));
   fs.writeFileSync(absolutePath, 'mine');

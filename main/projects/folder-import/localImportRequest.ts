@@ -129,7 +129,7 @@ const answer = record({
 export function parseLocalFolderImportResponse(
   value: unknown,
   { deviceNodeId, projectId }: { deviceNodeId: string; projectId: string | null },
-): LocalFolderImportSummary {
+): Omit<LocalFolderImportSummary, 'unnamed'> {
   const got = answer(value);
   const isOurs = (told: Read<typeof answer>) =>
     told.origin.deviceNodeId === deviceNodeId &&

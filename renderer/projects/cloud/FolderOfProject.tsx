@@ -99,6 +99,9 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
         </Notice>
       )}
       {last?.manifest.truncated && <Notice kind="warning">{t.truncated}</Notice>}
+      {last && last.unnamed.length > 0 && (
+        <Notice kind="warning">{`${t.unnamed(last.unnamed.length)} ${namesOf(last.unnamed)}`}</Notice>
+      )}
     </>
   );
 }

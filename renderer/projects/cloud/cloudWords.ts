@@ -57,6 +57,13 @@ export const cloudWords = {
     zh: '文件太多，只同步了前 2000 个。',
     en: 'There are too many files: only the first 2,000 were synced.',
   },
+  unnamed: {
+    zh: (count: number) => `${count} 个文件或文件夹的名称是乱码，没有同步。改名后再同步即可。`,
+    en: (count: number) =>
+      count === 1
+        ? 'One item was left out because its name can’t be read. Give it a new name and sync again.'
+        : `${count} items were left out because their names can’t be read. Give them new names and sync again.`,
+  },
   conflicts: {
     zh: (count: number) => `${count} 个文件在两边都改过。两个版本都留在项目里。`,
     en: (count: number) =>
