@@ -1,4 +1,5 @@
 import type { Cancel, Clock } from './clock.ts';
+import { until } from './testing/until.ts';
 
 /** A clock that stands still until a test moves it. */
 export class TestClock implements Clock {
@@ -40,6 +41,22 @@ export class TestClock implements Clock {
       await settle();
     }
     this.#now = end;
+  }
+
+  /** Moves the time on until this is over. Slowly: what it asks of others takes real time, and may have a limit here. */
+  async runUntil<Result>(work: Promise<Result>, stepMs = 250): Promise<Result> {
+    let isOver = false;
+    const end = () => void (isOver = true);
+    work.then(end, end);
+    await until(
+      'It is over',
+      () => isOver,
+      async () => {
+        await this.advance(stepMs);
+        await new Promise(go => setTimeout(go, 5));
+      },
+    );
+    return work;
   }
 
   /** Sets the time without running anything, as a person who sets the clock does. */

@@ -8,7 +8,7 @@ import { artifactRoutes } from '../../core-contracts/artifacts/routes.ts';
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { CLIENT_CONTRACT, CLIENT_CONTRACT_HEADER } from '../../core-contracts/headers.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
-import { settle, TestClock } from '../../shared/testClock.ts';
+import { TestClock } from '../../shared/testClock.ts';
 import { createLocalCore, type LocalCore, type LocalCoreOptions } from '../../stand-ins/core/localCore.ts';
 import { opening, write } from '../../stand-ins/core/runs/script.ts';
 import { message, send } from '../../stand-ins/core/runs/testing/turns.ts';
@@ -177,15 +177,7 @@ test('Core restarts for half a minute, and the run goes on by itself', async t =
     await clock.advance(250);
   }
   const { core } = await start(t, { folder, ports: { bff } });
-  let over = false;
-  void done.finally(() => {
-    over = true;
-  });
-  while (!over) {
-    await settle();
-    await clock.advance(250);
-  }
-  const state = await done;
+  const state = await clock.runUntil(done);
   const { body } = await first.desktop.ask(runRoutes.get, runRoutes.get.path({ runId: asked.runId }));
   assert.deepEqual([state.runs.get(asked.runId)?.status, body.run.status], ['succeeded', 'succeeded']);
   assert.equal(shown(state, asked), core.conversations.history('conversation-1').messages.at(-1)?.content);
@@ -304,16 +296,7 @@ test('what a run made is shown as soon as it is read, and again when the convers
     });
   // It has not reached the BFF yet.
   core.steer(artifactRoutes.version, { status: 404, body: { ok: false }, times: 2 });
-  const done = read();
-  let over = false;
-  void done.finally(() => {
-    over = true;
-  });
-  while (!over) {
-    await settle();
-    await clock.advance(250);
-  }
-  assert.equal(await done, held);
+  assert.equal(await clock.runUntil(read()), held);
   assert.equal(core.requests(artifactRoutes.version).length, 3);
   const [card] = cards(held);
   assert.deepEqual(

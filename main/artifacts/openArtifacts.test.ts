@@ -178,15 +178,6 @@ test('a broken download is taken up again, and a false one lands nowhere', async
   assert.deepEqual(await fs.readdir(join(folders.documents, 'VeskBrell Artifacts', 'Documents')), []);
 
   core.steer(artifactGatewayRoutes.grantedContent, { cutAfterBytes: 5, times: 2 });
-  const saving = act('persist', one('right bytes'));
-  let isOver = false;
-  void saving.finally(() => {
-    isOver = true;
-  });
-  while (!isOver) {
-    // Slowly: the requests between the pauses have time limits by the same clock.
-    await new Promise(resolve => setTimeout(resolve, 5));
-    await clock.advance(100);
-  }
+  await clock.runUntil(act('persist', one('right bytes')), 100);
   assert.equal(await text(join(folders.documents, 'VeskBrell Artifacts', 'Documents', 'Report.md')), 'right bytes');
 });

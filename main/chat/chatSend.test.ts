@@ -8,6 +8,7 @@ import {
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { TestClock } from '../../shared/testClock.ts';
+import { until } from '../../shared/testing/until.ts';
 import type { PrepareAttachments } from '../attachments/sendAttachments.ts';
 import { startTestChat, type TestChat } from './testing/testChat.ts';
 
@@ -143,7 +144,7 @@ test('a message was answered before anybody learned that Core had it: it counts 
   hub.core.steer(runRoutes.cancel, { until: isOver.promise, times: 1 });
   const sent = send(hub, 'Hello');
   await hub.core.requestTo(runRoutes.cancel);
-  while ((await atCore(hub, askedFor(hub))) !== 'succeeded') await new Promise(resolve => setTimeout(resolve, 10));
+  await until('The run is done', async () => (await atCore(hub, askedFor(hub))) === 'succeeded');
   isOver.resolve();
   assert.deepEqual(await sent, { success: true, runId: askedFor(hub), attachments: [] });
   const { message } = await hub.heard('chat:complete');
@@ -170,16 +171,7 @@ test('Core does not answer at all: the person is told, and the run is stopped as
   const answer = await sent;
   assert.deepEqual([answer.success, answer.unsettled], [false, true]);
   assert.equal(await atCore(hub, askedFor(hub)), 'queued');
-  let settled = false;
-  void hub
-    .heard('chat:error', ({ code }) => code === 'run_settled')
-    .then(() => {
-      settled = true;
-    });
-  while (!settled) {
-    await clock.advance(250);
-    await new Promise(resolve => setTimeout(resolve, 5));
-  }
+  await clock.runUntil(hub.heard('chat:error', ({ code }) => code === 'run_settled'));
   assert.equal(await atCore(hub, askedFor(hub)), 'cancelled');
   assert.equal((await stop(hub, null)).results.length, 0);
 });

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { agentAreaRoutes } from '../../core-contracts/knowledge/agentRoutes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { TestClock } from '../../shared/testClock.ts';
+import { until } from '../../shared/testing/until.ts';
 import { createLocalCore } from '../../stand-ins/core/localCore.ts';
 import { openTestStore } from '../account/testing/openTestStore.ts';
 import { VeskConversationScopes } from '../shared/core-requests/conversationScopes.ts';
@@ -26,7 +27,8 @@ test('a message that was on its way when the process was killed is sent by the n
   // Whoever opens the conversation sees it, and hears what becomes of it.
   const shown = await next.handlers['conversation:loadMessages'](null, id);
   const answer = next.handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'm' });
-  while (core.requests(runRoutes.create).length < 4) await clock.advance(500);
+  const isAskedAgain = () => core.requests(runRoutes.create).length >= 4;
+  await until('Core is asked for the run a fourth time', isAskedAgain, () => clock.advance(500));
   assert.equal((await answer).success, true);
   assert.ok(Array.isArray(shown));
   assert.deepEqual(

@@ -6,6 +6,7 @@ import type { ProductContext } from '../../core-adapter/core-access/productConte
 import { deviceRoutes, signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import { silentLog } from '../../shared/log.ts';
 import { TestClock } from '../../shared/testClock.ts';
+import { until } from '../../shared/testing/until.ts';
 import { createDevicePolling, type DevicePollingOptions } from './devicePolling.ts';
 import type { ClaimLane } from './deviceTaskClaims.ts';
 import type { DevicePollOutcome } from './polling/devicePollOutcome.ts';
@@ -104,7 +105,11 @@ test('a signed-in desktop registers, and does what Core has for it while its cla
   // Core asks for a pause: the loop keeps still, a person does not have to.
   core.steer(claim, { status: 429, body: {}, headers: { 'retry-after': '60' }, times: 1 });
   await clock.advance(3000);
-  while (outcomes.length < 2) await clock.advance(0);
+  await until(
+    'Core has answered',
+    () => outcomes.length >= 2,
+    () => clock.advance(0),
+  );
   assert.deepEqual(outcomes, ['ok', 'rate-limited']);
   core.forgetRequests();
   window.show();

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deviceRoutes, signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
-import { settle } from '../../shared/testClock.ts';
+import { until } from '../../shared/testing/until.ts';
 import { DEVICE_TASKS_AT_ONCE } from './deviceTaskClaims.ts';
 import type { DeviceTaskHandler } from './deviceTaskRun.ts';
 import { NativeArtifactError } from './keys/nativeArtifactError.ts';
@@ -209,7 +209,8 @@ test('a task is answered for by the account that claimed it, and by no other', a
     await clock.advance(20_000);
     if (person === user) await core.requestTo(taskHeartbeat);
     signedIn.resolve();
-    while (!log.lines.some(line => line.includes(`${taskId} (${SAVE}) failed closed`))) await settle();
+    const isFailed = (line: string) => line.includes(`${taskId} (${SAVE}) failed closed`);
+    await until('The task has failed', () => log.lines.some(isFailed));
     const told = core.requests().map(({ path }) => path.split('/').at(-1));
     assert.deepEqual(told, person === user ? ['heartbeat', 'fail'] : []);
   }
@@ -224,12 +225,12 @@ test('a lost answer to a receipt leaves the work finished', async t => {
   await (await core.requestTo(taskComplete)).end;
   await core.deviceTasks.settled(taskId);
   // The very same receipt goes out again, and Core knows its lease no more.
-  while ((clock.nextIn ?? 0) > 250) await settle();
+  await until('A second try is near', () => (clock.nextIn ?? 0) <= 250);
   await clock.advance(250);
   const [first] = core.requests(taskComplete);
   const second = await core.requestTo(taskComplete, one => one !== first);
   assert.equal(first?.text, second.text);
-  while (log.lines.length === 0) await settle();
+  await until('The log tells of it', () => log.lines.length > 0);
   assert.deepEqual(log.lines, [
     `warn: Desktop task ${taskId} (${SAVE}) is done, but Core has not confirmed it: device_node_lease_stale`,
   ]);

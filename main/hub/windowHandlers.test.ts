@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { reportTimelineDiagnostic } from '../../core-adapter/fact-forms/timelineDiagnostics.ts';
 import { recordingLog } from '../../shared/log.ts';
+import { until } from '../../shared/testing/until.ts';
 import { probeClipboard } from '../attachments/local/clipboardPaths.ts';
 import { VaultSyncError } from '../knowledge/vaultPaths.ts';
 import type { SectionBuilder } from '../shared/native/applicationMenu.ts';
@@ -162,7 +163,7 @@ test('only developers have a menu of their own, have it once, and read there wha
     if (!/vault|clipboard/.test(item.label ?? '')) continue;
     const before = shown.length;
     (item.click as () => void)();
-    while (shown.length === before) await new Promise(setImmediate);
+    await until('Its box is shown', () => shown.length > before);
   }
   assert.deepEqual(shown, [
     'Connect Obsidian vault | not_signed_in: Sign in first.',

@@ -3,10 +3,10 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { recordingLog } from '../../shared/log.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
+import { until } from '../../shared/testing/until.ts';
 import type { VaultSyncUpdate } from '../../window-contract/requests/vault.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { noteLoss } from '../shared/platform/lostAnswers.ts';
@@ -226,10 +226,8 @@ test('while the drive of a vault is gone, Core hears of no missing note and writ
   await vault.connect();
   await settle();
   const drive = `${root}-drive`;
-  const shows = async (trouble: string | null) => {
-    for (let left = 2_000; left > 0 && vault.list()[0]?.trouble !== trouble; left--) await pause(1);
-    assert.equal(vault.list()[0]?.trouble, trouble);
-  };
+  const shows = (trouble: string | null) =>
+    until(`The vault’s trouble is ${trouble}`, () => vault.list()[0]?.trouble === trouble);
   const isOld = () =>
     stored.set('knowledgeVaults', [{ ...(stored.get('knowledgeVaults') as [object])[0], root: null }]);
   for (const before of [() => {}, isOld]) {

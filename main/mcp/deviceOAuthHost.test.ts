@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { test } from 'node:test';
 import type { SecretGrantRequest } from '../../core-contracts/mcp/grants.ts';
 import { recordingLog } from '../../shared/log.ts';
+import { until } from '../../shared/testing/until.ts';
 import { CONNECTOR_URL, ISSUER, openConnectorSite } from '../../stand-ins/connectors/connectorSite.ts';
 import { visitSignIn } from '../../stand-ins/connectors/visitor.ts';
 import { DeviceMcpOAuthHost, type DeviceMcpOAuthHostDeps, deviceOAuthConfigOf } from './deviceOAuthHost.ts';
@@ -88,17 +89,13 @@ async function setUp(changed: Partial<DeviceMcpOAuthHostDeps> = {}) {
   };
 }
 
-const until = async (holds: () => boolean) => {
-  while (!holds()) await new Promise(wait => setTimeout(wait, 5));
-};
-
 test('a sign-in ends with a token for the Runner and a report without one', async () => {
   await using desk = await setUp();
   const { host, granted, reports } = desk;
   const [first, second] = await Promise.all([host.authorize('notes'), host.authorize('notes', 'reauth')]);
   assert.deepEqual(first, second);
   await desk.phase('completed');
-  await until(() => granted.length > 0);
+  await until('The Runner has a token', () => granted.length > 0);
   assert.equal(desk.person.opened.length, 1);
   const [{ value, ttlMs, maxUses, envName, credentialRef }] = granted as [SecretGrantRequest];
   assert.deepEqual([envName, ttlMs, maxUses], ['MCP_OAUTH_TOKEN', 600_000, 50]);
@@ -142,12 +139,12 @@ test('a cancelled sign-in stores nothing, whenever it is cancelled', async () =>
   await host.cancel('notes');
   const again = await host.authorize('notes');
   assert(again.ok);
-  await until(() => person.opened.length === 1);
+  await until('The sign-in page is open', () => person.opened.length === 1);
   const cancelled = await host.cancel('notes');
   assert(cancelled.ok && cancelled.flow.phase === 'cancelled');
   assert.deepEqual(await host.cancel('notes'), { ok: false, code: 'oauth_flow_not_found' });
   // The one that was cancelled first never got to its page.
-  await until(() => desk.reports.length > 0);
+  await until('Core is told', () => desk.reports.length > 0);
   assert.equal(person.opened.length, 1);
   const { flows, states } = await host.status();
   assert.deepEqual([flows[0]?.phase, flows[0]?.code, states], ['cancelled', 'oauth_cancelled', []]);
@@ -167,7 +164,7 @@ test('once a sign-in is cancelled, no further server is asked for it', async () 
     return path.endsWith('/mcp') ? null : 404;
   };
   await host.authorize('notes');
-  await until(() => reports.length > 0);
+  await until('Core is told', () => reports.length > 0);
   assert.deepEqual(asked(), issuers.slice(0, 2));
   assert.equal((await host.status()).flows[0]?.phase, 'cancelled');
 });
@@ -179,13 +176,13 @@ test('what Core asks for waits beside everything else', async () => {
   const asked = (requestId: string, serverId: string) => ({ requestId, serverId, reason: 'first' });
   desk.core.report = { pendingAuthorizations: [asked('one', 'gone'), asked('two', 'notes')] };
   await host.sync();
-  await until(() => person.opened.length === 1);
+  await until('The sign-in page is open', () => person.opened.length === 1);
   // Its page stays open, and neither a report nor signing out waits for it.
   await host.sync();
   const handled = () => reports.flatMap(report => report.handled ?? []);
   assert.deepEqual(handled(), [{ requestId: 'one', outcome: 'unknown_server' }]);
   void visitSignIn(person.opened[0]!, desk.site);
-  await until(() => handled().length === 2);
+  await until('Both requests are answered', () => handled().length === 2);
   assert.deepEqual(handled()[1], { requestId: 'two', outcome: 'completed' });
   assert.equal(person.opened.length, 1);
 });
@@ -195,13 +192,13 @@ test('what one account had begun ends when another comes', async () => {
   const { host, person, core, reports } = desk;
   person.ignores = true;
   await host.authorize('notes');
-  await until(() => person.opened.length === 1);
+  await until('The sign-in page is open', () => person.opened.length === 1);
   const late = Promise.withResolvers<void>();
   core.report = late.promise.then(() => ({
     pendingAuthorizations: [{ requestId: 'one', serverId: 'notes', reason: 'first' }],
   }));
   const reporting = host.sync();
-  await until(() => reports.length === 1);
+  await until('Core is told', () => reports.length === 1);
   host.identityChanged();
   late.resolve();
   await reporting;
@@ -215,7 +212,7 @@ test('a token that is renewed while somebody else signs in stays with whom it be
   const { host, here, kept, ofAda, granted, site } = desk;
   await host.authorize('notes');
   await desk.phase('completed');
-  await until(() => granted.length > 0);
+  await until('The Runner has a token', () => granted.length > 0);
   const { credentialRef } = granted[0]!;
   const before = kept.items.get(credentialRef);
   const { set } = kept.keychain;

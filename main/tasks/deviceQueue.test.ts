@@ -8,6 +8,7 @@ import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { remoteControlRoutes } from '../../core-contracts/tasks/remoteControl.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { recordingLog } from '../../shared/log.ts';
+import { until } from '../../shared/testing/until.ts';
 import { createLocalCore } from '../../stand-ins/core/localCore.ts';
 import { openTestStore } from '../account/testing/openTestStore.ts';
 import { startTestChat } from '../chat/testing/testChat.ts';
@@ -65,13 +66,6 @@ async function questions({ desktop, conversationId }: Pick<Desk, 'desktop' | 'co
     .filter((one: { role: string }) => one.role === 'user')
     .map((one: { content: string }) => one.content);
 }
-async function until(holds: () => unknown) {
-  const late = AbortSignal.timeout(15_000);
-  while (!(await holds())) {
-    if (late.aborted) throw new Error('It never came to that.');
-    await new Promise(resolve => setTimeout(resolve, 20));
-  }
-}
 
 test('messages from the phone become runs here, in order and once, also behind a hidden window', async t => {
   const hiddenStart = new RunStartWhileHidden();
@@ -80,9 +74,9 @@ test('messages from the phone become runs here, in order and once, also behind a
   desk.queue.start();
   phone(desk, 'One');
   phone(desk, 'Two');
-  await until(async () => (await questions(desk)).length === 2);
+  await until('Both messages are in the chat', async () => (await questions(desk)).length === 2);
   assert.deepEqual(await questions(desk), ['One', 'Two']);
-  await until(() => desk.told.some(([, payload]) => 'sent' in payload));
+  await until('The window is told', () => desk.told.some(([, payload]) => 'sent' in payload));
   assert.deepEqual(desk.notices, ['The message from your iPhone is now running on this computer']);
   assert.deepEqual(desk.chat.unsent.messages(), []);
   assert.deepEqual(
@@ -97,7 +91,7 @@ test('what Core refuses comes back to the field of its chat, once', async t => {
   desk.core.steer(runRoutes.create, { status: 402, body: refusal, times: 1 });
   phone(desk, 'Too dear');
   desk.queue.start();
-  await until(() => desk.notices.length > 0);
+  await until('The person is told', () => desk.notices.length > 0);
   assert.deepEqual(desk.notices, ['A message from your iPhone could not be sent on this computer']);
   const read = () => desk.handlers['conversation:loadMessages'](null, desk.conversationId);
   const [left] = await read();
@@ -115,7 +109,7 @@ test('a conversation that is opened to other devices sends all that waits in it,
   desk.mayStart.value = false;
   for (const words of ['One', 'Two', 'Three']) phone(desk, words);
   desk.queue.start();
-  await until(() => desk.notices.length > 0);
+  await until('The person is told', () => desk.notices.length > 0);
   const thread = {
     conversationId,
     nodeId: deviceNodeIdForDeviceId('b'.repeat(64)),
@@ -127,10 +121,13 @@ test('a conversation that is opened to other devices sends all that waits in it,
   };
   desk.core.steer(remoteControlRoutes.change, { body: { ok: true, thread }, times: 1 });
   assert.equal((await desk.queue.handlers['remoteControl:setThread'](null, conversationId, true)).ok, true);
-  await until(async () => (await questions(desk)).length === 3);
+  await until('All three messages are in the chat', async () => (await questions(desk)).length === 3);
   assert.deepEqual(await questions(desk), ['One', 'Two', 'Three']);
   phone(desk, 'Four');
-  await until(() => desk.queue.handlers['deviceQueue:waiting']().conversations[0]?.auto === false);
+  await until(
+    'The fourth one waits',
+    () => desk.queue.handlers['deviceQueue:waiting']().conversations[0]?.auto === false,
+  );
   assert.equal((await questions(desk)).length, 3);
 });
 
@@ -139,14 +136,14 @@ test('nothing is taken while others may not start work here, and it is said once
   desk.mayStart.value = false;
   phone(desk);
   desk.queue.start();
-  await until(() => desk.notices.length > 0);
+  await until('The person is told', () => desk.notices.length > 0);
   desk.queue.nudge();
   await desk.core.requestTo(deviceBffRoutes.queueSummary, ({ path }) => path.includes('waitMs'));
   assert.deepEqual(desk.notices, ['From your iPhone: 1 message waiting for you to send']);
   assert.equal(desk.core.deviceQueue.waitingFor(nodeId).length, 1);
   desk.mayStart.value = true;
   desk.queue.forgetAutoSend();
-  await until(async () => (await questions(desk)).length === 1);
+  await until('The message is in the chat', async () => (await questions(desk)).length === 1);
 });
 
 test('Core fails after the claim: the same run is asked for until it is there', async t => {
@@ -155,7 +152,7 @@ test('Core fails after the claim: the same run is asked for until it is there', 
   desk.core.steer(runRoutes.create, { status: 503, body: refused, times: 1 });
   phone(desk);
   desk.queue.start();
-  await until(async () => (await questions(desk)).length === 1);
+  await until('The message is in the chat', async () => (await questions(desk)).length === 1);
   const asked = desk.core.requests(runRoutes.create).map(({ text }) => JSON.parse(text).runId);
   assert.equal(asked.length, 2);
   assert.equal(new Set(asked).size, 1);
@@ -173,9 +170,9 @@ test('killed between claim and send, the next start sends it; killed before the 
   await core.requestTo(runRoutes.create);
   const next = { ...(await startDesk(t, { core, store: open().store })), conversationId };
   next.queue.start();
-  await until(async () => (await questions(next)).length === 1);
+  await until('The message is in the chat', async () => (await questions(next)).length === 1);
   assert.deepEqual(await questions(next), ['Sent late']);
-  await until(() => next.chat.unsent.messages().length === 0);
+  await until('Nothing is left unsent', () => next.chat.unsent.messages().length === 0);
   next.queue.stop();
 
   // Core hands the text over, and the answer never comes.
@@ -185,10 +182,10 @@ test('killed between claim and send, the next start sends it; killed before the 
   const { queueId } = phone(torn, 'Lost');
   torn.queue.start();
   await core.requestTo(deviceQueueClaim, ({ path }) => path.includes(queueId));
-  await until(() => core.deviceQueue.waitingFor(nodeId).length === 0);
+  await until('Core has handed the message over', () => core.deviceQueue.waitingFor(nodeId).length === 0);
   const last = { ...(await startDesk(t, { core, store: stores.open().store })), conversationId };
   last.queue.start();
-  await until(() => last.notices.length > 0);
+  await until('The person is told', () => last.notices.length > 0);
   assert.deepEqual(last.notices, ['A message from your iPhone could not be sent on this computer']);
   assert.equal((await questions(last)).length, 1);
   // Its text was listed before: it is in the field of its chat.
@@ -201,7 +198,9 @@ test('a message whose claim was not answered is in its chat again, and the windo
   desk.core.steer(deviceQueueClaim, { lose: 'cut', times: 1 });
   phone(desk, 'From the tunnel');
   desk.queue.start();
-  await until(() => desk.told.some(([, payload]) => 'sent' in payload && desk.chat.unsent.messages().length > 0));
+  await until('The window is told', () =>
+    desk.told.some(([, payload]) => 'sent' in payload && desk.chat.unsent.messages().length > 0),
+  );
   const [left] = await desk.handlers['conversation:loadMessages'](null, desk.conversationId);
   assert.deepEqual([left?.status, left?.content], ['unsent', 'From the tunnel']);
   assert.deepEqual(desk.core.requests(runRoutes.create), []);
@@ -218,13 +217,13 @@ test('what is claimed while somebody else signs in waits for whom it belongs to'
   await desk.signIn(core.people.admin);
   core.forgetRequests();
   late.resolve();
-  await until(() => core.deviceQueue.waitingFor(nodeId).length === 0);
+  await until('Core has handed the message over', () => core.deviceQueue.waitingFor(nodeId).length === 0);
   // Whatever would go now, goes before this is answered.
   for (const _ of [1, 2, 3]) await desk.queue.handlers['deviceQueue:list'](null, desk.conversationId);
   assert.deepEqual([core.requests(runRoutes.create), desk.chat.unsent.messages()], [[], []]);
   Object.assign(desk, { desktop: await desk.signIn() });
   desk.queue.nudge();
-  await until(async () => (await questions(desk)).length === 1);
+  await until('The message is in the chat', async () => (await questions(desk)).length === 1);
   assert.deepEqual(await questions(desk), ['For Mia']);
 });
 

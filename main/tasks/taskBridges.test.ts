@@ -7,6 +7,7 @@ import { agentTaskRoutes } from '../../core-contracts/tasks/routes.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { recordingLog } from '../../shared/log.ts';
 import { TestClock } from '../../shared/testClock.ts';
+import { until } from '../../shared/testing/until.ts';
 import type { AgentTaskUpdate } from '../../window-contract/requests/agentTasks.ts';
 import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
 import { startTestChat } from '../chat/testing/testChat.ts';
@@ -56,19 +57,15 @@ async function startDesk(t: TestContext, of: Partial<TaskBridgesOptions> = {}) {
   const states = () => [...new Set(told.map(one => one.agentTask.state))];
   return { ...hub, bridges, told, shown, clicks, activated, window, say, states };
 }
-async function until(holds: () => unknown) {
-  const late = AbortSignal.timeout(15_000);
-  while (!holds()) {
-    if (late.aborted) throw new Error('It never came to that.');
-    await new Promise(resolve => setTimeout(resolve, 20));
-  }
-}
 
 test('a task is followed to its question, gets more budget, and reminds once of each', async t => {
   const desk = await startDesk(t);
   const { agentTasks, notifications } = desk.bridges;
   const { runId = '' } = await desk.say('/budget');
-  await until(() => agentTasks.get('c', runId)?.state === 'awaiting_budget_confirmation');
+  await until(
+    'The task asks for more budget',
+    () => agentTasks.get('c', runId)?.state === 'awaiting_budget_confirmation',
+  );
   await notifications.poll({ force: true });
   await notifications.poll({ force: true });
   assert.deepEqual(desk.shown, ['A task has used up its budget']);
@@ -82,7 +79,7 @@ test('a task is followed to its question, gets more budget, and reminds once of 
   const newer = followingLoss(() => agentTasks.extendBudget('c', runId, 50));
   assert.deepEqual([(await newer.answer).success, newer.isLost()], [false, true]);
   assert.equal((await agentTasks.extendBudget('c', runId, 50)).success, true);
-  await until(() => agentTasks.get('c', runId)?.state === 'succeeded');
+  await until('The task is done', () => agentTasks.get('c', runId)?.state === 'succeeded');
   assert.deepEqual(desk.states(), ['active', 'awaiting_budget_confirmation', 'succeeded']);
   await notifications.poll({ force: true });
   assert.deepEqual(desk.shown, ['A task has used up its budget', 'A task has ended']);
@@ -98,13 +95,16 @@ test('an answer that was asked for before a newer fact never takes a task back',
   const desk = await startDesk(t);
   const { agentTasks } = desk.bridges;
   const { runId = '' } = await desk.say('/budget');
-  await until(() => agentTasks.get('c', runId)?.state === 'awaiting_budget_confirmation');
+  await until(
+    'The task asks for more budget',
+    () => agentTasks.get('c', runId)?.state === 'awaiting_budget_confirmation',
+  );
   const release = Promise.withResolvers<void>();
   const { body: old } = await desk.desktop.ask(agentTaskRoutes.ofRun, agentTaskRoutes.ofRun.path({ runId }));
   desk.core.steer(agentTaskRoutes.ofRun, { body: old, until: release.promise, times: 1 });
   const late = agentTasks.load('c', runId, { force: true });
   await agentTasks.cancelTask('c', runId);
-  await until(() => agentTasks.get('c', runId)?.state === 'cancelled');
+  await until('The task is cancelled', () => agentTasks.get('c', runId)?.state === 'cancelled');
   release.resolve();
   assert.equal((await late)?.state, 'cancelled');
 });
@@ -137,13 +137,11 @@ test('an approval is reviewed, a rejection goes as it is, and a page signs nothi
   });
   const ask = askAsPage(desk.bridges.handlers);
   await desk.say('/decision');
-  let task: { taskId: string; pendingConfirmation: { toolCallId: string } | null } | undefined;
-  while (!task?.pendingConfirmation) {
+  const { taskId, toolCallId } = await until('A task waits for an answer', async () => {
     const list = await ask('agentTasks:list', { groups: ['awaiting_confirmation'], limit: 20 });
-    task = list.success ? list.tasks[0] : undefined;
-  }
-  const { taskId, pendingConfirmation } = task;
-  const { toolCallId } = pendingConfirmation!;
+    const task = list.success ? list.tasks[0] : undefined;
+    return task?.pendingConfirmation && { taskId: task.taskId, ...task.pendingConfirmation };
+  });
   const approved = await ask('agentTasks:confirm', taskId, toolCallId, { decision: 'approve' });
   assert.deepEqual([approved.success, asked], [false, [{ kind: 'agent_tool_call', id: toolCallId }]]);
   const odd = await ask('agentTasks:decideCrossChat', 'a.b', { decision: 'approve' });

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { recordingLog } from '../../shared/log.ts';
+import { until } from '../../shared/testing/until.ts';
 import type { TerminalExit, TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
 import { defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
 import { askAsPage } from '../shared/window/testing/askAsPage.ts';
@@ -38,10 +39,14 @@ function setUp(options: Partial<LocalTerminalHostOptions> = {}) {
     const opened = host.open({ projectId: 'site' });
     assert.ok(opened.success, JSON.stringify(opened));
     const { sessionId } = opened.session;
-    await until(() => host.sessions.get(sessionId)?.tty && /[$#] $/.test(printed.get(sessionId) ?? ''));
+    await until(
+      'The shell waits for a command',
+      () => host.sessions.get(sessionId)?.tty && /[$#] $/.test(printed.get(sessionId) ?? ''),
+    );
     return sessionId;
   }
-  const shows = (id: string, wanted: RegExp) => until(() => wanted.test(printed.get(id) ?? ''));
+  const shows = (id: string, wanted: RegExp) =>
+    until(`The terminal shows ${wanted}`, () => wanted.test(printed.get(id) ?? ''));
   return {
     host,
     agent: createAgentTerminal({ host }),
@@ -55,13 +60,6 @@ function setUp(options: Partial<LocalTerminalHostOptions> = {}) {
   };
 }
 
-async function until(isSo: () => unknown): Promise<void> {
-  const end = Date.now() + 8000;
-  while (!isSo()) {
-    if (Date.now() > end) throw new Error(`It did not come to: ${isSo}`);
-    await new Promise(resolve => setTimeout(resolve, 10));
-  }
-}
 const isRunning = (words: string) => spawnSync('ps', ['-A', '-o', 'args=']).stdout.includes(words);
 
 test('a shell runs in the folder, takes a new size, and its end is seen with its code', { skip: !canRun }, async () => {
@@ -71,7 +69,7 @@ test('a shell runs in the folder, takes a new size, and its end is seen with its
   assert.equal(await host.resize(id, { cols: 101.5, rows: 31 }), true);
   host.write(id, 'pwd; stty size; exit 3\r');
   await shows(id, new RegExp(`${folder}\\r\\n31 101\\r\\n`));
-  await until(() => exits.get(id));
+  await until('The window hears of its end', () => exits.get(id));
   assert.deepEqual(exits.get(id), { code: 3, signal: null });
   assert.equal(host.sessionsOf('site')[0]?.exit?.code, 3, 'it stays until it is closed');
   host.close(id);
@@ -88,7 +86,7 @@ test('what ignores its end is killed, also when it outlives its shell, and a qui
   await shows(id, /trapped/);
   const second = await open();
   host.write(second, `trap "" HUP; ${name}2\r`);
-  await until(() => isRunning(`${name}2`));
+  await until('The program runs', () => isRunning(`${name}2`));
   await host.dispose();
   assert.equal(isRunning(name), false);
   assert.ok(!log.lines.some(line => line.includes('sleep')), 'no word of what was typed');
@@ -100,10 +98,10 @@ test('the programs of a terminal end with an application that was killed', { ski
   const id = await desk.open();
   const name = `sleep 97${process.pid}`;
   desk.host.write(id, `${name}\r`);
-  await until(() => isRunning(name));
+  await until('The program runs', () => isRunning(name));
   // All that the shell hears of it.
   desk.host.sessions.get(id)!.child.stdin!.destroy();
-  await until(() => !isRunning(name));
+  await until('The program has ended', () => !isRunning(name));
 });
 
 test('a yes in a box that was left open at a sign-out opens no terminal, and none for the next person', async () => {

@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { makeReleaseKey, type PageUpdate, type PageUpdateOptions, signedPages } from '../../scripts/releases.ts';
 import { silentLog } from '../../shared/log.ts';
 import { TestClock } from '../../shared/testClock.ts';
+import { until } from '../../shared/testing/until.ts';
 import type { ReleaseFiles } from '../../stand-ins/releases/releaseServer.ts';
 import type { HotState } from '../../window-contract/requests/updates.ts';
 import { createHotFiles, type FileFunctions } from './hotFiles.ts';
@@ -157,7 +158,8 @@ test('pages that do not work are given up for good, and the earlier ones come ba
   assert.equal(shown(manager), 'pages 2');
   seen();
   await clock.advance(1);
-  while (shown(manager) !== 'pages 1' || seen().length === 0) await clock.advance(0);
+  const isBack = () => shown(manager) === 'pages 1' && seen().length > 0;
+  await until('The pages before are back', isBack, () => clock.advance(0));
 
   // Crashes twice, the second time after it had said that it works.
   const third = await update(3);
@@ -265,7 +267,11 @@ test('a full disk or a cut-off file costs neither the running pages nor the upda
   assert.equal((await stored()).trial, first.id);
   now.isFull = false;
   await clock.advance(10_000);
-  while ((await stored()).trial !== null) await clock.advance(0);
+  await until(
+    'It is kept that the pages work',
+    async () => (await stored()).trial === null,
+    () => clock.advance(0),
+  );
   assert.equal(shown(await start()), 'pages 1');
 
   // After a loss of power the archive is cut short: it counts no more, and is fetched anew.

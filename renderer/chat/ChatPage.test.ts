@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test, { after, before } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../../shared/testing/until.ts';
 import { openPages, type ScenePage } from '../testing/pages.ts';
 
 let pages: Awaited<ReturnType<typeof openPages>>;
@@ -217,7 +217,7 @@ test('a new chat begins with a tile, also by its keys, and with one of the folde
   }
   assert.deepEqual(seen, ['A website', 'A folder', 'Your voice', 'Your services']);
   await page.click('.EmptyChat li:nth-child(2) button');
-  while ((await page.asked('conversation:create')).length === 0) await pause(20);
+  await until('A chat is made', async () => (await page.asked('conversation:create')).length > 0);
   assert.deepEqual((await page.asked('conversation:create'))[0], ['', 'p1']);
   await page.waitForText('Works in Club site');
 

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { settle } from '../../shared/testClock.ts';
+import { until } from '../../shared/testing/until.ts';
 import { personLeft, type Refusal } from '../state/bridge.ts';
 import { createChanges } from './changes.ts';
 
@@ -28,7 +30,7 @@ function desk() {
     },
   });
   const next = async (end: End) => {
-    while (answers.length === 0) await Promise.resolve();
+    await until('A change is sent', () => answers.length > 0, settle);
     answers.shift()!(end);
   };
   return { kept, sent, changes, next };

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { hubRoutes } from '../../core-contracts/hub/routes.ts';
+import { until } from '../../shared/testing/until.ts';
 import { startLocalCore } from './start.ts';
 
 async function freePort(): Promise<number> {
@@ -27,5 +28,5 @@ test('two starts share one Core, which outlives the one that opened it', { timeo
   const isThere = async () => (await fetch(first.gatewayUrl + hubRoutes.health.path()).catch(() => null))?.ok === true;
   await first.close();
   assert.equal(await isThere(), false);
-  while (!(await isThere())) await new Promise(resolve => setTimeout(resolve, 50));
+  await until('Core is there again', isThere);
 });

@@ -3,9 +3,9 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { launch } from '../../journeys/testing/launch.ts';
 import { smallApplication } from '../../journeys/testing/smallApplication.ts';
+import { until } from '../../shared/testing/until.ts';
 
 const main = (code: string) =>
   smallApplication({
@@ -131,7 +131,7 @@ test('the main process decides where a page may go, what it may load, ask for an
     // Without a click of a person the browser takes only one.
     await page.click({ role: 'link', name: 'Save' });
     await running.waitForOutput('download table.csv');
-    while (!existsSync(table) || readFileSync(table).length === 0) await pause(10);
+    await until('The table is saved', () => existsSync(table) && readFileSync(table).length > 0);
     assert.equal(readFileSync(table, 'utf8'), '\ufeffa,b');
     await page.evaluate(() => void (location.href = '/elsewhere'));
     await running.waitForOutput('/elsewhere');

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { launch } from '../../journeys/testing/launch.ts';
 import { smallApplication } from '../../journeys/testing/smallApplication.ts';
+import { until } from '../../shared/testing/until.ts';
 import { makeCertificate } from '../connectors/certificate.ts';
 import { nativeImage } from './surfaces/nativeImage.ts';
 
@@ -204,11 +205,10 @@ test('the application speaks the protocol of a page, hears its input and loads w
   await using running = await launch({ main });
   const table = join(running.folder, 'table.csv');
   await running.electron.answerSaveDialog(table);
-  const until = Date.now() + 20_000;
-  while (!existsSync(table) || readFileSync(table).length === 0) {
-    assert.ok(Date.now() < until, running.output());
-    await new Promise(resolve => setTimeout(resolve, 10));
-  }
+  await until(
+    () => `The table is saved. It wrote:\n${running.output()}`,
+    () => existsSync(table) && readFileSync(table).length > 0,
+  );
   assert.equal(readFileSync(table, 'utf8'), 'a,b');
   await running.page.evaluate(() => void (document.title = 'saved'));
   assert.equal(await running.ended, 0);

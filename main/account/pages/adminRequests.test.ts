@@ -14,8 +14,9 @@ import {
   webAuthRoutes,
 } from '../../../core-contracts/account/routes.ts';
 import { settle } from '../../../shared/testClock.ts';
+import { until } from '../../../shared/testing/until.ts';
 import { signInAtPage } from '../../../stand-ins/core/account/signInPage.ts';
-import { accountOnCore, asDeepLink, waitUntil } from '../testing/accountOnCore.ts';
+import { accountOnCore, asDeepLink } from '../testing/accountOnCore.ts';
 
 const ADMIN_TOKEN = 'x-vesk-admin-token';
 
@@ -214,7 +215,10 @@ test('an administrator can prove who they are in the browser', async t => {
   const before = account.session.token();
   const link = await fromBrowser();
   account.handleDeepLink(link);
-  await waitUntil(() => stepUps.length > 0 && account.session.token() !== before);
+  await until(
+    'The console is told, and the session is new',
+    () => stepUps.length > 0 && account.session.token() !== before,
+  );
   assert.deepEqual([stepUps, (await status()).success], [[{ signedIn: true }], true]);
   const grant = new URL(link).searchParams.get('admin_grant')!;
   assert.equal(log.lines.join().includes(grant), false);
@@ -222,9 +226,9 @@ test('an administrator can prove who they are in the browser', async t => {
   stepUps.length = 0;
   core.forgetRequests();
   account.handleDeepLink((await fromBrowser()).replace(/admin_grant=[^&]+/, 'admin_grant_error=grant_expired'));
-  await waitUntil(() => stepUps.length > 0);
+  await until('The console is told', () => stepUps.length > 0);
   account.handleDeepLink((await fromBrowser()).replace(/admin_grant=[^&]+/, ''));
-  await waitUntil(() => stepUps.length > 1);
+  await until('The console is told of both', () => stepUps.length > 1);
   assert.deepEqual(stepUps, [
     { signedIn: false, code: 'grant_expired' },
     { signedIn: false, code: 'admin_login_invalid' },
@@ -232,7 +236,7 @@ test('an administrator can prove who they are in the browser', async t => {
   account.handleDeepLink(await fromBrowser('cancels'));
   core.steer(authRoutes.deviceCodeExchange, { status: 400, body: { code: 'auth_code_expired' }, times: 1 });
   account.handleDeepLink(await fromBrowser());
-  await waitUntil(() => stepUps.length > 3);
+  await until('The console is told of all four', () => stepUps.length > 3);
   assert.deepEqual(stepUps[2], stepUps[3], 'the console waits for no browser that is back in vain');
   assert.deepEqual(core.requests(adminAuthRoutes.login), []);
 
@@ -254,17 +258,17 @@ test('a second sign-in is void when the person declines to switch to its account
     person.answers = () => declined.promise;
     core.steer(adminAuthRoutes.login, { until: held.promise, times: 1 });
     account.handleDeepLink(await fromBrowser(admin));
-    await waitUntil(() => person.boxes.length > 0);
+    await until('The person is asked', () => person.boxes.length > 0);
     if (declinesFirst) {
       declined.resolve(0);
       await settle();
       held.resolve();
     } else {
       held.resolve();
-      await waitUntil(() => stepUps.length > 0);
+      await until('The console is told', () => stepUps.length > 0);
       declined.resolve(0);
     }
-    await waitUntil(() => stepUps.length > 1);
+    await until('The console is told', () => stepUps.length > 1);
     assert.deepEqual(stepUps, [{ signedIn: true }, { signedIn: false, code: 'admin_login_invalid' }]);
     await status();
     assert.deepEqual([presented(), account.session.token()], [undefined, token]);

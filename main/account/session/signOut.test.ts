@@ -4,7 +4,8 @@ import { AccountSessionsAnswer } from '../../../core-contracts/account/answers.t
 import { authRoutes } from '../../../core-contracts/account/routes.ts';
 import { deviceBffRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { settle } from '../../../shared/testClock.ts';
-import { accountOnCore, waitUntil } from '../testing/accountOnCore.ts';
+import { until } from '../../../shared/testing/until.ts';
+import { accountOnCore } from '../testing/accountOnCore.ts';
 
 async function signedIn(t: TestContext) {
   const on = await accountOnCore(t);
@@ -81,7 +82,7 @@ test('a sign-out while Core is out of reach survives a restart, and is told as s
   await clock.advance(2_000);
   next.system.isOnline = true;
   await clock.advance(2_000);
-  await waitUntil(() => next.account.pendingSignOut.pending() === 0);
+  await until('Core has heard of each sign-out', () => next.account.pendingSignOut.pending() === 0);
   assert.equal(endedWith(), 'auth_token_revoked');
 });
 

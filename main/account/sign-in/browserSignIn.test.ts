@@ -5,8 +5,9 @@ import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { accountRoutes, adminAuthRoutes, authRoutes, webAuthRoutes } from '../../../core-contracts/account/routes.ts';
 import { settle } from '../../../shared/testClock.ts';
+import { until } from '../../../shared/testing/until.ts';
 import { signInAtPage } from '../../../stand-ins/core/account/signInPage.ts';
-import { accountOnCore, asDeepLink, waitUntil } from '../testing/accountOnCore.ts';
+import { accountOnCore, asDeepLink } from '../testing/accountOnCore.ts';
 
 const valueIn = (address: string, name: string) => new URL(address).searchParams.get(name) ?? '';
 
@@ -119,14 +120,17 @@ test('another account takes over only when the person agrees', async t => {
   person.answers = () => declined.promise;
   const sessions = core.accounts.sessionsOf(admin.userId).length;
   account.handleDeepLink(asDeepLink(await fromBrowser(admin)));
-  await waitUntil(() => person.boxes.length > 0);
+  await until('The person is asked', () => person.boxes.length > 0);
   assert.match(person.boxes[0]?.detail ?? '', /Current account: Mia <.*\nSwitch to: Ada </);
   declined.resolve(0);
   await settle();
   assert.ok(log.lines.some(line => line.includes('the user cancelled the switch')));
   assert.deepEqual([account.session.token(), told, done], [before, [], ['window to front']]);
   await clock.advance(15_000);
-  await waitUntil(() => core.accounts.sessionsOf(admin.userId).length === sessions);
+  await until(
+    'The session that nobody wanted has ended',
+    () => core.accounts.sessionsOf(admin.userId).length === sessions,
+  );
 
   person.answers = async () => 1;
   account.handleDeepLink(asDeepLink(await fromBrowser(admin)));
@@ -167,7 +171,9 @@ async function exchanging(t: TestContext) {
   const finish = async () => {
     held.resolve();
     await request.end;
-    await waitUntil(() => on.log.lines.some(line => line.startsWith('warn: Auth callback adoption failed')));
+    await until('The failure is in the log', () =>
+      on.log.lines.some(line => line.startsWith('warn: Auth callback adoption failed')),
+    );
   };
   return { ...on, finish };
 }
@@ -204,13 +210,13 @@ test("an administrator's sign-in brings a grant besides, for a state that was st
   const address = await signInAtPage(person.opened[0]!, admin);
   account.handleDeepLink(asDeepLink(address));
   await hears(update => update.user !== null);
-  await waitUntil(() => stepUps.length > 0);
+  await until('The console is told', () => stepUps.length > 0);
   assert.deepEqual(stepUps, [{ signedIn: true }]);
 
   const grant = valueIn(address, 'admin_grant');
   done.length = 0;
   account.handleDeepLink(`${asDeepLink(await fromBrowser(admin))}&admin_grant=${grant}`);
-  await waitUntil(() => done.includes('window to front'));
+  await until('The window comes to the front', () => done.includes('window to front'));
   await settle();
   assert.deepEqual([stepUps.length, core.requests(adminAuthRoutes.login).length], [1, 1]);
 });

@@ -1,6 +1,6 @@
 import { deviceBffRoutes, deviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { recordingLog } from '../../../shared/log.ts';
-import { settle, TestClock } from '../../../shared/testClock.ts';
+import { TestClock } from '../../../shared/testClock.ts';
 import { signInAtPage } from '../../../stand-ins/core/account/signInPage.ts';
 import { createLocalCore, type LocalCore, type LocalCoreOptions } from '../../../stand-ins/core/localCore.ts';
 import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
@@ -193,8 +193,3 @@ export async function accountOnCore(
 
 /** The same address, as the system would hand it over. */
 export const asDeepLink = (address: string): string => `veskbrell://auth/callback${new URL(address).search}`;
-
-/** For what neither the window nor Core hears of. */
-export async function waitUntil(holds: () => boolean): Promise<void> {
-  while (!holds()) await settle();
-}

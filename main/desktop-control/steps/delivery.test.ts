@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as later } from 'node:timers/promises';
+import { until } from '../../../shared/testing/until.ts';
 import { DesktopControlError } from '../companion/desktopControlError.ts';
 import type { StepPresenter } from '../step-kinds/stepPresenter.ts';
 import { openControlDesk, refusal } from '../testing/controlCore.ts';
@@ -129,7 +130,7 @@ test('a grant that is taken back ends a command that runs, and so does a quit', 
     Object.assign(desk.state, { isWithdrawn: false });
     held = 0;
     const running = desk.run({ action: 'desktop.run_command' });
-    while (held === 0) await later(5);
+    await until('The command runs', () => held > 0);
     void end();
     const [receipt] = await running;
     assert.equal(receipt?.failureCode, failureCode);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as later } from 'node:timers/promises';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { until } from '../../../shared/testing/until.ts';
 import type { Rectangle, ScreenshotBitmap } from '../../shared/pictures/bitmap.ts';
 import { desktopOverlayActionWords } from '../overlay/desktopControlOverlayWording.ts';
 import type { StepPresenter } from '../step-kinds/stepPresenter.ts';
@@ -16,6 +17,13 @@ const click = (x: number, y: number, more: JsonRecord = {}) => ({
   ...more,
 });
 const SAVE = click(148, 432);
+/** It has typed something, and goes on. */
+const isTyping = ({ desktop }: Awaited<ReturnType<typeof openControlDesk>>) =>
+  until(
+    'Some of the text is there',
+    () => (desktop.focused?.value ?? '').length >= 5,
+    () => later(5),
+  );
 const type = (text: string, more: JsonRecord = {}) => ({ action: 'desktop.type', text, ...more });
 
 test('a run opens an app, writes, saves and sees what it did', async t => {
@@ -142,7 +150,7 @@ test('this application is never operated, and nothing is while a person is being
 test('the person’s hand wins before the next input, and a finished one stays finished', async t => {
   const desk = await openControlDesk(t);
   const typing = desk.run(type('a'.repeat(900)), SAVE);
-  while ((desk.desktop.focused?.value ?? '').length < 5) await later(5);
+  await isTyping(desk);
   desk.executor.pauseForUser();
   const [stopped, ...more] = await typing;
   assert.deepEqual([stopped!.failureCode, more.length, desk.waiting.length], ['interrupted_by_user', 0, 1]);
@@ -163,7 +171,11 @@ test('the person’s hand wins before the next input, and a finished one stays f
 
   const clicking = desk.run(SAVE);
   const { version } = desk.desktop;
-  while (desk.desktop.version === version) await later(1);
+  await until(
+    'The click has arrived',
+    () => desk.desktop.version !== version,
+    () => later(1),
+  );
   desk.executor.pauseForUser();
   assert.equal((await clicking)[0]!.kind, 'complete');
   desk.executor.resumeForUser();
@@ -213,7 +225,7 @@ test('a step ends before its next effect once it is not ours any more', async t 
     await t.test(name, async t => {
       const desk = await openControlDesk(t);
       const typing = desk.run(type('b'.repeat(600)));
-      while ((desk.desktop.focused?.value ?? '').length < 5) await later(5);
+      await isTyping(desk);
       change(desk);
       const receipts = await typing;
       assert.ok(desk.desktop.focused!.value!.length <= 200);
@@ -228,7 +240,7 @@ test('a step ends before its next effect once it is not ours any more', async t 
       const desk = await openControlDesk(t);
       const field = desk.desktop.focused!;
       const typing = desk.run(type('e'.repeat(600), { targetApp }));
-      while ((field.value ?? '').length < 5) await later(5);
+      await isTyping(desk);
       desk.desktop.openApp('Accounts');
       const [email] = desk.desktop.front!.windows[0]!.elements;
       desk.desktop.focus(email!);
@@ -240,7 +252,7 @@ test('a step ends before its next effect once it is not ours any more', async t 
   await t.test('run stopped by the person', async t => {
     const desk = await openControlDesk(t);
     const typing = desk.run(type('d'.repeat(600)));
-    while ((desk.desktop.focused?.value ?? '').length < 5) await later(5);
+    await isTyping(desk);
     desk.executor.runStopped('another');
     desk.executor.runStopped('run-1');
     assert.deepEqual(await typing, []);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { until } from '../../../shared/testing/until.ts';
 import type { UntrustedPartition } from '../../shared/views/hardenedPartition.ts';
 import { createCaptureWindow } from './captureWindow.ts';
 
@@ -36,7 +37,7 @@ test('pages are looked at one after the other, each with its own port alone, unt
   assert.deepEqual([admits(4_000), admits(4_001)], [true, false]);
   opened[0]!.reject(new Error('refused'));
   assert.equal(await first, 'unreachable');
-  while (opened.length < 2) await new Promise(setImmediate);
+  await until('The second page is opened', () => opened.length === 2);
   assert.deepEqual([admits(4_000), admits(4_001)], [false, true]);
   assert.equal(window.cancelPending(), 1);
   assert.equal(await second, null);

@@ -8,6 +8,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { PROJECT_WORKSPACE_LOCAL_IMPORT_V1_LIMITS as LIMITS } from '../../../core-contracts/projects/pathPolicy.ts';
 import { silentLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
+import { until } from '../../../shared/testing/until.ts';
 import type { LocalFolderImportProgress } from '../../../window-contract/requests/projects.ts';
 import { PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
 import { listAsCloudDrive } from '../../shared/files/testing/cloudDrive.ts';
@@ -242,12 +243,12 @@ test('an edit of an ignore file further up counts as one in the folder', async t
   t.after(() => watcher.close());
   for (const above of ['', 'app']) {
     const before = heard;
+    let edits = 0;
     // The system begins to watch in its own time.
-    for (let left = 200; left > 0 && heard === before; left--) {
-      fs.writeFileSync(join(folder, above, '.gitignore'), `${left}`);
-      await pause(10);
-    }
-    assert.ok(heard > before, above);
+    await until(`The edit ${above ? `in ${above}` : 'at the top'} is heard of`, () => {
+      fs.writeFileSync(join(folder, above, '.gitignore'), `${edits++}`);
+      return heard > before;
+    });
   }
 });
 
@@ -439,10 +440,8 @@ test('while the drive of a folder is gone, nothing there is taken for the folder
     fs.rmdirSync(folder);
     fs.renameSync(drive, folder);
   };
-  const shows = async (isAway: boolean) => {
-    for (let left = 2_000; left > 0 && projects.infoFor(projectId)?.isAway !== isAway; left--) await pause(1);
-    assert.equal(projects.infoFor(projectId)?.isAway, isAway);
-  };
+  const shows = (isAway: boolean) =>
+    until(`The folder is ${isAway ? 'away' : 'there'}`, () => projects.infoFor(projectId)?.isAway === isAway);
   // As older versions kept it: with its number alone, and without any.
   const older = [(root: { number: string }) => ({ rootInode: root.number }), () => ({})];
   for (const kept of [null, ...older]) {
@@ -546,7 +545,7 @@ test('a folder is not imported while a save writes there', async t => {
   // Nobody's folder is read for who signs in meanwhile.
   const reads = t.mock.method(fs.promises, 'readdir');
   const last = projects.inTurn(projectId, async () => {
-    while (!projects.busy()) await pause(1);
+    await until('The folder is being synced', projects.busy);
     state.owner = 'ada';
   });
   await assert.rejects(projects.resync(projectId), { code: 'not_signed_in' });

@@ -8,6 +8,7 @@ import type { PolicyInventory } from '../../../core-contracts/runner/approvals/p
 import { parseRunnerApprovalReview } from '../../../core-contracts/runner/files/fileBatch.ts';
 import type { UnsandboxedRequest } from '../../../core-contracts/runner/files/runChanges.ts';
 import { recordingLog } from '../../../shared/log.ts';
+import { until } from '../../../shared/testing/until.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import type { NativeConfirmPrompt } from '../../approvals/nativeConfirmText.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
@@ -65,7 +66,7 @@ for (const lose of ['late', 'cut'] as const) {
     const answer = await decide(true);
     assert.deepEqual(answer.ok && answer.value.decision, 'approved');
     assert.deepEqual(desk.handlers['localRunner:listApprovals'](null), []);
-    while (readFileSync(join(path, 'a.txt'), 'utf8') !== 'two\n') await new Promise(wait => setTimeout(wait, 20));
+    await until('The file is changed', () => readFileSync(join(path, 'a.txt'), 'utf8') === 'two\n');
     assert.deepEqual(await decide(false), { ok: false, code: 'approval_already_approved' });
   });
 }

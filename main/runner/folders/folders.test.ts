@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { cpSync, mkdirSync, readdirSync, renameSync, rmdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../../../shared/testing/until.ts';
 import { writeOptions } from '../../../window-contract/requests/runner/fileOptions.ts';
 import type { RunnerConnection } from '../connection/runnerLink.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
@@ -69,8 +69,7 @@ test('while the drive of a folder is gone, nothing is read, written or begun in 
   assert.deepEqual([runTargets.runTargetForProject(projectId), records.rootIdForProject(projectId)], [null, null]);
   assert.deepEqual(readdirSync(site), []);
   const isAway = () => desk.handlers['localRunner:listBindings'](null)[0]?.isAway === true;
-  for (let left = 2_000; left > 0 && !isAway(); left--) await pause(1);
-  assert.ok(isAway(), 'the window says so');
+  await until('The window says that the folder is away', isAway);
 
   desk.person.picks = site;
   assert.deepEqual(await desk.handlers['localRunner:rebindFolder'](null, rootId), away, 'not even when it is picked');
@@ -107,7 +106,11 @@ test('a folder that the Runner has bound too late is let go again', async t => {
     switches: { lose: { 'binding.create': 'slow' } },
   });
   await assert.rejects(desk.bind(), /runner_request_timeout/);
-  while (!desk.log.lines.some(line => line.includes('was let go'))) await desk.ask('binding.list');
+  await until(
+    'The folder is let go',
+    () => desk.log.lines.some(line => line.includes('was let go')),
+    () => desk.ask('binding.list'),
+  );
   const { bindings } = (await desk.ask('binding.list')) as { bindings: { state: string }[] };
   assert.deepEqual(
     bindings.map(({ state }) => state),

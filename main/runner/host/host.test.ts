@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { until } from '../../../shared/testing/until.ts';
 import { runnerDesk } from '../testing/runnerDesk.ts';
 
 const isAlive = (pid: number) => {
@@ -11,10 +12,7 @@ const isAlive = (pid: number) => {
     return false;
   }
 };
-const gone = async (pid: number) => {
-  for (let left = 500; isAlive(pid) && left > 0; left--) await new Promise(resolve => setTimeout(resolve, 10));
-  return !isAlive(pid);
-};
+const gone = (pid: number) => until('The Runner has ended', () => !isAlive(pid));
 
 test('it starts, proves itself, and ends with the application', async t => {
   const desk = runnerDesk(t);
@@ -25,7 +23,7 @@ test('it starts, proves itself, and ends with the application', async t => {
   assert.deepEqual([runnerVersion, socketSecure, codeDigestCheck], ['0.1.0', true, 'spawned']);
   assert.equal(highRiskApprovals.mode, 'native');
   const asked = () => desk.asked().map(([method]) => method);
-  while (!asked().includes('events.subscribe')) await new Promise(resolve => setTimeout(resolve, 10));
+  await until('The Runner is asked for its events', () => asked().includes('events.subscribe'));
   const first = [
     ...['runner.challenge', 'runner.hello'],
     ...['sandbox.probe', 'identity.attachSigner', 'events.subscribe'],
@@ -35,7 +33,7 @@ test('it starts, proves itself, and ends with the application', async t => {
     first,
   );
   app.stop({ signal: null });
-  assert.ok(await gone(pid!));
+  await gone(pid!);
   assert.ok(!existsSync(join(desk.dataFolder, 'runner.sock')));
 });
 
@@ -56,7 +54,7 @@ test('an application that was killed finds the same Runner again, at the work th
   assert.equal((await third.until('running')).pid, pid, 'so does one that was told to let it go on');
   third.handlers['localRunner:updateSettings'](null, { keepAliveOnQuit: false });
   third.stop({ signal: null });
-  assert.ok(await gone(pid!));
+  await gone(pid!);
 });
 
 test('one that was kept ends with the next application, however soon that is quit', async t => {
@@ -72,7 +70,7 @@ test('one that was kept ends with the next application, however soon that is qui
   const quit = desk.open();
   quit.start();
   await quit.stop({ signal: null });
-  assert.ok(await gone(pid!));
+  await gone(pid!);
 });
 
 test('one that never came up does not outlive the application', async t => {
@@ -80,10 +78,10 @@ test('one that never came up does not outlive the application', async t => {
   desk.set({ noSocket: true });
   const app = desk.open();
   app.start();
-  while (app.status().pid === null) await new Promise(resolve => setTimeout(resolve, 10));
+  await until('The Runner is started', () => app.status().pid !== null);
   const { pid } = app.status();
   app.stop({ signal: 'SIGTERM' });
-  assert.ok(await gone(pid!));
+  await gone(pid!);
 });
 
 test('one that crashes is started again, more slowly each time, until only the person may', async t => {
@@ -176,7 +174,7 @@ test('an older one, one of other code and somebody else’s are replaced, once t
       const second = desk.open();
       second.start();
       await second.until('starting');
-      assert.ok(await gone(pid!));
+      await gone(pid!);
       desk.set({});
       assert.notEqual((await second.until('running')).pid, pid);
     });
@@ -188,7 +186,7 @@ test('an older one, one of other code and somebody else’s are replaced, once t
     const { pid } = await first.until('running');
     first.stop({ signal: 'SIGTERM' });
     assert.match(first.log.lines.join('\n'), /pairing is per session \(secure_storage_unavailable\)/);
-    assert.ok(await gone(pid!));
+    await gone(pid!);
   });
 });
 
@@ -241,7 +239,7 @@ test('what an account allowed ends before the next one signs in, also when nobod
   const second = desk.open({}, hub);
   second.start();
   await second.until('running');
-  while (ended().length < 2) await new Promise(resolve => setTimeout(resolve, 10));
+  await until('The Runner is told of the second end', () => ended().length >= 2);
   const methods = desk.asked().map(([method]) => method);
   assert.equal(methods[methods.lastIndexOf('runner.hello') + 1], 'identity.sessionEnded', 'before anything else');
   second.stop({ signal: null });
@@ -268,7 +266,7 @@ test('each session is asked whether this computer may be controlled from elsewhe
     assert.equal(asked.filter(path => path.endsWith('/settings')).length, count);
   };
   await app.until('running');
-  while (asked.length === 0) await new Promise(resolve => setTimeout(resolve, 10));
+  await until('Core is asked', () => asked.length > 0);
   await times(1);
   for (const count of [2, 2]) {
     listeners.polled?.({ kind: 'ok' });

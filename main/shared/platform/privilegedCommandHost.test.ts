@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../../../shared/testing/until.ts';
 import { PrivilegedCommandHost } from './privilegedCommandHost.ts';
 import { administratorPrompt, writePrivilegedHelper } from './testing/administratorPrompt.ts';
 
@@ -71,7 +72,8 @@ test('a cancelled prompt runs nothing, and neither does one that is answered too
 test('a running command is stopped by the helper', async t => {
   const { host, folder, run, result } = setUp(t);
   run('long', '/bin/sleep', '30');
-  while (!readdirSync(folder).some(name => existsSync(join(folder, name, 'running')))) await pause(5);
+  const isRunning = () => readdirSync(folder).some(name => existsSync(join(folder, name, 'running')));
+  await until('The command runs', isRunning);
   host.cancel('long');
   const { ok, cancelled, signal } = await result('long');
   assert.deepEqual([ok, cancelled, signal], [true, true, 'SIGTERM']);

@@ -1,5 +1,6 @@
 /** A window whose views are only noted, and the page in them played by the test. */
 import { recordingLog } from '../../../shared/log.ts';
+import { until } from '../../../shared/testing/until.ts';
 import type { SchemeHandler } from '../../shared/platform/partition.ts';
 import type { UntrustedPartition } from '../../shared/views/hardenedPartition.ts';
 import type { PageRules } from '../../shared/views/watchedPage.ts';
@@ -98,7 +99,7 @@ export function playedViews() {
     },
     /** Until a view is there whose page has been sent for. */
     async opened(count = 1): Promise<PlayedView> {
-      while (!views[count - 1]?.address) await new Promise(resolve => setImmediate(resolve));
+      await until(`View ${count} is there`, () => views[count - 1]?.address);
       return views[count - 1]!;
     },
   };

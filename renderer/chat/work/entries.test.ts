@@ -3,7 +3,7 @@ import test from 'node:test';
 import { readMessageContentProvenance } from '../../../core-adapter/conversation-facts/messages/contentProvenance.ts';
 import { normalizeStableChatMessage } from '../../../core-adapter/conversation-facts/messages/messageStability.ts';
 import { readAssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
-import { settle } from '../../../shared/testClock.ts';
+import { until } from '../../../shared/testing/until.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { playedChats } from '../../testing/playedChats.ts';
 import { wordsIn } from '../../words/useWords.ts';
@@ -27,7 +27,7 @@ async function played(text: string) {
   chats.start();
   await chats.load('c');
   await fake.api.chat.send(text, 'c', [], { clientMessageId: 'q' });
-  while (chats.of('c').runs.get('played-1')?.run?.pending !== false) await settle();
+  await until('The run is done', () => chats.of('c').runs.get('played-1')?.run?.pending === false);
   const reply = chats.of('c').messages.at(-1)!;
   return { reply, live: chats.of('c').runs.get('played-1')! };
 }

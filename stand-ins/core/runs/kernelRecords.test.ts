@@ -9,6 +9,7 @@ import {
   readAssistantRunKernelReadPlane,
 } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
 import { runRoutes } from '../../../core-contracts/run-stream/routes.ts';
+import { until } from '../../../shared/testing/until.ts';
 import { createLocalCore } from '../localCore.ts';
 import { createTestDesktop } from '../testDesktop.ts';
 import { message, send } from './testing/turns.ts';
@@ -32,7 +33,8 @@ test('a run of the agent kernel tells of its calls in its records alone', async 
   };
 
   const runId = await begin('/kernel');
-  while ((await records(runId)).toolCalls.length === 0) core.runs.play(runId, 1);
+  const hasCall = async () => (await records(runId)).toolCalls.length > 0;
+  await until('A tool is called', hasCall, () => core.runs.play(runId, 1));
   const [begun] = (await records(runId)).toolCalls;
   assert.deepEqual([begun?.resultOutcome, begun?.displayTitle?.en], [null, 'Read src/sum.ts']);
 
