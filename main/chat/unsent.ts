@@ -79,12 +79,13 @@ export function createUnsentMessages({ store, account, clock }: UnsentOptions) {
     /** An empty one is forgotten. */
     keepDraft(of: string, draft: Draft): void {
       const held = draftsOf(of);
-      const before = new Set(held.get(draft.sessionId)?.onTheWay.map(({ id }) => id));
+      const wholeIn = ({ onTheWay, bags = [] }: Draft) => [...onTheWay.map(({ id }) => id), ...bags];
+      const before = new Set(wholeIn(held.get(draft.sessionId) ?? { ...draft, onTheWay: [], bags: [] }));
       held.delete(draft.sessionId);
-      if (draft.text !== '' || draft.onTheWay.length > 0) held.set(draft.sessionId, draft);
+      if (draft.text !== '' || wholeIn(draft).length > 0) held.set(draft.sessionId, draft);
       unwritten.add(of);
-      // What is typed grows on, what was sent is whole.
-      if (isClosed || draft.onTheWay.some(({ id }) => !before.has(id))) writeDrafts();
+      // What is typed grows on, what was sent or added is whole.
+      if (isClosed || wholeIn(draft).some(id => !before.has(id))) writeDrafts();
       else cancelWriting ??= clock.after(WRITE_DRAFTS_AFTER_MS, writeDrafts);
     },
 

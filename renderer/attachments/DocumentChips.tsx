@@ -2,6 +2,7 @@ import { lazy, useEffect } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, DeviceIcon, FileIcon } from '../design/icons.tsx';
 import { openView } from '../page/openView.ts';
+import type { InField } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -81,10 +82,10 @@ function NotReadable({ chat }: { chat: string }) {
 const CloudParseNotes = lazy(async () => ({ default: (await import('./CloudParse.tsx')).CloudParseNotes }));
 
 /** Under the field: where what is added here goes. */
-export function HandlingNote({ chat }: { chat: string }) {
+export function HandlingNote({ chat, bags }: InField) {
   const say = useText();
   const noticeKey = useStore(localDocuments, all => all.get(chat)?.noticeKey);
-  const hasFiles = useStore(chosenFiles, () => chosenFiles.count(chat) > 0);
+  const hasFiles = useStore(chosenFiles, () => bags.some(bag => chosenFiles.count(bag) > 0));
   const words = noticeKey && (noticeKey === 'strict_local' || hasFiles) ? handlingWords[noticeKey] : null;
   const isForAll = useStore(cloudParse, all => (all.get(chat)?.sameFormatConsents.length ?? 0) > 0);
   return (

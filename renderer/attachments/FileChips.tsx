@@ -3,6 +3,7 @@ import { onOneLine } from '../../shared/shownText.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, FileIcon, FolderIcon, ImageIcon, ReloadIcon } from '../design/icons.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import type { InField } from '../page/slots.ts';
 import { smallPicture } from '../page/smallPicture.ts';
 import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -14,12 +15,11 @@ import { FolderDetails, PlaceDetails } from './FolderDetails.tsx';
 import type { ChosenFile } from './state/chosenFiles.ts';
 import { chosenFiles } from './state/stores.ts';
 
-const NONE: readonly ChosenFile[] = [];
-
 /** The files in the message field, each with what becomes of it. */
-export function FileChips({ chat }: { chat: string }) {
+export function FileChips({ chat, bags }: InField) {
   const t = useWords(attachmentWords);
-  const files = useStore(chosenFiles, all => all.get(chat) ?? NONE).filter(({ message }) => message === undefined);
+  const all = useStore(chosenFiles, held => held);
+  const files = bags.flatMap(bag => all.get(bag) ?? []);
   const folders = Map.groupBy(files, file => file.folder?.id);
   return (
     <>
@@ -28,9 +28,9 @@ export function FileChips({ chat }: { chat: string }) {
         <ul className="FileChips" aria-label={t.chosen}>
           {Array.from(folders, ([folder, inside]) =>
             folder === undefined ? (
-              inside.map(file => <FileChip key={file.id} chat={chat} file={file} />)
+              inside.map(file => <FileChip key={file.id} file={file} />)
             ) : (
-              <FolderChip key={folder} chat={chat} files={inside} />
+              <FolderChip key={folder} files={inside} />
             ),
           )}
         </ul>
@@ -40,7 +40,7 @@ export function FileChips({ chat }: { chat: string }) {
 }
 
 /** Stands for all files of a folder that go along, beside the list that goes with them. */
-function FolderChip({ chat, files }: { chat: string; files: readonly ChosenFile[] }) {
+function FolderChip({ files }: { files: readonly ChosenFile[] }) {
   const t = useWords(attachmentWords);
   const say = useText();
   const { id, name, of } = files[0]!.folder!;
@@ -48,7 +48,7 @@ function FolderChip({ chat, files }: { chat: string; files: readonly ChosenFile[
   const isGoing = files.some(({ state }) => state === 'going');
   const canRetry = files.some(({ state }) => state === 'failed');
   const retry = () => {
-    for (const file of files) if (file.state === 'failed') chosenFiles.retry(chat, file.id);
+    for (const file of files) if (file.state === 'failed') chosenFiles.retry(file.id);
   };
   return (
     <li className="FileChip" data-bad={bad !== undefined || undefined}>
@@ -69,7 +69,7 @@ function FolderChip({ chat, files }: { chat: string; files: readonly ChosenFile[
         side="top"
         icon={CloseIcon}
         label={t.remove(name)}
-        onClick={() => chosenFiles.remove(chat, id)}
+        onClick={() => chosenFiles.remove(id)}
       />
     </li>
   );
@@ -87,7 +87,7 @@ function useAbout(file: ChosenFile): string {
 /** Core has to convert these before anything can be read of them. */
 const LEGACY_OFFICE = /^application\/(?:msword|vnd\.ms-(?:excel|powerpoint))$/;
 
-function FileChip({ chat, file }: { chat: string; file: ChosenFile }) {
+function FileChip({ file }: { file: ChosenFile }) {
   const t = useWords(attachmentWords);
   const about = useAbout(file);
   const { id, state, many, trouble, origin } = file;
@@ -124,7 +124,7 @@ function FileChip({ chat, file }: { chat: string; file: ChosenFile }) {
           side="top"
           icon={ReloadIcon}
           label={t.retry(name)}
-          onClick={() => chosenFiles.retry(chat, id)}
+          onClick={() => chosenFiles.retry(id)}
         />
       )}
       <IconButton
@@ -132,7 +132,7 @@ function FileChip({ chat, file }: { chat: string; file: ChosenFile }) {
         side="top"
         icon={CloseIcon}
         label={t.remove(name)}
-        onClick={() => chosenFiles.remove(chat, id)}
+        onClick={() => chosenFiles.remove(id)}
       />
     </li>
   );

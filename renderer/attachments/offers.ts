@@ -1,6 +1,7 @@
 import { lazy } from 'react';
 import { record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
+import { drafts } from '../chat/state/stores.ts';
 import { FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
@@ -21,7 +22,8 @@ let input: HTMLInputElement | null = null;
 function chooseFiles(chat: string) {
   input?.remove();
   const chosen = Object.assign(document.createElement('input'), { type: 'file', multiple: true, hidden: true });
-  chosen.addEventListener('change', () => void chosenFiles.add(chat, [...(chosen.files ?? [])]));
+  const bag = drafts.markField(chat);
+  chosen.addEventListener('change', () => void chosenFiles.add(bag(), [...(chosen.files ?? [])]));
   document.body.append(chosen);
   input = chosen;
   chosen.click();
@@ -39,17 +41,6 @@ async function takePaths(paths: string, isTaken: () => Promise<boolean>) {
 }
 
 const readTitle = record({ name: text() });
-
-/** Its files are in the field like all others. */
-const NOTHING = {
-  count: () => 0,
-  move() {},
-  shown: () => [],
-  leave: async () => [],
-  sent() {},
-  giveBack() {},
-  settle() {},
-};
 
 const choose = (chat: string) => (isStrictLocal(chat) ? void pickDocuments(chat) : chooseFiles(chat));
 
@@ -120,36 +111,46 @@ export const offers: Offers = {
           else void takePaths(paths, add);
           return true;
         }
-        if (files.length > 0) void chosenFiles.add(chat, files);
-        for (const folder of folders) void loadFolders().then(({ addDroppedFolder }) => addDroppedFolder(chat, folder));
-        if (paths !== null) void takePaths(paths, async () => (await loadFolders()).addPastedPaths(chat));
-        return files.length + folders.length > 0 || paths !== null;
+        if (files.length + folders.length === 0 && paths === null) return false;
+        const bag = drafts.bagFor(chat);
+        void chosenFiles.add(bag, files);
+        for (const folder of folders) {
+          void chosenFiles.during(bag, async () => (await loadFolders()).addDroppedFolder(bag, folder));
+        }
+        const add = () => chosenFiles.during(bag, async () => (await loadFolders()).addPastedPaths(bag));
+        if (paths !== null) void takePaths(paths, add);
+        return true;
       },
       Chips: FileChips,
       Note: HandlingNote,
-      count: chosenFiles.count,
-      waits(chat) {
-        const going = chosenFiles.going(chat);
-        if (going.length === 0) return null;
-        if (going.length > 1) return waitingWords.several;
-        return going[0]!.isVideo ? waitingWords.video : waitingWords.one;
+      of(bag) {
+        const going = chosenFiles.going(bag);
+        const isOne = going.length === 1 && !chosenFiles.isComing(bag);
+        const goes = isOne ? (going[0]!.isVideo ? waitingWords.video : waitingWords.one) : waitingWords.several;
+        return {
+          count: chosenFiles.count(bag),
+          waits: going.length > 0 || chosenFiles.isComing(bag) ? goes : null,
+          stops: chosenFiles.unsettled(bag).length > 0 ? waitingWords.settle : null,
+        };
       },
-      stops: chat => (chosenFiles.unsettled(chat).length > 0 ? waitingWords.settle : null),
-      move: chosenFiles.move,
       shown: chosenFiles.shown,
-      leave: chosenFiles.take,
-      sent: chosenFiles.sent,
-      giveBack: chosenFiles.giveBack,
-      settle: chosenFiles.settle,
+      bring: chosenFiles.bring,
+      given: chosenFiles.given,
+      drop: chosenFiles.drop,
       watch: chosenFiles.subscribe,
     },
     {
       id: 'folder',
       icon: FolderIcon,
       words: attachmentWords.folder,
-      choose: chat => void loadFolders().then(({ chooseFolder }) => chooseFolder(chat)),
+      choose(chat) {
+        const bag = drafts.markField(chat);
+        void loadFolders().then(({ chooseFolder }) => chooseFolder(bag));
+      },
       Chips: () => null,
-      ...NOTHING,
+      // Its files are in the field like all others.
+      of: () => ({ count: 0 }),
+      drop() {},
     },
   ],
 };

@@ -1,8 +1,9 @@
 /** Pages that the person handed to VeskBrell: they go along with the message that is being written. */
 import { encodeBase64 } from '../../shared/base64.ts';
 import type { InAppBrowserHandoffPage } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import { drafts } from '../chat/state/stores.ts';
 import { chatOf, openHome } from '../page/openView.ts';
-import { api, ask, isRefusal } from '../state/bridge.ts';
+import { api, ask, isRefusal, markPerson } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { session } from '../state/stores.ts';
@@ -25,59 +26,44 @@ export interface GivenPage {
   }[];
 }
 
+/** By the bag of their message. */
 export const givenPages = createStore<ReadonlyMap<string, readonly GivenPage[]>>(new Map());
-/** How many are still being read for a chat, and whether the last one could not be. */
+/** How many are still being read for a message, and whether the last one could not be. */
 export const givings = createStore<ReadonlyMap<string, { going: number; hasFailed: boolean }>>(new Map());
-/** Left the field with a message, and are not at Core yet. */
-const onTheWay = new Map<string, readonly GivenPage[]>();
 session.onIdentity(() => {
-  onTheWay.clear();
   givenPages.set(new Map());
   givings.set(new Map());
 });
 
 const NOTHING: readonly GivenPage[] = [];
-const pagesGivenTo = (chat: string) => givenPages.get().get(chat) ?? NOTHING;
-const change = (chat: string, pages: readonly GivenPage[]) => givenPages.set(held => new Map(held).set(chat, pages));
-export const dropPage = (chat: string, id: string) =>
-  change(
-    chat,
-    pagesGivenTo(chat).filter(page => page.id !== id),
-  );
-const isGoing = (chat: string) => (givings.get().get(chat)?.going ?? 0) > 0;
-function giving(chat: string, step: 1 | -1, hasFailed = false) {
-  givings.set(held => new Map(held).set(chat, { going: (held.get(chat)?.going ?? 0) + step, hasFailed }));
+const pagesIn = (bag: string) => givenPages.get().get(bag) ?? NOTHING;
+const change = (bag: string, pages: readonly GivenPage[]) => givenPages.set(held => new Map(held).set(bag, pages));
+export const dropPage = (id: string) =>
+  givenPages.set(held => new Map(Array.from(held, ([bag, pages]) => [bag, pages.filter(page => page.id !== id)])));
+const isGoing = (bag: string) => (givings.get().get(bag)?.going ?? 0) > 0;
+function giving(bag: string, step: 1 | -1, hasFailed = false) {
+  givings.set(held => new Map(held).set(bag, { going: (held.get(bag)?.going ?? 0) + step, hasFailed }));
 }
 /** Whether a message may still take a page along, whatever the browser shows by now. */
 export const isAnyGiven = () =>
   [...givenPages.get().values()].some(pages => pages.length > 0) || [...givings.get().keys()].some(isGoing);
 
-/** What the message field does with them. */
+/** What a message does with them. */
 export const givenWithMessages = {
-  count: (chat: string) => pagesGivenTo(chat).length,
-  waits: (chat: string) => (isGoing(chat) ? browserWords.sendsOnceRead : null),
-  /** The new chat has got its conversation. */
-  move(from: string, to: string) {
-    change(to, [...pagesGivenTo(to), ...pagesGivenTo(from)]);
-    change(from, NOTHING);
-  },
-  shown: (chat: string) =>
-    pagesGivenTo(chat).flatMap(({ files }) =>
+  of: (bag: string) => ({
+    count: pagesIn(bag).length + (givings.get().get(bag)?.going ?? 0),
+    waits: isGoing(bag) ? browserWords.sendsOnceRead : null,
+  }),
+  shown: (bag: string) =>
+    pagesIn(bag).flatMap(({ files }) =>
       files.map(({ id, type, name, mimeType, size }) => ({ id, type, name, mimeType, size, base64: '' })),
     ),
-  async leave(chat: string, messageId: string) {
-    const pages = pagesGivenTo(chat);
-    onTheWay.set(messageId, pages);
-    change(chat, NOTHING);
-    return pages.flatMap(({ files }) => files);
+  given: async (bag: string) => pagesIn(bag).flatMap(({ files }) => files),
+  drop(bag: string) {
+    const without = <T>(held: ReadonlyMap<string, T>) => new Map([...held].filter(([one]) => one !== bag));
+    givenPages.set(without);
+    givings.set(without);
   },
-  sent: (_chat: string, messageId: string) => void onTheWay.delete(messageId),
-  giveBack(chat: string, messageId: string) {
-    change(chat, [...(onTheWay.get(messageId) ?? NOTHING), ...pagesGivenTo(chat)]);
-    onTheWay.delete(messageId);
-  },
-  /** None of them outlives this page. */
-  settle() {},
 };
 
 const MAX_NAME = 60;
@@ -101,9 +87,11 @@ function textFile({ title, url, text, textTruncated, capturedAt }: InAppBrowserH
 
 /** The text of the page, and its picture without what only the person may see. */
 export async function giveToChat(of: { tabId: string } | { groupId: string }, chat?: string): Promise<void> {
-  const to = chat ?? chatOf(openHome()) ?? NEW_CHAT;
+  const to = drafts.bagFor(chat ?? chatOf(openHome()) ?? NEW_CHAT);
+  const isTheirs = markPerson();
   giving(to, 1);
   const given = await ask(api.inAppBrowser.handoff(of));
+  if (!isTheirs()) return;
   const hasFailed = isRefusal(given) || !given.ok;
   giving(to, -1, hasFailed);
   if (hasFailed) return;
@@ -127,5 +115,5 @@ export async function giveToChat(of: { tabId: string } | { groupId: string }, ch
       : []),
   ];
   const isTextOnly = given.kind === 'tab' && picture === null;
-  change(to, [...pagesGivenTo(to), { id: crypto.randomUUID(), title, isTextOnly, files }]);
+  change(to, [...pagesIn(to), { id: crypto.randomUUID(), title, isTextOnly, files }]);
 }

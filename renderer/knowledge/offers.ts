@@ -1,10 +1,11 @@
 import { lazy } from 'react';
 import { isRecord } from '../../shared/reading/read.ts';
+import { drafts } from '../chat/state/stores.ts';
 import { BookIcon, ClockIcon, FileIcon, GlobeIcon, ListIcon, SparkIcon, TasksIcon } from '../design/icons.tsx';
 import { nextIntents } from '../page/nextIntent.ts';
 import { nextTasks } from '../page/nextTask.ts';
 import { openView } from '../page/openView.ts';
-import type { AttachmentKind, Offers } from '../page/slots.ts';
+import type { Offers } from '../page/slots.ts';
 import { agentWords } from './agentWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
 import { viewWords } from './parts/viewWords.ts';
@@ -15,17 +16,6 @@ import { vaultWords } from './vaultWords.ts';
 
 const titleIn = (ref: unknown) => (isRecord(ref) && typeof ref['title'] === 'string' ? ref['title'] : undefined);
 const agentOf = (chat: string) => agents.get().list.find(one => one.conversationId === chat);
-
-/** What goes with a message, and is no attachment by itself. */
-const along = ({ move, sent, giveBack }: Pick<AttachmentKind, 'move' | 'sent' | 'giveBack'>) => ({
-  count: () => 0,
-  shown: () => [],
-  leave: async () => [],
-  settle() {},
-  move,
-  sent,
-  giveBack,
-});
 
 export const offers: Offers = {
   views: [
@@ -92,9 +82,10 @@ export const offers: Offers = {
       id: 'task',
       icon: TasksIcon,
       words: viewWords.asTask,
-      choose: nextTasks.add,
+      choose: chat => nextTasks.add(drafts.bagFor(chat)),
       Chips: lazy(async () => ({ default: (await import('./agents/TaskChip.tsx')).TaskChip })),
-      ...along(nextTasks),
+      of: bag => ({ count: 0, isPart: nextTasks.in([bag]) !== null }),
+      drop: bag => nextTasks.drop(bag),
       isThere: () => nextTasks.agentId() !== null,
       watch: nextTasks.subscribe,
     },
@@ -103,12 +94,13 @@ export const offers: Offers = {
       icon: ListIcon,
       words: viewWords.template,
       Chips: lazy(async () => ({ default: (await import('./agents/TemplateChip.tsx')).TemplateChip })),
-      ...along(nextIntents),
-      sent(chat, messageId, answer) {
-        nextIntents.sent(chat);
-        if (answer['intent']) {
-          void import('./intentReceipts.ts').then(({ tellReceipt }) => tellReceipt(answer, chat, messageId));
+      of: bag => ({ count: 0, isPart: nextIntents.in([bag]) !== null }),
+      drop(bag, sent) {
+        if (sent?.answer['intent'] && nextIntents.in([bag])) {
+          const { answer, chat, id } = sent;
+          void import('./intentReceipts.ts').then(({ tellReceipt }) => tellReceipt(answer, chat, id));
         }
+        nextIntents.drop(bag);
       },
     },
   ],

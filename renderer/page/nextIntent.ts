@@ -1,4 +1,4 @@
-/** Chats whose next message is a request of a certain kind, as one of an agent's templates has it. */
+/** Messages that are a request of a certain kind, as one of an agent's templates has it. */
 import type { AssistantRunIntent } from '../../core-adapter/run-stream/runCreateFields.ts';
 import { createAlongNext } from './alongNext.ts';
 

@@ -1,4 +1,4 @@
-/** Chats whose next message VeskBrell is to keep in view as a task. */
+/** Messages that VeskBrell is to keep in view as a task. */
 import { createAlongNext } from './alongNext.ts';
 
 const next = createAlongNext<true>();
@@ -14,7 +14,5 @@ export const nextTasks = {
     agentId = agent;
     next.clear();
   },
-  add: (chat: string): void => next.add(chat, true),
-  /** Gives the agent that keeps it, where one is to. */
-  leave: (chat: string): string | null => next.leave(chat) && agentId,
+  add: (bag: string): void => next.add(bag, true),
 };

@@ -233,7 +233,26 @@ export interface ArtifactPart {
   Rows?: ComponentType<ArtifactPartProps>;
 }
 
-/** Something that goes along with a message. `chat` is '' for a new one. */
+/** What of a kind lies in a bag. */
+export interface InBag {
+  /** How many go along: a message may consist of them alone. */
+  count: number;
+  /** It needs a message of its own, though none consists of it alone. */
+  isPart?: boolean;
+  /** What the message waits for: it goes by itself once that is over. */
+  waits?: Text | null;
+  /** What the person has to settle before it can be sent. */
+  stops?: Text | null;
+}
+
+/** The message that is being written in a chat, which is '' for a new one. */
+export interface InField {
+  chat: string;
+  /** Several where messages that came back became one. */
+  bags: readonly string[];
+}
+
+/** Something that goes along with a message, and lies in its bag. */
 export interface AttachmentKind {
   id: string;
   icon: Icon;
@@ -244,29 +263,26 @@ export interface AttachmentKind {
   /** What was dropped or pasted. True when it takes it. */
   take?(given: DataTransfer, chat: string, how: 'drop' | 'paste'): boolean;
   /** A chip for each that is attached, which also takes it away again. */
-  Chips: ComponentType<{ chat: string }>;
+  Chips: ComponentType<InField>;
   /** A line under the field. */
-  Note?: ComponentType<{ chat: string }>;
-  /** How many go along: a message may consist of them alone. */
-  count(chat: string): number;
-  /** What Send waits for: the message goes by itself once that is over. */
-  waits?(chat: string): Text | null;
-  /** What the person has to settle before anything can be sent. */
-  stops?(chat: string): Text | null;
-  /** The new chat has got its conversation. */
-  move(from: string, to: string): void;
+  Note?: ComponentType<InField>;
+  of(bag: string): InBag;
   /** As the message shows them until Core has it. */
-  shown(chat: string): readonly unknown[];
-  /** They leave the field with a message: gives what `api.chat.send` gets of them, or null when one of them can't go. */
-  leave(chat: string, messageId: string, signal: AbortSignal): Promise<readonly unknown[] | null>;
+  shown?(bag: string): readonly unknown[];
+  /** Takes to Core what has to be there before the message. What fails says so itself. */
+  bring?(bag: string, conversationId: string): Promise<void>;
+  /** What `api.chat.send` gets of them, or null when one of them can't go. */
+  given?(bag: string): Promise<readonly unknown[] | null>;
   /** Core has the message, and has answered so. */
-  sent(chat: string, messageId: string, answer: ChatSendAnswer): void;
-  /** It could not be sent: they are in the field again. */
-  giveBack(chat: string, messageId: string): void;
-  /** The chat was read: what left with a message in an earlier page is sent, or comes back. */
-  settle(chat: string, hasMessage: (messageId: string) => boolean): void;
+  drop(bag: string, sent?: SentMessage): void;
   isThere?(): boolean;
   watch?: Watch;
+}
+
+export interface SentMessage {
+  id: string;
+  chat: string;
+  answer: ChatSendAnswer;
 }
 
 /** Something to begin a chat with: a tile on the start page. */

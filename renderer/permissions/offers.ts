@@ -42,16 +42,16 @@ async function chooseMode(chat: string) {
   const chosen = await ask(api.contextMenu.popup(items));
   if (chosen === DECISIONS) return openView(DECISIONS, chat, home);
   const mode = modesBeside(now).find(one => one === chosen);
-  if (mode && mode !== now) await setMode(chat, mode);
+  if (mode && mode !== now) await setMode(chat, mode, now);
 }
 
-async function setMode(chat: string, mode: PermissionMode): Promise<Refusal | null> {
+async function setMode(chat: string, mode: PermissionMode, from: PermissionMode | null): Promise<Refusal | null> {
   const id = `permission-mode:${chat}`;
   const drop = async () => {
     notices.drop(id);
     return null;
   };
-  const refusal = await permissionModes.set(chat, mode);
+  const refusal = await permissionModes.set(chat, mode, from);
   if (!refusal) {
     known.set(chat, mode);
     return drop();
@@ -63,7 +63,7 @@ async function setMode(chat: string, mode: PermissionMode): Promise<Refusal | nu
     since: Date.now(),
     question: isUnclear(refusal) ? commonWords.unclear : permissionWords.modeNotSet,
     choices: [
-      { verb: commonWords.retry, kind: 'primary', run: () => setMode(chat, mode) },
+      { verb: commonWords.retry, kind: 'primary', run: () => setMode(chat, mode, from) },
       { verb: commonWords.dismiss, run: drop },
     ],
   });

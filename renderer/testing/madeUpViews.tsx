@@ -76,14 +76,8 @@ const files: AttachmentKind = {
   words: { zh: '文件…', en: 'Files…' },
   choose() {},
   Chips: () => <span style={{ padding: 8, border: '1px solid var(--line)', borderRadius: 8 }}>Lease.pdf</span>,
-  waits: () => ({ zh: '视频上传后发送', en: 'Sends once the video is uploaded' }),
-  count: () => 1,
-  shown: () => [],
-  leave: async () => [],
-  move() {},
-  sent() {},
-  giveBack() {},
-  settle() {},
+  of: () => ({ count: 1, waits: { zh: '视频上传后发送', en: 'Sends once the video is uploaded' } }),
+  drop() {},
   isThere: () => scene === 'attachments',
 };
 const share: ChatAction = {

@@ -37,8 +37,10 @@ const words = text(undefined, 0);
 export const readDraft = record({
   sessionId: words,
   text: words,
+  /** What goes along lies in them. */
+  bags: ifReads(readable(text())),
   /** Texts that count as drafts until their messages have arrived. */
-  onTheWay: readable(record({ id: text(), text: words })),
+  onTheWay: readable(record({ id: text(), text: words, bags: ifReads(readable(text())) })),
 });
 export type Draft = Read<typeof readDraft>;
 

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { LEGACY_ASSISTANT_ATTACHMENT_LIMITS } from '../../../core-adapter/attachments/attachmentLimits.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import type { AttachmentUploadOutcome } from '../../../window-contract/requests/attachments.ts';
+import { bagNamed } from '../../page/bags.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { createFakeKeptValues } from '../../testing/fakeShelf.ts';
 import { createChosenFiles } from './chosenFiles.ts';
@@ -23,6 +24,7 @@ const stored = (name: string): AttachmentUploadOutcome => ({
   attachment: { attachmentId: `id-${name}`, contentHash: 'hash', fileName: name, mimeType: '', byteLength: 1 },
 });
 
+const C = bagNamed('c');
 function ready() {
   const kept = createFakeKeptValues();
   const clock = new TestClock();
@@ -33,24 +35,32 @@ function ready() {
     'attachment:uploadChunk': () => ({ ok: true }),
     'attachment:cancelUpload': () => ({ success: true }),
   });
+  /** Bags whose chat has no conversation yet. */
+  const isNew = new Set<string>();
   const open = () => {
-    const files = createChosenFiles({ api: fake.api, kept, clock });
+    const files = createChosenFiles({
+      api: fake.api,
+      kept,
+      clock,
+      holderOf: bag => ({ conversationId: isNew.has(bag) ? null : 'c', bags: [bag] }),
+      bagFor: bagNamed,
+    });
     files.enter('lena');
     return files;
   };
   const uploads = () => fake.asked.filter(([name]) => name === 'attachment:upload').map(([, asked]) => asked);
-  return { open, fake, outcomes, uploads };
+  return { open, fake, kept, isNew, outcomes, uploads };
 }
 const settled = () => new Promise(resolve => setTimeout(resolve, 20));
 const small = () => new File(['words'], 'small.txt');
 const large = () => new File([new Uint8Array(2 * MB)], 'large.pdf');
-const states = (files: ReturnType<typeof createChosenFiles>, chat = 'c') =>
-  files.of(chat).map(({ name, state, trouble }) => [name, state, trouble?.code]);
+const states = (files: ReturnType<typeof createChosenFiles>, bag = C) =>
+  files.of(bag).map(({ name, state, trouble }) => [name, state, trouble?.code]);
 
 test('a new page still has the files that Core has, and says of the others that they are missing', async () => {
   const { open } = ready();
   const files = open();
-  await files.add('c', [small(), large(), new File([], 'empty.txt')]);
+  await files.add(C, [small(), large(), new File([], 'empty.txt')]);
   await settled();
   assert.deepEqual(states(files), [
     ['small.txt', 'here', undefined],
@@ -63,7 +73,7 @@ test('a new page still has the files that Core has, and says of the others that 
     ['small.txt', 'lost', 'lost'],
     ['large.pdf', 'stored', undefined],
   ]);
-  await later.add('c', [small()]);
+  await later.add(C, [small()]);
   assert.deepEqual(states(later).toSorted(), [
     ['large.pdf', 'stored', undefined],
     ['small.txt', 'here', undefined],
@@ -72,25 +82,59 @@ test('a new page still has the files that Core has, and says of the others that 
   assert.deepEqual(states(later), []);
 });
 
-test('files leave with their message, and are in the field again when it fails', async () => {
-  const { open, outcomes, uploads } = ready();
+test('files go to Core before their message, also where the new chat has its conversation only by then', async () => {
+  const { open, isNew, outcomes, uploads } = ready();
   const files = open();
-  await files.add('', [small(), large()]);
+  isNew.add(C);
+  await files.add(C, [small(), large()]);
   assert.equal(uploads().length, 0, 'a new chat has no conversation to take them');
-  files.move('', 'c');
+  isNew.clear();
   const error = { code: 'attachment_upload_network', message: '', retryable: true };
   outcomes.push({ success: false, error });
-  const { signal } = new AbortController();
-  assert.equal(await files.take('c', 'm1', signal), null);
-  files.giveBack('c', 'm1');
+  await files.bring(C, 'c');
   assert.deepEqual(states(files)[1], ['large.pdf', 'failed', 'attachment_upload_network']);
-  const drafts = await files.take('c', 'm2', signal);
-  assert.equal(drafts?.length, 2);
+  assert.equal(await files.given(C), null);
+  await files.bring(C, 'c');
+  assert.equal((await files.given(C))?.length, 2);
   const [first, second] = uploads() as { uploadKey: string }[];
   assert.equal(first?.uploadKey, second?.uploadKey, 'it goes on where it stopped');
-  await files.add('c', [new File(['more'], 'next.txt')]);
-  files.sent('c', 'm2');
-  assert.deepEqual(states(files), [['next.txt', 'here', undefined]]);
+  files.drop(C);
+  assert.deepEqual([states(files), files.count(C)], [[], 0]);
+});
+
+test('a message waits for a file from the moment that it is given', async () => {
+  const { open, fake } = ready();
+  const files = open();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const { 'attachment:limits': limits } = fake.answers;
+  fake.answers['attachment:limits'] = async () => {
+    await promise;
+    return limits!();
+  };
+  const adding = files.add(C, [small()]);
+  assert.deepEqual([files.count(C), files.isComing(C)], [1, true]);
+  resolve();
+  await adding;
+  assert.deepEqual([files.count(C), files.isComing(C)], [1, false]);
+});
+
+test('what an earlier version kept by chat lies in the bags of that chat and of its message', () => {
+  const { open, kept } = ready();
+  const file = { name: 'Plan.pdf', size: 1, mimeType: 'application/pdf', kind: '', isVideo: false };
+  kept.write('files.lena', [
+    [
+      'c',
+      [
+        { ...file, id: 'one' },
+        { ...file, id: 'two', message: 'm' },
+      ],
+    ],
+  ]);
+  const files = open();
+  const ids = () => [C, bagNamed('m')].map(bag => files.of(bag).map(({ id }) => id));
+  assert.deepEqual(ids(), [['one'], ['two']]);
+  files.flush();
+  assert.deepEqual([...open().get().keys()], [C, bagNamed('m')]);
 });
 
 test('a video that was refused goes on once from what Core has of it, and then begins anew', async () => {
@@ -101,10 +145,10 @@ test('a video that was refused goes on once from what Core has of it, and then b
     error: { code, message: '', retryable: false },
   });
   outcomes.push(refusal('too_busy'), refusal('too_busy'), refusal('attachment_file_changed'));
-  await files.add('c', [new File([new Uint8Array(9)], 'film.mp4')]);
+  await files.add(C, [new File([new Uint8Array(9)], 'film.mp4')]);
   await settled();
   for (let tries = 0; tries < 3; tries++) {
-    files.retry('c', files.of('c')[0]!.id);
+    files.retry(files.of(C)[0]!.id);
     await settled();
   }
   const keys = (uploads() as { uploadKey: string }[]).map(({ uploadKey }) => uploadKey);
@@ -122,9 +166,9 @@ test('a video that a page has lost goes on from what Core has of it, once the sa
   outcomes.push({ success: false, error }, { success: false, error });
   for (const written of [1, 1, 2]) {
     const files = open();
-    await files.add('c', [film(written)]);
+    await files.add(C, [film(written)]);
     await settled();
-    assert.equal(files.count('c'), 1);
+    assert.equal(files.count(C), 1);
     files.flush();
   }
   const keys = (uploads() as { uploadKey: string }[]).map(({ uploadKey }) => uploadKey);

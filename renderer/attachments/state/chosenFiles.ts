@@ -1,6 +1,6 @@
 /**
- * The files that go along with the next message of each chat. Small ones travel inside the message, the others go to Core
- * before it. A page that is loaded anew still has those that Core has; the others have to be added again.
+ * The files that go along with a message, by the bag in which they lie. Small ones travel inside the message, the others go
+ * to Core before it. A page that is loaded anew still has those that Core has; the others have to be added again.
  */
 import { isAssistantAttachmentUploadStale } from '../../../core-adapter/attachments/uploadStaleness.ts';
 import { encodeBase64 } from '../../../shared/base64.ts';
@@ -8,10 +8,11 @@ import type { Clock } from '../../../shared/clock.ts';
 import { optional, type Read, readable, record } from '../../../shared/reading/read.ts';
 import { bool, count, number, text } from '../../../shared/reading/values.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
+import { type BagHolder, bagNamed, isBag } from '../../page/bags.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import type { KeptValues } from '../../state/kept.ts';
-import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
+import { createKeptByConversation } from '../../state/keptByConversation.ts';
 import type { FittedFile } from './fitting.ts';
 
 export interface FileTrouble {
@@ -63,7 +64,7 @@ const readKept = record({
   dedupKey: optional(text()),
   stored: optional(readStored),
   folder: optional(readFolder),
-  /** The message with which it has left the field. */
+  /** An earlier version kept the files by chat: this one had left the field with a message. */
   message: optional(text()),
 });
 type KeptFile = Read<typeof readKept>;
@@ -85,6 +86,9 @@ export interface ChosenFilesOptions {
   api: Pick<WindowApi, 'on' | 'attachment'>;
   kept: Pick<KeptValues, 'read' | 'write'>;
   clock: Clock;
+  holderOf(bag: string): BagHolder | null;
+  /** Where the files lie that an earlier version kept for a chat. */
+  bagFor(chat: string): string;
   makeId?: () => string;
 }
 
@@ -106,39 +110,42 @@ const typeOf = (mimeType: string) =>
 const isAsked = ({ state, trouble }: ChosenFile) =>
   state === 'lost' || (state === 'failed' && trouble?.code === 'unreadable');
 const isFolded = ({ state }: ChosenFile) => state === 'unfit';
-const goesAlong = ({ state, message }: ChosenFile) => state !== 'unfit' && message === undefined;
+const goesAlong = ({ state }: ChosenFile) => state !== 'unfit';
 
 export type ChosenFiles = ReturnType<typeof createChosenFiles>;
 
-export function createChosenFiles({ api, kept, clock, makeId = () => crypto.randomUUID() }: ChosenFilesOptions) {
+export function createChosenFiles(options: ChosenFilesOptions) {
+  const { api, kept, clock, holderOf, bagFor, makeId = () => crypto.randomUUID() } = options;
   const store = createStore<ReadonlyMap<string, readonly ChosenFile[]>>(new Map());
   const remembered = createKeptByConversation({ name: 'files', read: readable(readKept), kept, clock });
   /** What the page holds of them, as long as it lives. */
   const contents = new Map<string, File>();
   /** The names under which they go up. */
   const uploadKeys = new Map<string, string>();
-  const awaited = new Set<string>();
+  const uploads = new Map<string, Promise<void>>();
+  /** For how many things a bag waits that were given, and are looked at still. */
+  const coming = new Map<string, number>();
   let identity = 0;
 
-  const all = (chat: string): readonly ChosenFile[] => store.get().get(chat) ?? [];
-  function put(chat: string, files: readonly ChosenFile[]) {
+  const all = (bag: string): readonly ChosenFile[] => store.get().get(bag) ?? [];
+  function put(bag: string, files: readonly ChosenFile[]) {
     store.set(held => {
       const next = new Map(held);
-      if (files.length > 0) next.set(chat, files);
-      else next.delete(chat);
+      if (files.length > 0) next.set(bag, files);
+      else next.delete(bag);
       return next;
     });
     const own = files.filter(({ state }) => state !== 'unfit');
-    remembered.set(chat, own.length > 0 ? own : undefined);
+    remembered.set(bag, own.length > 0 ? own : undefined);
   }
+  const bagOf = (id: string) => [...store.get()].find(([, files]) => files.some(file => file.id === id))?.[0];
   /** Progress alone is nothing to remember. */
   function replace(id: string, step: (file: ChosenFile) => ChosenFile, isProgress = false) {
-    for (const [chat, files] of store.get()) {
-      if (!files.some(file => file.id === id)) continue;
-      const changed = files.map(file => (file.id === id ? step(file) : file));
-      if (isProgress) store.set(held => new Map(held).set(chat, changed));
-      else put(chat, changed);
-    }
+    const bag = bagOf(id);
+    if (bag === undefined) return;
+    const changed = all(bag).map(file => (file.id === id ? step(file) : file));
+    if (isProgress) store.set(held => new Map(held).set(bag, changed));
+    else put(bag, changed);
   }
   const change = (id: string, changes: Partial<ChosenFile>) => replace(id, file => ({ ...file, ...changes }));
   const find = (id: string) => [...store.get().values()].flat().find(file => file.id === id);
@@ -148,6 +155,9 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       uploadKeys.delete(id);
     }
   };
+  /** All bags of the message that has this one. */
+  const bagsWith = (bag: string): readonly string[] => holderOf(bag)?.bags ?? [bag];
+  const allWith = (bag: string): readonly ChosenFile[] => bagsWith(bag).flatMap(all);
 
   async function push(key: string, file: File): Promise<void> {
     for (let at = 0; ; at += CHUNK_BYTES) {
@@ -159,10 +169,15 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
   }
 
   /** Brings one to Core. Only one loop pushes its bytes: it is `going` meanwhile. */
-  async function upload(id: string, conversationId: string): Promise<void> {
+  function upload(id: string, conversationId: string): Promise<void> {
+    const now = uploads.get(id) ?? uploadNow(id, conversationId).finally(() => uploads.delete(id));
+    uploads.set(id, now);
+    return now;
+  }
+  async function uploadNow(id: string, conversationId: string): Promise<void> {
     const chosen = find(id);
     const file = contents.get(id);
-    if (!chosen || chosen.state === 'going') return;
+    if (!chosen) return;
     const { trouble: _, sentBytes: __, stored: ___, ...fresh } = chosen;
     if (!file) return replace(id, () => ({ ...fresh, state: 'lost', trouble: { code: 'lost' } }));
     const uploadKey = uploadKeys.get(id) ?? id;
@@ -229,42 +244,111 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     }
   }
 
-  function leave(chat: string, messageId: string, isGone: boolean) {
-    const left = all(chat).filter(({ message }) => message === messageId);
-    if (left.length === 0) return;
-    if (isGone) forget(left);
-    put(
-      chat,
-      all(chat).flatMap(file => {
-        if (file.message !== messageId) return file;
-        const { message: _, ...back } = file;
-        return isGone ? [] : back;
-      }),
-    );
+  /** Without those that have to be added again, and are now: read it where it is needed, since others may come meanwhile. */
+  function standing(bag: string, isAgain: (lost: ChosenFile) => boolean) {
+    const lost = allWith(bag).filter(file => isAsked(file) && isAgain(file));
+    const gone = new Set(lost.map(({ id }) => id));
+    const isLeft = ({ id }: ChosenFile) => !gone.has(id);
+    return {
+      lost,
+      others: () => allWith(bag).filter(isLeft),
+      /** What did not fit the last time has been read by now. */
+      clear(isRead = false) {
+        for (const one of bagsWith(bag)) {
+          const left = all(one).filter(file => isLeft(file) && !(isRead && isFolded(file)));
+          if (left.length < all(one).length) put(one, left);
+        }
+      },
+    };
   }
 
-  /** Without those that have to be added again, and are now: read it where it is needed, since others may come meanwhile. */
-  function standing(chat: string, isAgain: (lost: ChosenFile) => boolean) {
-    const lost = all(chat).filter(file => isAsked(file) && file.message === undefined && isAgain(file));
-    const gone = new Set(lost.map(({ id }) => id));
-    return { lost, others: () => all(chat).filter(({ id }) => !gone.has(id)) };
+  /** The message waits for what comes of it. */
+  async function during<T>(bag: string, work: () => Promise<T>): Promise<T> {
+    const by = identity;
+    const count = (step: 1 | -1) => {
+      if (by !== identity) return;
+      coming.set(bag, (coming.get(bag) ?? 0) + step);
+      store.set(held => new Map(held));
+    };
+    count(1);
+    try {
+      return await work();
+    } finally {
+      count(-1);
+    }
   }
 
   /** One of which the run knows by itself, or one that can't go along. */
-  function addFolder(chat: string, { name, ...of }: Pick<ChosenFile, 'name' | 'place' | 'trouble'>): void {
+  function addFolder(bag: string, { name, ...of }: Pick<ChosenFile, 'name' | 'place' | 'trouble'>): void {
     const chosen = { id: makeId(), name, size: 0, mimeType: FOLDER_TYPE, kind: '', isVideo: false } as const;
-    const isTwice = of.place && all(chat).some(({ place }) => place?.path === of.place?.path);
-    const { others } = standing(chat, lost => lost.mimeType === FOLDER_TYPE && lost.name === name);
-    if (!isTwice) put(chat, [...others(), { ...chosen, ...of, state: of.trouble ? 'unfit' : 'here' }]);
+    if (of.place && allWith(bag).some(({ place }) => place?.path === of.place?.path)) return;
+    standing(bag, lost => lost.mimeType === FOLDER_TYPE && lost.name === name).clear();
+    put(bag, [...all(bag), { ...chosen, ...of, state: of.trouble ? 'unfit' : 'here' }]);
+  }
+
+  async function addNow(
+    bag: string,
+    files: readonly File[],
+    of: AddedFolder | undefined,
+    origins: ReadonlyMap<File, Origin>,
+  ): Promise<void> {
+    const by = identity;
+    const [answer, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
+    if (by !== identity) return;
+    const names = files.map(({ name }) => name);
+    const { lost, others, clear } = standing(bag, ({ name, folder }) => {
+      if (of || folder) return folder !== undefined && folder.name === of?.folder.name;
+      const at = names.indexOf(name);
+      return at >= 0 && names.splice(at, 1).length > 0;
+    });
+    let fitted: FittedFile[] = [];
+    const fit = async (some: readonly File[], beside: readonly FittedFile[] = []) =>
+      isRefusal(answer)
+        ? []
+        : fitFiles([...others().filter(goesAlong), ...beside.map(one => one.chosen)], some, answer.limits, makeId);
+    fitted = await fit(files);
+    if (of) {
+      const { folder, list } = of;
+      const going = fitted.filter(({ chosen }) => !isFolded(chosen));
+      const unfit = fitted.flatMap(({ file, chosen }) => (chosen.trouble ? [[file, chosen.trouble] as const] : []));
+      const listed = await fit([list(new Map(unfit))], going);
+      fitted = [...listed, ...going]
+        .filter(({ chosen }) => going.length > 0 && !isFolded(chosen))
+        .map(({ file, chosen }) => ({ file, chosen: { ...chosen, folder } }));
+      if (fitted.length === 0) addFolder(bag, { name: folder.name, trouble: unfit[0]?.[1] ?? NOTHING_FITS });
+    }
+    if (by !== identity) return;
+    const unfit = fitted.filter(({ chosen }) => isFolded(chosen));
+    const told = unfit.slice(0, unfit.length > TOLD_ONE_BY_ONE + 1 ? TOLD_ONE_BY_ONE : unfit.length);
+    const rest = unfit.slice(told.length);
+    const added = fitted
+      .filter(({ chosen }) => !isFolded(chosen))
+      .map(({ file, chosen }) => {
+        const origin = origins.get(file);
+        // Under its old name, a video goes on from what Core has of it.
+        const same = lost.find(one => one.isVideo && one.dedupKey === chosen.dedupKey);
+        return { file, chosen: { ...chosen, ...(same && { id: same.id }), ...(origin && { origin }) } };
+      });
+    const folded = rest[0] && [{ ...rest[0].chosen, many: rest.length }];
+    for (const { file, chosen } of added) contents.set(chosen.id, file);
+    clear(true);
+    put(bag, [...all(bag), ...[...added, ...told].map(({ chosen }) => chosen), ...(folded ?? [])]);
+    const { conversationId } = holderOf(bag) ?? {};
+    if (!conversationId) return;
+    for (const { chosen } of added) if (chosen.transport === 'upload') void upload(chosen.id, conversationId);
   }
 
   return {
     get: store.get,
     subscribe: store.subscribe,
-    /** Those in the field, with those that don't fit. */
-    of: (chat: string): ChosenFile[] => all(chat).filter(({ message }) => message === undefined),
-    /** How many go along. */
-    count: (chat: string): number => all(chat).filter(goesAlong).length,
+    /** With those that don't fit. */
+    of: all,
+    /** How many go along with the message that has this bag. */
+    countWith: (bag: string): number => allWith(bag).filter(goesAlong).length,
+    allWith,
+    count: (bag: string): number => all(bag).filter(goesAlong).length + (coming.get(bag) ?? 0),
+    /** Something that was given is still looked at. */
+    isComing: (bag: string): boolean => (coming.get(bag) ?? 0) > 0,
     contentOf: (id: string): File | undefined => contents.get(id),
     /** Wherever it is shown: in the field, or in the message that it left with. */
     goingUp(id: string): ChosenFile | null {
@@ -272,148 +356,70 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       return file?.state === 'going' ? file : null;
     },
 
+    during,
     /** Of a folder only those that fit are shown: its chip says how many. */
-    async add(
-      chat: string,
+    add: async (
+      bag: string,
       files: readonly File[],
       of?: AddedFolder,
       origins: ReadonlyMap<File, Origin> = new Map(),
-    ): Promise<void> {
-      if (files.length === 0) return;
-      const by = identity;
-      const [answer, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
-      if (by !== identity) return;
-      const names = files.map(({ name }) => name);
-      const { lost, others } = standing(chat, ({ name, folder }) => {
-        if (of || folder) return folder !== undefined && folder.name === of?.folder.name;
-        const at = names.indexOf(name);
-        return at >= 0 && names.splice(at, 1).length > 0;
-      });
-      let fitted: FittedFile[] = [];
-      const fit = async (some: readonly File[], beside: readonly FittedFile[] = []) =>
-        isRefusal(answer)
-          ? []
-          : fitFiles([...others().filter(goesAlong), ...beside.map(one => one.chosen)], some, answer.limits, makeId);
-      fitted = await fit(files);
-      if (of) {
-        const { folder, list } = of;
-        const going = fitted.filter(({ chosen }) => !isFolded(chosen));
-        const unfit = fitted.flatMap(({ file, chosen }) => (chosen.trouble ? [[file, chosen.trouble] as const] : []));
-        const listed = await fit([list(new Map(unfit))], going);
-        fitted = [...listed, ...going]
-          .filter(({ chosen }) => going.length > 0 && !isFolded(chosen))
-          .map(({ file, chosen }) => ({ file, chosen: { ...chosen, folder } }));
-        if (fitted.length === 0) addFolder(chat, { name: folder.name, trouble: unfit[0]?.[1] ?? NOTHING_FITS });
-      }
-      if (by !== identity) return;
-      const unfit = fitted.filter(({ chosen }) => isFolded(chosen));
-      const told = unfit.slice(0, unfit.length > TOLD_ONE_BY_ONE + 1 ? TOLD_ONE_BY_ONE : unfit.length);
-      const rest = unfit.slice(told.length);
-      const added = fitted
-        .filter(({ chosen }) => !isFolded(chosen))
-        .map(({ file, chosen }) => {
-          const origin = origins.get(file);
-          // Under its old name, a video goes on from what Core has of it.
-          const same = lost.find(one => one.isVideo && one.dedupKey === chosen.dedupKey);
-          return { file, chosen: { ...chosen, ...(same && { id: same.id }), ...(origin && { origin }) } };
-        });
-      const folded = rest[0] && [{ ...rest[0].chosen, many: rest.length }];
-      for (const { file, chosen } of added) contents.set(chosen.id, file);
-      // What did not fit the last time has been read by now.
-      const before = others().filter(file => !isFolded(file));
-      put(chat, [...before, ...[...added, ...told].map(({ chosen }) => chosen), ...(folded ?? [])]);
-      if (chat === NEW_CHAT) return;
-      for (const { chosen } of added) if (chosen.transport === 'upload') void upload(chosen.id, chat);
+    ): Promise<void> => {
+      if (files.length > 0) await during(bag, () => addNow(bag, files, of, origins));
     },
     addFolder,
     /** By its id, or all of a folder by that of the folder. */
-    remove(chat: string, id: string): void {
+    remove(id: string): void {
       const isGone = (file: ChosenFile) => file.id === id || file.folder?.id === id;
-      const gone = all(chat).filter(isGone);
-      for (const file of gone) {
-        if (file.state === 'going') void ask(api.attachment.cancelUpload(uploadKeys.get(file.id) ?? file.id));
-      }
-      forget(gone);
-      put(
-        chat,
-        all(chat).filter(file => !isGone(file)),
-      );
-    },
-    retry(chat: string, id: string): void {
-      const chosen = find(id);
-      if (chosen?.transport === 'upload' && chat !== NEW_CHAT) void upload(id, chat);
-      else if (chosen) {
-        const { trouble: _, ...fresh } = chosen;
+      for (const [bag, files] of store.get()) {
+        const gone = files.filter(isGone);
+        if (gone.length === 0) continue;
+        for (const file of gone) {
+          if (file.state === 'going') void ask(api.attachment.cancelUpload(uploadKeys.get(file.id) ?? file.id));
+        }
+        forget(gone);
         put(
-          chat,
-          all(chat).map(file => (file.id === id ? { ...fresh, state: 'here' } : file)),
+          bag,
+          files.filter(file => !isGone(file)),
         );
       }
     },
+    retry(id: string): void {
+      const { conversationId } = holderOf(bagOf(id) ?? '') ?? {};
+      if (find(id)?.transport === 'upload' && conversationId) void upload(id, conversationId);
+      else replace(id, ({ trouble: _, ...fresh }) => ({ ...fresh, state: 'here' }));
+    },
     /** As the message shows them until Core has it. */
-    shown: (chat: string): object[] =>
-      all(chat)
+    shown: (bag: string): object[] =>
+      all(bag)
         .filter(goesAlong)
         .map(({ id, name, mimeType, size }) => ({ id, name, mimeType, size, type: typeOf(mimeType) })),
-    /** The new chat has got its conversation. */
-    move(from: string, to: string): void {
-      const files = all(from);
-      put(from, []);
-      put(to, [...all(to), ...files]);
-      // After a crash they are where their message is.
-      remembered.flush();
-    },
 
     /** Those that still go up, and those that the person has to look at first. */
-    going: (chat: string): ChosenFile[] => all(chat).filter(file => goesAlong(file) && file.state === 'going'),
-    unsettled: (chat: string): ChosenFile[] =>
-      all(chat).filter(file => goesAlong(file) && (file.state === 'failed' || file.state === 'lost')),
+    going: (bag: string): ChosenFile[] => all(bag).filter(file => file.state === 'going'),
+    unsettled: (bag: string): ChosenFile[] => all(bag).filter(({ state }) => state === 'failed' || state === 'lost'),
 
-    /** They leave the field with a message. Null when one of them can't go: then all stay. */
-    async take(chat: string, messageId: string, signal: AbortSignal): Promise<object[] | null> {
-      const leaving = all(chat).filter(goesAlong);
-      awaited.add(messageId);
-      put(
-        chat,
-        all(chat).map(file => (goesAlong(file) ? { ...file, message: messageId } : file)),
-      );
-      const stop = () => {
-        for (const { id } of leaving) void ask(api.attachment.cancelUpload(uploadKeys.get(id) ?? id));
-      };
-      signal.addEventListener('abort', stop);
-      await Promise.all(
-        leaving.map(file => {
-          const hasToGo = file.transport === 'upload' && !file.stored;
-          return hasToGo || isStale(file, chat) ? upload(file.id, chat) : null;
-        }),
-      );
-      signal.removeEventListener('abort', stop);
+    /** Takes to Core what has to be there before its message. What fails says so itself. */
+    async bring(bag: string, conversationId: string): Promise<void> {
+      const toGo = all(bag).filter(file => {
+        const hasToGo = file.transport === 'upload' && !file.stored;
+        return goesAlong(file) && (hasToGo || isStale(file, conversationId));
+      });
+      await Promise.all(toGo.map(({ id }) => upload(id, conversationId)));
+    },
+    /** What the message carries of it. Null when one of them can't go. */
+    async given(bag: string): Promise<object[] | null> {
       const drafts: object[] = [];
-      for (const file of leaving) {
-        const draft = signal.aborted ? null : await draftOf(file);
+      for (const file of all(bag).filter(goesAlong)) {
+        const draft = await draftOf(file);
         if (!draft) return null;
         drafts.push(draft);
       }
       return drafts;
     },
     /** Core has the message. */
-    sent(chat: string, messageId: string): void {
-      awaited.delete(messageId);
-      leave(chat, messageId, true);
-      put(
-        chat,
-        all(chat).filter(file => !isFolded(file)),
-      );
-    },
-    /** It could not be sent. */
-    giveBack(chat: string, messageId: string): void {
-      awaited.delete(messageId);
-      leave(chat, messageId, false);
-    },
-    /** Of messages that were on their way when the last page ended. */
-    settle(chat: string, hasMessage: (messageId: string) => boolean): void {
-      const left = new Set(all(chat).map(({ message }) => message));
-      for (const id of left) if (id !== undefined && !awaited.has(id)) leave(chat, id, hasMessage(id));
+    drop(bag: string): void {
+      forget(all(bag));
+      put(bag, []);
     },
 
     /** What this account left comes back; there is nothing while nobody is signed in. */
@@ -421,11 +427,22 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       identity++;
       contents.clear();
       uploadKeys.clear();
-      awaited.clear();
+      uploads.clear();
+      coming.clear();
       remembered.enter(account);
-      const back = (file: KeptFile): ChosenFile =>
+      const back = ({ message: _, ...file }: KeptFile): ChosenFile =>
         file.stored ? { ...file, state: 'stored' } : { ...file, state: 'lost', trouble: { code: 'lost' } };
-      store.set(new Map([...remembered.get()].map(([chat, files]) => [chat, files.map(back)])));
+      const kept = [...remembered.get()];
+      store.set(new Map(kept.filter(([bag]) => isBag(bag)).map(([bag, files]) => [bag, files.map(back)])));
+      for (const [chat, files] of kept) {
+        if (isBag(chat)) continue;
+        remembered.set(chat, undefined);
+        // A message has the bag that is named after it.
+        for (const [message, left] of Map.groupBy(files, one => one.message)) {
+          const bag = message ? bagNamed(message) : bagFor(chat);
+          put(bag, [...all(bag), ...left.map(back)]);
+        }
+      }
     },
     flush: remembered.flush,
 

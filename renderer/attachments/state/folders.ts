@@ -7,7 +7,9 @@ import type {
   PastedItem,
   ShownFolder,
 } from '../../../window-contract/requests/attachments.ts';
+import { drafts } from '../../chat/state/stores.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { session } from '../../state/stores.ts';
 import type { FileTrouble } from './chosenFiles.ts';
 import { contentsOf, holdContents, type LeftOutFile } from './folderContents.ts';
@@ -80,9 +82,9 @@ function forWhoAsks(): () => boolean {
   return () => session.get().identity === identity;
 }
 
-async function addShownFolder(chat: string, { name, path }: Pick<ShownFolder, 'name' | 'path'>): Promise<void> {
+async function addShownFolder(bag: string, { name, path }: Pick<ShownFolder, 'name' | 'path'>): Promise<void> {
   const isTheirs = forWhoAsks();
-  const refuse = (trouble: FileTrouble) => void (isTheirs() && chosenFiles.addFolder(chat, { name, trouble }));
+  const refuse = (trouble: FileTrouble) => void (isTheirs() && chosenFiles.addFolder(bag, { name, trouble }));
   const [manifest, limits] = await Promise.all([
     ask(api.attachment.folderManifest(path)),
     ask(api.attachment.limits()),
@@ -90,15 +92,16 @@ async function addShownFolder(chat: string, { name, path }: Pick<ShownFolder, 'n
   if (isRefusal(manifest)) return refuse(troubleOf(manifest));
   if (!isTheirs()) return;
   const { entries, skipped, truncated, deviceProject } = manifest;
-  if (deviceProject) return chosenFiles.addFolder(chat, { name, place: { path, entryCount: entries.length } });
-  if (isStrictLocal(chat)) return refuse({ code: 'device_local_format_unsupported' });
+  if (deviceProject) return chosenFiles.addFolder(bag, { name, place: { path, entryCount: entries.length } });
+  if (isStrictLocal(drafts.holderOf(bag)?.conversationId ?? NEW_CHAT))
+    return refuse({ code: 'device_local_format_unsupported' });
   if (isRefusal(limits)) return refuse(troubleOf(limits));
   const { classes, perMessage } = limits.limits;
   // Added once more, it comes as it is now.
-  const before = chosenFiles.of(chat).find(({ folder }) => folder && contentsOf(folder.id)?.path === path);
-  if (before) chosenFiles.remove(chat, before.folder!.id);
+  const before = chosenFiles.allWith(bag).find(({ folder }) => folder && contentsOf(folder.id)?.path === path);
+  if (before) chosenFiles.remove(before.folder!.id);
   // The list of them takes a place, too.
-  const room = Math.min(FILES_AT_MOST, perMessage.maxFiles - chosenFiles.count(chat) - 1);
+  const room = Math.min(FILES_AT_MOST, perMessage.maxFiles - chosenFiles.countWith(bag) - 1);
   if (room <= 0) return refuse({ code: 'too_many', maximum: perMessage.maxFiles });
   const beyond =
     room === FILES_AT_MOST ? { code: 'folder_too_many' } : { code: 'too_many', maximum: perMessage.maxFiles };
@@ -118,7 +121,7 @@ async function addShownFolder(chat: string, { name, path }: Pick<ShownFolder, 'n
   );
   if (files.size === 0) return refuse({ code: 'folder_empty' });
   const folder = { id: crypto.randomUUID(), name, of: entries.length };
-  await chosenFiles.add(chat, [...files.keys()], {
+  await chosenFiles.add(bag, [...files.keys()], {
     folder,
     list(unfit) {
       const left: LeftOutFile[] = [
@@ -135,38 +138,39 @@ async function addShownFolder(chat: string, { name, path }: Pick<ShownFolder, 'n
   });
 }
 
-export async function chooseFolder(chat: string): Promise<void> {
+export async function chooseFolder(field: () => string): Promise<void> {
   const answer = await ask(api.attachment.chooseFolder());
-  if (!isRefusal(answer)) return addShownFolder(chat, answer);
-  if (!wasCancelled(answer)) chosenFiles.addFolder(chat, { name: '…', trouble: troubleOf(answer) });
+  const bag = field();
+  if (!isRefusal(answer)) return chosenFiles.during(bag, () => addShownFolder(bag, answer));
+  if (!wasCancelled(answer)) chosenFiles.addFolder(bag, { name: '…', trouble: troubleOf(answer) });
 }
 
-export async function addDroppedFolder(chat: string, folder: File): Promise<void> {
+export async function addDroppedFolder(bag: string, folder: File): Promise<void> {
   const answer = await ask(api.attachment.droppedFolder(folder));
-  if (!isRefusal(answer)) return addShownFolder(chat, answer);
-  if (!wasCancelled(answer)) chosenFiles.addFolder(chat, { name: folder.name, trouble: troubleOf(answer) });
+  if (!isRefusal(answer)) return addShownFolder(bag, answer);
+  if (!wasCancelled(answer)) chosenFiles.addFolder(bag, { name: folder.name, trouble: troubleOf(answer) });
 }
 
 const fileOf = ({ name, mimeType, bytes, path, shown }: Extract<PastedItem, { kind: 'file' }>) =>
   bytes ? [[new File([bytes as Uint8Array<ArrayBuffer>], name, { type: mimeType }), { path, shown }] as const] : [];
 
 /** False when the clipboard names no file that can come along: then its text is what was meant. */
-export async function addPastedPaths(chat: string): Promise<boolean> {
+export async function addPastedPaths(bag: string): Promise<boolean> {
   const isTheirs = forWhoAsks();
   const answer = await ask(api.attachment.pastedPaths({ maxBytes: Number.MAX_SAFE_INTEGER }));
   if (!isTheirs()) return true;
   if (isRefusal(answer) || answer.items.length === 0) return false;
   const files = new Map(answer.items.flatMap(item => (item.kind === 'file' ? fileOf(item) : [])));
-  await chosenFiles.add(chat, [...files.keys()], undefined, files);
+  await chosenFiles.add(bag, [...files.keys()], undefined, files);
   for (const item of answer.items) {
-    if (item.kind === 'folder') await addShownFolder(chat, item);
+    if (item.kind === 'folder') await addShownFolder(bag, item);
     else if (item.tooLarge) {
-      chosenFiles.addFolder(chat, {
+      chosenFiles.addFolder(bag, {
         name: item.name,
         trouble: { code: 'pasted_too_large', maximum: 32 * 1024 * 1024 },
       });
     }
   }
-  for (const { name, code } of answer.refused) chosenFiles.addFolder(chat, { name, trouble: { code } });
+  for (const { name, code } of answer.refused) chosenFiles.addFolder(bag, { name, trouble: { code } });
   return true;
 }

@@ -1,11 +1,18 @@
 import { systemClock } from '../../../shared/clock.ts';
+import { drafts } from '../../chat/state/stores.ts';
 import { losesOnReload } from '../../page/busy.ts';
 import { api } from '../../state/bridge.ts';
 import { keptValues } from '../../state/kept.ts';
 import { accountName, session } from '../../state/stores.ts';
 import { createChosenFiles } from './chosenFiles.ts';
 
-export const chosenFiles = createChosenFiles({ api, kept: keptValues, clock: systemClock });
+export const chosenFiles = createChosenFiles({
+  api,
+  kept: keptValues,
+  clock: systemClock,
+  holderOf: drafts.holderOf,
+  bagFor: drafts.bagFor,
+});
 
 chosenFiles.start();
 // Only this page can read them.

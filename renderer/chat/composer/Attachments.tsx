@@ -4,8 +4,10 @@ import { PlusIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
 import { offered, useOffered } from '../../page/offered.ts';
 import type { AttachmentKind } from '../../page/slots.ts';
+import { useStore } from '../../state/createStore.ts';
 import { useText } from '../../words/useWords.ts';
 import './Attachments.css';
+import { drafts } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { composerField } from './focusComposer.ts';
 
@@ -45,14 +47,18 @@ export function AddButton({ chatId }: { chatId: string }) {
   );
 }
 
+/** The bags of the message that is being written. */
+const useBags = (chatId: string) => useStore(drafts, () => drafts.bagsOf(chatId));
+
 /** What goes along with the next message. It takes no room while there is nothing. */
 export function Chips({ chatId }: { chatId: string }) {
   const kinds = useOffered().attachments.filter(isOffered);
+  const bags = useBags(chatId);
   return (
     <div className="Composer-chips">
       {kinds.map(({ id, Chips: Own }) => (
         <Suspense key={id}>
-          <Own chat={chatId} />
+          <Own chat={chatId} bags={bags} />
         </Suspense>
       ))}
     </div>
@@ -62,17 +68,19 @@ export function Chips({ chatId }: { chatId: string }) {
 /** What is said under the field. */
 export function Notes({ chatId }: { chatId: string }) {
   const kinds = useOffered().attachments.filter(isOffered);
-  return kinds.map(({ id, Note }) => <Suspense key={id}>{Note && <Note chat={chatId} />}</Suspense>);
+  const bags = useBags(chatId);
+  return kinds.map(({ id, Note }) => <Suspense key={id}>{Note && <Note chat={chatId} bags={bags} />}</Suspense>);
 }
 
 /** What goes along, in words where Send has to wait: for what comes by itself, or for the person. */
 export function useAttachedThings(chatId: string): { count: number; waits: string | null; stops: string | null } {
   const say = useText();
-  const kinds = useOffered().attachments.filter(isOffered);
-  const [waits] = kinds.flatMap(kind => kind.waits?.(chatId) ?? []);
-  const [stops] = kinds.flatMap(kind => kind.stops?.(chatId) ?? []);
+  const { attachments } = useOffered();
+  const lying = useBags(chatId).flatMap(bag => attachments.map(kind => kind.of(bag)));
+  const [waits] = lying.flatMap(one => one.waits ?? []);
+  const [stops] = lying.flatMap(one => one.stops ?? []);
   return {
-    count: kinds.reduce((sum, kind) => sum + kind.count(chatId), 0),
+    count: lying.reduce((sum, { count }) => sum + count, 0),
     waits: waits === undefined ? null : say(waits),
     stops: stops === undefined ? null : say(stops),
   };

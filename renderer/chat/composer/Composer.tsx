@@ -98,7 +98,7 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
   return (
     <div className="Composer">
       <div className="Composer-column">
-        <Told conversationId={conversationId} field={field} />
+        <Told conversationId={chatId} field={field} />
         <Asks conversationId={conversationId} field={field} />
         <NowLines conversationId={conversationId} />
         <Held chatId={chatId} />

@@ -19,9 +19,7 @@ export function NewChatModes() {
       <Base.GroupLabel className="ModelMenu-label">{t.withSteps}</Base.GroupLabel>
       <Base.RadioGroup
         value={chosen ?? defaultMode}
-        onValueChange={(mode: PermissionMode) =>
-          permissionModes.newChat.set({ mode: mode === defaultMode ? null : mode })
-        }
+        onValueChange={(mode: PermissionMode) => permissionModes.chooseForNew(mode === defaultMode ? null : mode)}
       >
         {modesBeside(defaultMode).map(mode => (
           <ChoiceRow key={mode} value={mode} label={t[mode]} />

@@ -5,44 +5,53 @@
 import type { Cancel, Clock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { Draft } from '../../../window-contract/requests/chat.ts';
+import { type BagHolder, bagNamed } from '../../page/bags.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
-
-/** Where the first message of a new chat stands once the person has begun another one. */
-export const asideOf = (messageId: string) => `new:${messageId}`;
-const isAside = (chatId: string) => chatId.startsWith(asideOf(''));
+import { isAside, isConversation } from './places.ts';
 
 /** The text that comes back stands before what was written since. */
 const joined = (...texts: string[]) => texts.filter(one => one.trim() !== '').join('\n\n');
-const without = ({ onTheWay }: Draft, id: string) => onTheWay.filter(one => one.id !== id);
 
-export type Message = Draft['onTheWay'][number];
+export interface Message {
+  id: string;
+  text: string;
+  bags: readonly string[];
+}
 
 /** How a draft goes out by itself: as a message, or as the answer to a question. With `trouble` only the person can send it. */
 export type Waits = 'message' | 'answer' | 'trouble';
 
-interface OwnDraft extends Draft {
+interface OwnDraft extends Pick<Draft, 'sessionId' | 'text'> {
+  readonly bags: readonly string[];
+  readonly onTheWay: readonly Message[];
   /** Of the text in the field, as long as nobody writes on. */
   readonly waits?: Waits | null;
 }
 
 const TELL_AFTER_MS = 100;
+/** The same each time: pages compare it. */
+const NONE: readonly string[] = [];
 
 export interface DraftsOptions {
   api: { chat: Pick<WindowApi['chat'], 'drafts' | 'keepDraft'> };
   clock: Clock;
+  /** Whether there is anything in a bag. */
+  isFilled?(bag: string): boolean;
 }
 
 export type Drafts = ReturnType<typeof createDrafts>;
 
-export function createDrafts({ api, clock }: DraftsOptions) {
+export function createDrafts({ api, clock, isFilled = () => true }: DraftsOptions) {
   const store = createStore<ReadonlyMap<string, OwnDraft>>(new Map());
   /** Messages whose answer this page still gets. */
   const awaited = new Set<string>();
   /** Those of them that have left the field and wait for their turn. */
   const held = new Set<string>();
   const changed = new Set<string>();
+  /** Bags of messages that have arrived. */
+  const sentIn = new Map<string, string>();
   let account: string | null = null;
   /** Counts them: the same account may come back before its drafts do. */
   let entries = 0;
@@ -50,11 +59,29 @@ export function createDrafts({ api, clock }: DraftsOptions) {
   let cancelTelling: Cancel | null = null;
   let waiting = { of: store.get(), chats: [] as readonly string[] };
 
-  const of = (sessionId: string): OwnDraft => store.get().get(sessionId) ?? { sessionId, text: '', onTheWay: [] };
+  const of = (sessionId: string): OwnDraft =>
+    store.get().get(sessionId) ?? { sessionId, text: '', bags: NONE, onTheWay: [] };
+  const without = (sessionId: string, id: string) => of(sessionId).onTheWay.filter(one => one.id !== id);
   function change(sessionId: string, changes: Partial<OwnDraft>) {
     store.set(all => new Map(all).set(sessionId, { ...of(sessionId), ...changes }));
     changed.add(sessionId);
     cancelTelling ??= clock.after(TELL_AFTER_MS, flush);
+  }
+
+  /** Where what is added to the message of a chat lies. */
+  function bagFor(conversationId: string): string {
+    const { bags } = of(conversationId);
+    const bag = bags.at(-1) ?? bagNamed(crypto.randomUUID());
+    if (bags.length === 0) change(conversationId, { bags: [bag] });
+    return bag;
+  }
+  function holderOf(bag: string): BagHolder | null {
+    for (const { sessionId, bags, onTheWay } of store.get().values()) {
+      const held = [bags, ...onTheWay.map(one => one.bags)].find(some => some.includes(bag));
+      const conversationId = isConversation(sessionId) ? sessionId : null;
+      if (held) return { conversationId, bags: held };
+    }
+    return null;
   }
 
   /** Tells at once what would be told soon. */
@@ -62,8 +89,9 @@ export function createDrafts({ api, clock }: DraftsOptions) {
     cancelTelling?.();
     cancelTelling = null;
     for (const id of account === null ? [] : changed) {
-      const { sessionId, text, onTheWay } = of(id);
-      void ask(api.chat.keepDraft(account!, { sessionId, text, onTheWay }));
+      const { sessionId, text, bags, onTheWay } = of(id);
+      const left = onTheWay.map(one => ({ ...one, bags: [...one.bags] }));
+      void ask(api.chat.keepDraft(account!, { sessionId, text, bags: bags.filter(isFilled), onTheWay: left }));
     }
     changed.clear();
   }
@@ -79,8 +107,13 @@ export function createDrafts({ api, clock }: DraftsOptions) {
       const sessionId = isAside(draft.sessionId) ? NEW_CHAT : draft.sessionId;
       // Somebody may have begun to write in the meantime.
       const now = drafts.get(sessionId);
-      const onTheWay = [...draft.onTheWay, ...(now?.onTheWay ?? [])];
-      drafts.set(sessionId, { sessionId, text: joined(draft.text, now?.text ?? ''), onTheWay });
+      const left = draft.onTheWay.map(one => ({ ...one, bags: one.bags ?? [bagNamed(one.id)] }));
+      drafts.set(sessionId, {
+        sessionId,
+        text: joined(draft.text, now?.text ?? ''),
+        bags: [...(draft.bags ?? []), ...(now?.bags ?? [])],
+        onTheWay: [...left, ...(now?.onTheWay ?? [])],
+      });
       if (sessionId !== draft.sessionId) for (const id of [sessionId, draft.sessionId]) changed.add(id);
     }
     store.set(drafts);
@@ -94,6 +127,19 @@ export function createDrafts({ api, clock }: DraftsOptions) {
     /** Resolves once what was kept is there. */
     ready: (): Promise<void> => entered,
     textOf: (conversationId: string): string => of(conversationId).text,
+    bagsOf: (conversationId: string): readonly string[] => of(conversationId).bags,
+    bagsWith: (conversationId: string, messageId: string): readonly string[] =>
+      of(conversationId).onTheWay.find(({ id }) => id === messageId)?.bags ?? [],
+    bagFor,
+    /** For what is chosen in a box: where it comes to, though the chat may be another or the message gone by then. */
+    markField(conversationId: string): () => string {
+      const bag = bagFor(conversationId);
+      return () => {
+        const now = [...store.get().values()].find(({ bags }) => bags.includes(bag));
+        return now ? bag : bagFor(holderOf(bag)?.conversationId ?? sentIn.get(bag) ?? conversationId);
+      };
+    },
+    holderOf,
     write: (conversationId: string, text: string) => change(conversationId, { text, waits: null }),
 
     /** Chats in which something waits. Asked with each word of an answer. */
@@ -107,10 +153,10 @@ export function createDrafts({ api, clock }: DraftsOptions) {
     wait: (conversationId: string, waits: Waits | null) => change(conversationId, { waits }),
     /** Takes the text out of the field, as a message that waits for its turn. */
     hold(conversationId: string, id: string) {
-      const { text, onTheWay } = of(conversationId);
+      const { text, bags, onTheWay } = of(conversationId);
       awaited.add(id);
       held.add(id);
-      change(conversationId, { text: '', onTheWay: [...onTheWay, { id, text }], waits: null });
+      change(conversationId, { text: '', bags: [], onTheWay: [...onTheWay, { id, text, bags }], waits: null });
       flush();
     },
     /** Those of a chat, in the order in which they were sent. */
@@ -125,6 +171,7 @@ export function createDrafts({ api, clock }: DraftsOptions) {
       // What is answered from now on finds nobody who asked.
       awaited.clear();
       held.clear();
+      sentIn.clear();
       store.set(new Map());
       entered = next === null ? Promise.resolve() : readKept(next);
     },
@@ -139,26 +186,31 @@ export function createDrafts({ api, clock }: DraftsOptions) {
     /** What was on its way when the last page ended. */
     leftIn: (conversationId: string): readonly Message[] =>
       of(conversationId).onTheWay.filter(({ id }) => !awaited.has(id)),
-    send(conversationId: string, message: { id: string; text: string }, text = '') {
+    /** With all that lies in the field, or with the words alone. */
+    send(conversationId: string, { id, text }: { id: string; text: string }, isTyped = true) {
+      const message = { id, text, bags: isTyped ? of(conversationId).bags : [] };
       awaited.add(message.id);
       held.delete(message.id);
       const { onTheWay } = of(conversationId);
       const at = onTheWay.findIndex(({ id }) => id === message.id);
       // Those that wait behind it stay behind it.
-      const next = at < 0 ? [...onTheWay, message] : onTheWay.with(at, message);
-      change(conversationId, { text, onTheWay: next, waits: null });
+      const next = at < 0 ? [...onTheWay, message] : onTheWay;
+      change(conversationId, { ...(isTyped && { text: '', bags: [] }), onTheWay: next, waits: null });
       // A new chat has to come about before the message can leave.
       flush();
     },
     sent(conversationId: string, messageId: string) {
       awaited.delete(messageId);
       held.delete(messageId);
-      change(conversationId, { onTheWay: without(of(conversationId), messageId) });
+      for (const bag of of(conversationId).onTheWay.find(({ id }) => id === messageId)?.bags ?? []) {
+        sentIn.set(bag, conversationId);
+      }
+      change(conversationId, { onTheWay: without(conversationId, messageId) });
     },
     /** The message could not be sent. What waits behind it comes back as well, since it was meant to follow. */
     giveBack(conversationId: string, messageId: string) {
       awaited.delete(messageId);
-      const { text, onTheWay } = of(conversationId);
+      const { text, bags, onTheWay } = of(conversationId);
       const at = onTheWay.findIndex(({ id }) => id === messageId);
       if (at < 0) return;
       const back = onTheWay.filter(({ id }, place) => place === at || (place > at && held.has(id)));
@@ -167,7 +219,12 @@ export function createDrafts({ api, clock }: DraftsOptions) {
         held.delete(id);
       }
       const left = onTheWay.filter(one => !back.includes(one));
-      change(conversationId, { text: joined(...back.map(one => one.text), text), onTheWay: left, waits: null });
+      change(conversationId, {
+        text: joined(...back.map(one => one.text), text),
+        bags: [...back.flatMap(one => one.bags), ...bags],
+        onTheWay: left,
+        waits: null,
+      });
     },
     /** What was on its way when a page ended, and is neither at Core nor still being sent, comes back. True if any did. */
     async settle(conversationId: string, hasMessage: (messageId: string) => boolean): Promise<boolean> {
@@ -175,19 +232,23 @@ export function createDrafts({ api, clock }: DraftsOptions) {
       const draft = of(conversationId);
       const left = draft.onTheWay.filter(({ id }) => !awaited.has(id));
       if (left.length === 0) return false;
-      const lost = left.filter(({ id }) => !hasMessage(id)).map(({ text }) => text);
-      const onTheWay = draft.onTheWay.filter(({ id }) => awaited.has(id));
-      change(conversationId, { text: joined(...lost, draft.text), onTheWay });
+      const lost = left.filter(({ id }) => !hasMessage(id));
+      change(conversationId, {
+        text: joined(...lost.map(({ text }) => text), draft.text),
+        bags: [...lost.flatMap(({ bags }) => bags), ...draft.bags],
+        onTheWay: draft.onTheWay.filter(({ id }) => awaited.has(id)),
+      });
       return lost.length > 0;
     },
     /** The new chat has got its conversation. */
     move(from: string, to: string) {
-      const { text, onTheWay, waits = null } = of(from);
+      const { text, bags, onTheWay, waits = null } = of(from);
       const there = of(to);
-      change(from, { text: '', onTheWay: [], waits: null });
+      change(from, { text: '', bags: [], onTheWay: [], waits: null });
       const isAlone = there.text === '';
       change(to, {
         text: joined(text, there.text),
+        bags: [...bags, ...there.bags],
         onTheWay: [...onTheWay, ...there.onTheWay],
         waits: isAlone ? waits : null,
       });

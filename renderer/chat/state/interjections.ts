@@ -13,6 +13,8 @@ import { composerState, runningIn } from './chatState.ts';
 import type { ChatsStore } from './chats.ts';
 import type { Drafts, Message } from './drafts.ts';
 
+type Words = Pick<Message, 'id' | 'text'>;
+
 export interface InterjectionsOptions {
   api: Pick<WindowApi, 'on' | 'core'>;
   chats: Pick<ChatsStore, 'of'>;
@@ -83,7 +85,7 @@ export function createInterjections({ api, chats, drafts, ongoing, clock = syste
     const others = (added.get(conversationId) ?? []).filter(({ id }) => id !== one.id);
     added.set(conversationId, [...others, one]);
   }
-  function tell(conversationId: string, { id, text: said }: Message) {
+  function tell(conversationId: string, { id, text: said }: Words) {
     const short = said.length > 80 ? `${said.slice(0, 80)}…` : said;
     const words = { zh: `已补充：${short}`, en: `Added: ${short}` };
     ongoing.put({ id: `added:${id}`, chat: conversationId, words });
@@ -91,7 +93,7 @@ export function createInterjections({ api, chats, drafts, ongoing, clock = syste
 
   return {
     /** False where Core does not take it: then it waits for the end of the answer, like any message. */
-    async add(conversationId: string, message: Message): Promise<boolean> {
+    async add(conversationId: string, message: Words): Promise<boolean> {
       const path = orchestratorInterjectPath(conversationId);
       if (path === null) return false;
       const { id: clientMessageId, text: said } = message;

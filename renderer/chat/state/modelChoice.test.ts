@@ -30,13 +30,16 @@ test('what is wished of the answers goes along with each message, as long as Cor
     ['a/paints'],
   );
   const carried = { effortTier: 'deep', requestedImageModelId: 'a/paints' };
-  assert.deepEqual(await choice.forMessage('c', true), carried);
-  assert.deepEqual(await choice.forMessage('c', false), carried);
+  const first = choice.forMessage('');
+  choice.move('', 'c');
+  held.set('', {});
+  assert.deepEqual(await first('c'), carried, 'what another new chat has is none of its own');
+  assert.deepEqual(await choice.forMessage('c')('c'), carried);
   // A model of one's own choice thinks as much as was chosen for it.
   await choice.choose('c', { modelId: 'a/chat' });
-  assert.deepEqual(await choice.forMessage('c', false), { requestedImageModelId: 'a/paints' });
+  assert.deepEqual(await choice.forMessage('c')('c'), { requestedImageModelId: 'a/paints' });
   held.set('c', { imageModelId: 'a/gone' });
-  assert.deepEqual(await choice.forMessage('c', false), {});
+  assert.deepEqual(await choice.forMessage('c')('c'), {});
 });
 
 test('of quick choices the last counts, a message waits for it, and what Core did not take is not shown', async () => {
@@ -70,7 +73,9 @@ test('of quick choices the last counts, a message waits for it, and what Core di
   choose('a/two');
   choose('a/three');
   let hasLeft = false;
-  const leaving = choice.forMessage('c', false).then(() => void (hasLeft = true));
+  const leaving = choice
+    .forMessage('c')('c')
+    .then(() => void (hasLeft = true));
   await turn();
   assert.deepEqual([asked.length, shown(), hasLeft], [1, ['a/three', false], false]);
   asked[0]!.answer('done');

@@ -13,7 +13,8 @@ import { oneOf, text } from '../../../shared/reading/values.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { ask, isRefusal, settled } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
-import type { KeptByConversation } from '../../state/keptByConversation.ts';
+import { type KeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
+import { isConversation } from './places.ts';
 
 export type { EffortTier, ModelOption };
 
@@ -172,23 +173,34 @@ export function createModelChoice(
       else await tell(conversationId, choice, before);
     },
 
-    /** What a message carries. The choice for a new chat becomes that of its conversation. */
-    async forMessage(conversationId: string, wasNew: boolean) {
-      const first = store.get().chosen.get('') ?? null;
-      const wish = wishes.of(wasNew ? '' : conversationId);
-      if (wasNew) wishes.set(conversationId, wish);
-      // Unless the person has chosen anew since it has its conversation.
-      if (wasNew && (first || isNewChosen) && !wanted.has(conversationId)) {
-        keep(conversationId, first);
-        void tell(conversationId, first, null);
-      }
-      // The message is for the model that was chosen before it: Core has to know that one first.
-      await told(conversationId);
-      const { chosen, imageModels } = store.get();
-      const { effortTier } = chosen.get(conversationId) ?? wish ?? {};
-      // One that is offered no more would refuse the message.
-      const imageModel = imageModels.find(({ modelId }) => modelId === wish?.imageModelId);
-      return { ...(effortTier && { effortTier }), ...(imageModel && { requestedImageModelId: imageModel.modelId }) };
+    /** What a message goes out with that is being sent now. */
+    forMessage(place: string) {
+      const carried = (of: string) => {
+        const { chosen, imageModels } = store.get();
+        const wish = wishes.of(of);
+        const { effortTier } = chosen.get(of) ?? wish ?? {};
+        // One that is offered no more would refuse the message.
+        const imageModel = imageModels.find(({ modelId }) => modelId === wish?.imageModelId);
+        return { ...(effortTier && { effortTier }), ...(imageModel && { requestedImageModelId: imageModel.modelId }) };
+      };
+      const modelOf = (of: string) => store.get().chosen.get(of)?.modelId;
+      const [then, model] = [carried(place), modelOf(place)];
+      return async (conversationId: string) => {
+        // The message is for the model that was chosen before it: Core has to know that one first.
+        await told(conversationId);
+        // Another one may not think as much.
+        return modelOf(conversationId) === model ? then : carried(conversationId);
+      };
+    },
+
+    /** A new chat goes on under another name: what was chosen for it holds there, too. */
+    move(from: string, to: string): void {
+      if (to === NEW_CHAT) return;
+      wishes.set(to, wishes.of(from));
+      const choice = store.get().chosen.get(from) ?? null;
+      if (choice === null && !(from === NEW_CHAT ? isNewChosen : store.get().chosen.has(from))) return;
+      keep(to, choice);
+      if (isConversation(to)) void tell(to, choice, null);
     },
 
     /** Something about models has changed in the settings: the chat that opens next asks again. */

@@ -1,12 +1,12 @@
 /** What waits to be sent in this window, and what it waits for. */
 import { losesOnReload } from '../../page/busy.ts';
-import { nextIntents } from '../../page/nextIntent.ts';
-import { nextTasks } from '../../page/nextTask.ts';
 import { offered, onOffered } from '../../page/offered.ts';
+import type { InBag } from '../../page/slots.ts';
 import { chats, drafts, interjections, sending } from './stores.ts';
 import { createWaiting } from './waiting.ts';
 
-const kinds = () => offered.attachments.filter(({ isThere }) => isThere?.() ?? true);
+const lies = (chat: string, is: (what: InBag) => boolean) =>
+  drafts.bagsOf(chat).some(bag => offered.attachments.some(kind => is(kind.of(bag))));
 
 export const outbox = createWaiting({
   chats,
@@ -14,10 +14,9 @@ export const outbox = createWaiting({
   sending,
   add: interjections.add,
   along: {
-    isThere: chat =>
-      kinds().some(({ count }) => count(chat) > 0) || nextTasks.of(chat) !== null || nextIntents.of(chat) !== null,
-    waits: chat => kinds().some(({ waits }) => waits?.(chat)),
-    stops: chat => kinds().some(({ stops }) => stops?.(chat)),
+    isThere: chat => lies(chat, ({ count, isPart }) => count > 0 || isPart === true),
+    waits: chat => lies(chat, ({ waits }) => Boolean(waits)),
+    stops: chat => lies(chat, ({ stops }) => Boolean(stops)),
     subscribe: onOffered,
   },
 });

@@ -173,13 +173,14 @@ test('nothing is sent to a chat that was deleted elsewhere, and the text stays',
 });
 
 test('what was about to leave is not sent by who is signed in next', async () => {
-  for (const name of ['isThere', 'choices'] as const) {
+  for (const name of ['isThere', 'choose'] as const) {
+    const leave = async () => {
+      chats.reset();
+      drafts.enter('mia');
+    };
     const { chats, drafts, sending, sent } = ready([{ success: true, runId: 'r' }], {
-      async [name]() {
-        chats.reset();
-        drafts.enter('mia');
-        return name === 'isThere' ? true : {};
-      },
+      ...(name === 'isThere' && { isThere: () => leave().then(() => true) }),
+      ...(name === 'choose' && { choose: () => () => leave().then(() => ({})) }),
     });
     await sending.send('c', 'Of Lena');
     assert.deepEqual([sent(), drafts.textOf('c')], [[], ''], name);

@@ -2,12 +2,14 @@
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { ChatSendAnswer, ChatSendOptions } from '../../../window-contract/requests/chat.ts';
+import type { SentMessage } from '../../page/slots.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import type { ConversationsStore } from '../../state/conversations.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { type ChatMessage, composerState, runningIn, type SendProblem } from './chatState.ts';
 import type { ChatsStore } from './chats.ts';
-import { asideOf, type Drafts } from './drafts.ts';
+import type { Drafts } from './drafts.ts';
+import { asideOf } from './places.ts';
 
 /** The person stopped the message before it left: there is nothing to explain. */
 const ASKED_FOR: ReadonlySet<unknown> = new Set(['stopped', 'replaced', 'destroy']);
@@ -27,21 +29,15 @@ export interface SendingOptions {
   markPlace?(): () => boolean;
   /** Its first message did not come about, and so neither did the conversation. */
   onTakenBack?(conversationId: string): void;
-  /** What was chosen for the message, such as the effort; it is asked once the conversation exists. */
-  choices?(
-    conversationId: string,
-    wasNew: boolean,
-    isTyped: boolean,
-  ): Promise<Omit<ChatSendOptions, 'clientMessageId'>>;
-  /** What goes along with the next message of a chat. */
+  /** What holds at this moment for the message, such as the effort: gives what it goes out with, once Core has that. */
+  choose?(chatId: string, bags: readonly string[]): (conversationId: string) => Promise<ChatSendOptions>;
+  /** What lies in the bags of a message. */
   attachments?: {
-    count(chatId: string): number;
-    shown(chatId: string): readonly unknown[];
-    move(from: string, to: string): void;
+    count(bags: readonly string[]): number;
+    shown(bags: readonly string[]): readonly unknown[];
     /** Null when one of them can't go: it says why itself. */
-    leave(chatId: string, messageId: string, signal: AbortSignal): Promise<readonly unknown[] | null>;
-    sent(chatId: string, messageId: string, answer: ChatSendAnswer): void;
-    giveBack(chatId: string, messageId: string): void;
+    leave(bags: readonly string[], chatId: string): Promise<readonly unknown[] | null>;
+    sent(bags: readonly string[], sent: SentMessage): void;
   };
   makeId?: () => string;
   clock?: Clock;
@@ -50,13 +46,14 @@ export interface SendingOptions {
 export type Sending = ReturnType<typeof createSending>;
 
 export function createSending(options: SendingOptions) {
-  const { api, chats, drafts, conversations, onCreated, choices = async () => ({}), clock = systemClock } = options;
+  const { api, chats, drafts, conversations, onCreated, clock = systemClock } = options;
+  const { choose = () => async () => ({}) } = options;
   const { makeId = () => crypto.randomUUID(), attachments, onTakenBack = () => {}, onMoved = () => {} } = options;
   const { markPlace = () => () => true, isThere = async () => true } = options;
   /** A text that Core refused keeps its id when it is sent again as it was. */
   let refused: { id: string; text: string } | null = null;
   /** Messages whose files still go up, by conversation. */
-  const leaving = new Map<string, AbortController>();
+  const leaving = new Map<string, () => void>();
   /** Which message each chat is sending: an answer that comes after somebody else signed in finds another one. */
   const current = new Map<string, string>();
   const isOnTheWay = (place: string, id: string) => chats.of(place).isSending && current.get(place) === id;
@@ -69,7 +66,6 @@ export function createSending(options: SendingOptions) {
     if (id) current.set(to, id);
     chats.rename(from, to);
     drafts.move(from, to);
-    attachments?.move(from, to);
     onMoved(from, to);
     chats.forget(from);
   }
@@ -89,13 +85,15 @@ export function createSending(options: SendingOptions) {
   ): Promise<void> {
     const text = content.trim();
     let place = conversationId ?? NEW_CHAT;
-    const brings = isTyped && (attachments?.count(place) ?? 0) > 0;
+    const bags = heldAs ? drafts.bagsWith(place, heldAs) : isTyped ? drafts.bagsOf(place) : [];
+    const brings = (attachments?.count(bags) ?? 0) > 0;
     if ((text === '' && !brings) || chats.of(place).isSending) return;
     const id = heldAs ?? (refused?.text === text ? refused.id : makeId());
     refused = null;
     current.set(place, id);
-    show(place, id, text, brings ? attachments?.shown(place) : []);
-    drafts.send(place, { id, text: content }, isTyped ? '' : drafts.textOf(place));
+    show(place, id, text, brings ? attachments?.shown(bags) : []);
+    const chosen = choose(place, bags);
+    drafts.send(place, { id, text: content }, isTyped);
     chats.change(place, () => ({ isSending: true, problem: null }));
 
     if (place === NEW_CHAT) {
@@ -115,12 +113,12 @@ export function createSending(options: SendingOptions) {
       return;
     }
     if (!isOnTheWay(place, id)) return;
-    const along = brings ? await leave(place, id) : [];
+    const along = brings ? await leave(place, id, bags) : [];
     if (!along) return;
-    const chosen = { ...(await choices(place, conversationId === null, isTyped)), ...more };
+    const options = { ...(await chosen(place)), ...more };
     // Core may have been slow to take a choice: who is signed in now would send it.
     if (!isOnTheWay(place, id)) return;
-    const hasArrived = await deliver(place, id, text, chosen, along);
+    const hasArrived = await deliver(place, id, text, options, along, bags);
     // What was uploaded for it belongs to the conversation.
     if (conversationId === null && !hasArrived && along.length === 0) await takeBack(place);
   }
@@ -130,17 +128,16 @@ export function createSending(options: SendingOptions) {
     failed(place, id, problem);
     if (place === NEW_CHAT) return;
     drafts.move(place, NEW_CHAT);
-    attachments?.move(place, NEW_CHAT);
     onMoved(place, NEW_CHAT);
     if (!chats.of(NEW_CHAT).isSending) chats.change(NEW_CHAT, () => ({ problem }));
     chats.forget(place);
   }
 
   /** Null when the message has come back, or is nobody's any more. */
-  async function leave(place: string, id: string): Promise<unknown[] | null> {
-    const stopped = new AbortController();
-    leaving.set(place, stopped);
-    const along = await attachments!.leave(place, id, stopped.signal);
+  async function leave(place: string, id: string, bags: readonly string[]): Promise<unknown[] | null> {
+    const stopped = Promise.withResolvers<null>();
+    leaving.set(place, () => stopped.resolve(null));
+    const along = await Promise.race([attachments!.leave(bags, place), stopped.promise]);
     leaving.delete(place);
     if (!isOnTheWay(place, id)) return null;
     if (!along) failed(place, id, null);
@@ -158,7 +155,6 @@ export function createSending(options: SendingOptions) {
     chats.change(place, () => ({ isSending: false }));
     if (refusal) return;
     drafts.move(place, NEW_CHAT);
-    attachments?.move(place, NEW_CHAT);
     chats.change(NEW_CHAT, () => ({ problem }));
     chats.forget(place);
     onTakenBack(place);
@@ -169,7 +165,6 @@ export function createSending(options: SendingOptions) {
       (clientMessageId ?? durableRun?.clientMessageId) === id;
     chats.drop(place, message => message.conversationSeq === undefined && isOf(message));
     drafts.giveBack(place, id);
-    attachments?.giveBack(place, id);
     chats.change(place, () => ({ isSending: false, isStopping: false, problem }));
   }
 
@@ -180,6 +175,7 @@ export function createSending(options: SendingOptions) {
     text: string,
     chosen: ChatSendOptions,
     along: unknown[] = [],
+    bags: readonly string[] = [],
   ): Promise<boolean> {
     const sent: ChatSendAnswer = {
       ...(await ask(api.chat.send(text, place, along, { ...chosen, clientMessageId: id }))),
@@ -187,7 +183,7 @@ export function createSending(options: SendingOptions) {
     if (!isOnTheWay(place, id)) return true;
     if (sent.success) {
       drafts.sent(place, id);
-      attachments?.sent(place, id, sent);
+      attachments?.sent(bags, { id, chat: place, answer: sent });
       // From now on they can be looked at and fetched again.
       const { attachments: stored } = sent;
       if (stored?.length) chats.take(place, [{ id, clientMessageId: id, role: 'user', attachments: stored }]);
@@ -221,7 +217,6 @@ export function createSending(options: SendingOptions) {
       const [held] = drafts.heldIn(from);
       if (held) drafts.giveBack(from, held.id);
       drafts.move(from, NEW_CHAT);
-      attachments?.move(from, NEW_CHAT);
     },
     /** The person begins another new chat, before the one that they have written in has got its conversation. */
     setAside() {
@@ -241,17 +236,17 @@ export function createSending(options: SendingOptions) {
       const { isLoaded, isSending } = chats.of(conversationId);
       if (!isLoaded || isSending || drafts.isAwaited(id)) return;
       show(conversationId, id, text);
-      drafts.send(conversationId, { id, text }, drafts.textOf(conversationId));
+      drafts.send(conversationId, { id, text }, false);
       current.set(conversationId, id);
       chats.change(conversationId, () => ({ isSending: true, problem: null }));
-      await deliver(conversationId, id, text, {});
+      await deliver(conversationId, id, text, {}, [], drafts.bagsWith(conversationId, id));
     },
     /** Ends the answer that is being written, and a message that is still on its way. */
     async stop(conversationId: string): Promise<void> {
       chats.change(conversationId, () => ({ isStopping: true }));
       // Its files come back to the field, and the message with them.
       const left = leaving.get(conversationId);
-      if (left) return left.abort();
+      if (left) return left();
       const answer = await ask(api.chat.cancel(conversationId, 'stop'));
       const running = answer.success && answer.results.length === 0 ? runningIn(chats.of(conversationId)) : null;
       // The main process follows it no more: it is stopped by its own name.

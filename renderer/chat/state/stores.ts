@@ -10,6 +10,7 @@ import { nextIntents } from '../../page/nextIntent.ts';
 import { nextTasks } from '../../page/nextTask.ts';
 import { offered } from '../../page/offered.ts';
 import { panes } from '../../page/openView.ts';
+import type { AttachmentKind } from '../../page/slots.ts';
 import { permissionModes } from '../../permissions/permissionMode.ts';
 import { moveSpoken } from '../../speech/voice.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
@@ -26,7 +27,11 @@ import { createModelChoice, readWishes } from './modelChoice.ts';
 import { createRunAsks } from './runAsks.ts';
 import { createSending } from './sending.ts';
 
-export const drafts = createDrafts({ api, clock: systemClock });
+export const drafts = createDrafts({
+  api,
+  clock: systemClock,
+  isFilled: bag => offered.attachments.some(kind => kind.of(bag).count > 0),
+});
 /** The message at the top of the view, and how far it is scrolled out. Nothing is kept of who was at the end. */
 export const places = createKeptByConversation({
   name: 'scroll',
@@ -41,7 +46,6 @@ export const chats = createChats({
     for (const { id: messageId, content } of unsent) void sending.resume(id, { id: messageId, text: content });
     const known = new Set([...messages.map(one => one.messageId), ...unsent.map(one => one.id)]);
     void interjections.settleLeft(id, messageId => known.has(messageId));
-    for (const kind of offered.attachments) kind.settle(id, messageId => known.has(messageId));
     const listed = listedOf(id);
     if (listed) readWith.set(id, newestOf(listed));
     followList();
@@ -98,6 +102,8 @@ export const wishes = createKeptByConversation({
   clock: systemClock,
 });
 export const modelChoice = createModelChoice(api, wishes);
+const inBags = <T>(bags: readonly string[], look: (kind: AttachmentKind, bag: string) => T): T[] =>
+  bags.flatMap(bag => offered.attachments.map(kind => look(kind, bag)));
 export const sending = createSending({
   api,
   chats,
@@ -105,45 +111,47 @@ export const sending = createSending({
   conversations,
   isThere,
   markPlace: () => markPlace({ mayWrite: true }),
-  onMoved: panes.move,
+  onMoved(from, to) {
+    panes.move(from, to);
+    moveSpoken(from, to);
+    modelChoice.move(from, to);
+    permissionModes.move(from, to);
+  },
   onCreated: route.openChat,
   onTakenBack(id) {
     panes.move(id, NEW_CHAT);
-    permissionModes.takenBack(id);
+    moveSpoken(id, NEW_CHAT);
+    permissionModes.move(id, NEW_CHAT);
     const { route: shown } = route.get();
     if (shown.page === 'chat' && shown.conversationId === id) route.openChat(null);
   },
-  async choices(id, wasNew, isTyped) {
-    // An old one that was only just opened.
-    if (!conversations.find(id)) await conversations.lookUp(id);
-    const projectId = conversations.find(id)?.projectId;
-    const personalAgentId = isTyped ? nextTasks.leave(id) : null;
-    const asked = isTyped ? nextIntents.leave(id) : null;
-    return {
-      ...(await modelChoice.forMessage(id, wasNew)),
-      ...(await permissionModes.forMessage(id, wasNew)),
-      ...(projectId && { projectId }),
-      ...(personalAgentId && { personalAgentId }),
-      ...(asked && { intent: asked.intent }),
+  choose(chatId, bags) {
+    const choice = modelChoice.forMessage(chatId);
+    const permission = permissionModes.forMessage(chatId);
+    const personalAgentId = nextTasks.in(bags) && nextTasks.agentId();
+    const asked = nextIntents.in(bags);
+    return async id => {
+      // An old one that was only just opened.
+      if (!conversations.find(id)) await conversations.lookUp(id);
+      const projectId = conversations.find(id)?.projectId;
+      return {
+        ...(await choice(id)),
+        ...permission(id),
+        ...(projectId && { projectId }),
+        ...(personalAgentId && { personalAgentId }),
+        ...(asked && { intent: asked.intent }),
+      };
     };
   },
   attachments: {
-    count: id => offered.attachments.reduce((sum, kind) => sum + kind.count(id), 0),
-    shown: id => offered.attachments.flatMap(kind => kind.shown(id)),
-    move(from, to) {
-      for (const kind of offered.attachments) kind.move(from, to);
-      moveSpoken(from, to);
+    count: bags => inBags(bags, (kind, bag) => kind.of(bag).count).reduce((sum, count) => sum + count, 0),
+    shown: bags => inBags(bags, (kind, bag) => kind.shown?.(bag) ?? []).flat(),
+    async leave(bags, chatId) {
+      await Promise.all(inBags(bags, (kind, bag) => kind.bring?.(bag, chatId)));
+      const given = await Promise.all(inBags(bags, (kind, bag) => kind.given?.(bag) ?? []));
+      return given.includes(null) ? null : given.flatMap(one => one ?? []);
     },
-    async leave(id, messageId, signal) {
-      const left = await Promise.all(offered.attachments.map(kind => kind.leave(id, messageId, signal)));
-      return left.includes(null) ? null : left.flatMap(one => one ?? []);
-    },
-    sent(id, messageId, answer) {
-      for (const kind of offered.attachments) kind.sent(id, messageId, answer);
-    },
-    giveBack(id, messageId) {
-      for (const kind of offered.attachments) kind.giveBack(id, messageId);
-    },
+    sent: (bags, sent) => void inBags(bags, (kind, bag) => kind.drop(bag, sent)),
   },
 });
 
@@ -182,7 +190,6 @@ session.onIdentity(now => {
   wishes.enter(account);
   // Its chat never came about: without this the person would be in the one before, and miss the message.
   void drafts.settle(NEW_CHAT, () => false).then(isBack => void (isBack && route.openChat(null)));
-  for (const kind of offered.attachments) kind.settle(NEW_CHAT, () => false);
 });
 connection.onChanged(online => {
   if (!online) return;

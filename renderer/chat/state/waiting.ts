@@ -9,12 +9,14 @@ import type { ChatsStore } from './chats.ts';
 import type { Drafts, Message } from './drafts.ts';
 import type { Sending } from './sending.ts';
 
+type Words = Pick<Message, 'id' | 'text'>;
+
 export interface WaitingOptions {
   chats: Pick<ChatsStore, 'of' | 'subscribe'>;
   drafts: Drafts;
   sending: Pick<Sending, 'send' | 'sendHeld'>;
   /** Puts a text into the answer. False where Core does not take it. */
-  add(conversationId: string, message: Message): Promise<boolean>;
+  add(conversationId: string, message: Words): Promise<boolean>;
   /** What goes along with the next message of a chat. */
   along: {
     isThere(chatId: string): boolean;
@@ -36,7 +38,7 @@ export function createWaiting({ chats, drafts, sending, add, along, ...more }: W
   const adding = new Set<string>();
   const looksAgain = new Set<string>();
   /** The same text sent again after a lost answer is the same message. */
-  let refused: (Message & { chatId: string }) | null = null;
+  let refused: (Words & { chatId: string }) | null = null;
 
   const idOf = (chatId: string, text: string) =>
     refused?.chatId === chatId && refused.text === text.trim() ? refused.id : makeId();

@@ -96,8 +96,8 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
     const written = drafts.get().get(id)?.text ?? '';
     // What stands in the field stays there.
     drafts.write(id, written.trim() === '' ? prompt : `${written}\n\n${prompt}`);
-    if (intent) nextIntents.add(id, { title, intent });
-    else nextIntents.drop(id);
+    nextIntents.drop(...drafts.bagsOf(id));
+    if (intent) nextIntents.add(drafts.bagFor(id), { title, intent });
     route.openChat(id);
   }
   // Missing where this Core has none. While Core is away, the lists above say so.
