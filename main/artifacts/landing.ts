@@ -6,6 +6,7 @@ import type { SaveTrouble } from '../../window-contract/requests/artifactNative.
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { streamSha256 } from '../shared/files/fileDigest.ts';
 import type { HeldFolder } from '../shared/files/heldFolder.ts';
+import { isHeldElsewhere } from '../shared/files/renameFile.ts';
 import { claim, discardStaged, replaceFile, stage } from '../shared/files/stagedFiles.ts';
 
 export type FileContent = Uint8Array | AsyncIterable<Uint8Array>;
@@ -44,6 +45,7 @@ const TROUBLES: Readonly<Record<string, SaveTrouble>> = {
   EACCES: 'not_writable',
   EPERM: 'not_writable',
   EROFS: 'not_writable',
+  EBUSY: 'file_in_use',
   ENOENT: 'folder_gone',
   ENOTDIR: 'folder_gone',
 };
@@ -101,7 +103,10 @@ export async function landFile(
     file.beforeLanding?.();
     if (isThere) await discardStaged(folder, staged);
     else if (over && isSame(await markOf(await folder.at(over.name)), over.mark)) {
-      await replaceFile(folder, staged, over.name);
+      await replaceFile(folder, staged, over.name).catch(error => {
+        // The folder took the new file: it is the old one that can't be replaced.
+        throw isHeldElsewhere(error) ? Object.assign(new Error(error.message), { code: 'EBUSY' }) : error;
+      });
       fileName = over.name;
     } else fileName = await claim(folder, staged, names());
     if (fileName === null) {

@@ -70,6 +70,15 @@ test('a chosen place is written over only when the person saw what stands there'
   assert.equal((await act('save_as', one('two'), await choose())).saved?.fileName, 'notes.md');
   assert.equal(await text(path), 'two');
 
+  // On Windows while it is open in another program.
+  const { rename } = fs;
+  const held = t.mock.method(fs, 'rename', (from: string, to: string) =>
+    to.endsWith('notes.md') ? Promise.reject(Object.assign(new Error(), { code: 'EPERM' })) : rename(from, to),
+  );
+  assert.equal((await act('save_as', one('held'), await choose())).trouble, 'file_in_use');
+  assert.equal(await text(path), 'two');
+  held.mock.restore();
+
   const seen = await choose();
   await fs.writeFile(path, 'changed since');
   assert.equal((await act('save_as', one('three'), seen)).saved?.fileName, 'notes (2).md');

@@ -62,7 +62,12 @@ export function ArtifactState({ chat, artifact }: { chat: string; artifact: Arti
 }
 
 const FOR_OTHERS = { pages: 'saveWord', keynote: 'savePowerPoint', numbers: 'saveExcel' } as const;
-const TROUBLES = { disk_full: 'diskFull', not_writable: 'notWritable', folder_gone: 'folderGone' } as const;
+const TROUBLES = {
+  disk_full: 'diskFull',
+  not_writable: 'notWritable',
+  file_in_use: 'fileInUse',
+  folder_gone: 'folderGone',
+} as const;
 
 /** What only a Mac opens, as files that others open. */
 function Converted({ chat, version, family }: { chat: string; version: ArtifactVersionRef; family: IWorkFamily }) {

@@ -49,6 +49,10 @@ export const artifactWords = {
   },
   diskFull: { zh: '磁盘已满。请腾出空间后再试。', en: 'The disk is full. Make some room, then try again.' },
   notWritable: { zh: '不能写入这个文件夹，请换一个位置。', en: 'This folder can’t be written to. Choose another one.' },
+  fileInUse: {
+    zh: '原来的文件正在别的程序里打开，或受到保护。请在那里关闭它，再保存一次。',
+    en: 'The file that is there is open in another program, or protected. Close it there, then save again.',
+  },
   folderGone: { zh: '这个文件夹已不在了，请换一个位置。', en: 'This folder is gone. Choose another one.' },
   tooLarge: {
     zh: '文件太大，不能存为 ZIP。请存到文件夹。',

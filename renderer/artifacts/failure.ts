@@ -52,6 +52,7 @@ function told({ code = '', error }: Refusal, t: Spoken<typeof artifactWords>, co
   const known = (text: string) => ({ text, code: null });
   if (command?.trouble === 'disk_full') return known(t.diskFull);
   if (command?.trouble === 'not_writable') return known(t.notWritable);
+  if (command?.trouble === 'file_in_use') return known(t.fileInUse);
   if (command?.trouble === 'folder_gone') return known(t.folderGone);
   const words = Object.hasOwn(WORDS, code) ? WORDS[code] : undefined;
   if (words) return known(t[words]);

@@ -56,6 +56,18 @@ test('a write that fails throws, keeps the old file and leaves no draft', () => 
   assert.equal(fs.existsSync(`${path}.7.tmp`), false);
 });
 
+test('a file that another program has for a moment is written all the same', () => {
+  const path = join(root, 'held.json');
+  files.writeText(path, 'old');
+  let tries = 0;
+  const renameSync = (from: string, to: string) => {
+    if (++tries < 4) throw Object.assign(new Error(), { code: 'EPERM' });
+    fs.renameSync(from, to);
+  };
+  createPrivateFiles({ ...platform, fs: { ...fs, renameSync } }).writeText(path, 'new');
+  assert.equal(fs.readFileSync(path, 'utf8'), 'new');
+});
+
 test('reading tells a missing file from one that is there and cannot be read', () => {
   const path = join(root, 'read.json');
   assert.deepEqual(files.readJson(path), { state: 'missing' });

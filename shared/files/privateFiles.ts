@@ -45,6 +45,8 @@ export interface PrivateFiles {
 
 const OWNER_FILE = 0o600;
 const OWNER_FOLDER = 0o700;
+const HELD: ReadonlySet<string> = new Set(['EPERM', 'EACCES', 'EBUSY']);
+const HELD_MAX_MS = 100;
 
 export function createPrivateFiles({ fs, dirname, processId, userId }: PrivateFilesPlatform): PrivateFiles {
   const makeMissingFolders = (path: string) => fs.mkdirSync(path, { recursive: true, mode: OWNER_FOLDER });
@@ -88,6 +90,18 @@ export function createPrivateFiles({ fs, dirname, processId, userId }: PrivateFi
     } catch {}
   }
 
+  /** On Windows a program that looks through new files may have the old one for a moment. */
+  function replace(draft: string, path: string) {
+    const until = performance.now() + HELD_MAX_MS;
+    for (;;) {
+      try {
+        return fs.renameSync(draft, path);
+      } catch (error) {
+        if (!HELD.has(errorCode(error)) || performance.now() > until) throw error;
+      }
+    }
+  }
+
   const files: PrivateFiles = {
     readText(path, trust = 'any') {
       try {
@@ -113,7 +127,7 @@ export function createPrivateFiles({ fs, dirname, processId, userId }: PrivateFi
       const draft = `${path}.${processId}.tmp`;
       try {
         writeDurably(draft, text);
-        fs.renameSync(draft, path);
+        replace(draft, path);
       } catch (error) {
         try {
           fs.rmSync(draft, { force: true });

@@ -42,7 +42,7 @@ export interface NativeArtifactCommand {
   /** Once it lies on this computer. */
   saved?: SavedResult;
 }
-export type SaveTrouble = 'disk_full' | 'not_writable' | 'folder_gone';
+export type SaveTrouble = 'disk_full' | 'not_writable' | 'file_in_use' | 'folder_gone';
 
 /** What the window hands back to confirm. */
 export interface NativeArtifactPlan {

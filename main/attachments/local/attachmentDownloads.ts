@@ -14,6 +14,7 @@ import type {
   AttachmentDownloadProgress,
 } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
+import { renameFile } from '../../shared/files/renameFile.ts';
 import { partialName } from '../../shared/files/stagedFiles.ts';
 import { realPathOf } from './attachmentPathPolicy.ts';
 import type { RevealablePathRegistry } from './revealablePaths.ts';
@@ -159,7 +160,7 @@ export class AttachmentDownloads {
         await into.close();
       }
       path = await reserveDownloadPath(folder, name);
-      await fs.rename(partial, path);
+      await renameFile(partial, path);
       revealable.note(path);
       const written = path;
       path = '';

@@ -10,6 +10,7 @@ import { own } from '../../../shared/reading/read.ts';
 import type { DeviceTaskContext, DeviceTaskHandler, DeviceWork } from '../../device-node/deviceTaskRun.ts';
 import { numberedNames } from '../../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
+import { renameFile } from '../../shared/files/renameFile.ts';
 import { claim, discardStaged, replaceFile, type StagedFile, stage } from '../../shared/files/stagedFiles.ts';
 import type { SelfWrite } from '../folder-import/folderWatch.ts';
 import type { Landed, LocalFolderProjects } from '../folder-import/localFolderProjects.ts';
@@ -217,7 +218,7 @@ async function move(
 /** Gives a file the case of letters that its name has in the project. */
 async function rename(from: ProjectTarget, to: ProjectTarget, folder: HeldFolder): Promise<void> {
   if (dirname(from.absolutePath) !== dirname(to.absolutePath)) return;
-  await fs.rename(await folder.at(basename(from.absolutePath)), await folder.at(basename(to.absolutePath)));
+  await renameFile(await folder.at(basename(from.absolutePath)), await folder.at(basename(to.absolutePath)));
 }
 
 const landedOf = (done: readonly Done[]): Landed =>

@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { displayPath, numberedNames } from './fileNames.ts';
 import { holdFolder } from './heldFolder.ts';
+import { takeArchivesForFiles } from './plainArchives.ts';
 import { sweepDrafts } from './privateFiles.ts';
 import { openRegular, readRegular, sameContent } from './readRegular.ts';
 import { claim, discardStaged, replaceFile, stage } from './stagedFiles.ts';
@@ -44,6 +45,21 @@ test('a staged file is whole before it has a name, and takes only a free one', a
   assert.deepEqual((await fs.readdir(path)).sort(), ['a (2).txt', 'a (3).txt', 'a.txt']);
   assert.equal(await read(path, 'a.txt'), 'new');
   await folder.close();
+});
+
+test('on Windows a file is saved while a program looks into it, and on a stick without links', async t => {
+  const path = await newFolder('held');
+  await fs.writeFile(join(path, 'a.txt'), 'old');
+  const { rename } = fs;
+  const failing = (code: string) => Promise.reject(Object.assign(new Error(code), { code }));
+  let tries = 0;
+  t.mock.method(fs, 'link', () => failing('EISDIR'));
+  t.mock.method(fs, 'rename', (from: string, to: string) => (++tries % 3 ? failing('EPERM') : rename(from, to)));
+  const folder = await holdFolder(path);
+  await replaceFile(folder, await stage(folder, Buffer.from('new')), 'a.txt');
+  assert.equal(await claim(folder, await stage(folder, Buffer.from('more')), numberedNames('a.txt')), 'a (2).txt');
+  await folder.close();
+  assert.deepEqual([await read(path, 'a.txt'), await read(path, 'a (2).txt'), tries], ['new', 'more', 6]);
 });
 
 test('many who want the same name at once each get their own', async () => {
@@ -206,6 +222,17 @@ test('only a regular file is read, and not beyond its bound', async () => {
   assert.equal(await sameContent(file, join(path, 'same')), true);
   assert.equal(await sameContent(file, join(path, 'other')), false);
   assert.equal(await sameContent(file, join(path, 'link')), false);
+});
+
+test('an archive of the person is a file, unless the application lies in one itself', () => {
+  for (const [folder, noAsar] of [
+    ['/opt/app/dist', true],
+    ['C:\\App\\resources\\app.asar\\dist', false],
+  ] as const) {
+    const platform: { noAsar?: boolean } = {};
+    takeArchivesForFiles(folder, platform);
+    assert.equal(platform.noAsar, noAsar, folder);
+  }
 });
 
 test('a path is shown as its owner reads it', () => {

@@ -8,6 +8,7 @@ import fs from 'node:fs/promises';
 import { inParallel } from '../../../shared/inParallel.ts';
 import type { HeldFolder } from './heldFolder.ts';
 import { openRegular } from './readRegular.ts';
+import { renameFile } from './renameFile.ts';
 
 export interface StagedFile {
   name: string;
@@ -74,7 +75,11 @@ async function writeWhole(file: fs.FileHandle, bytes: Uint8Array) {
   }
 }
 
-const NO_HARD_LINKS: ReadonlySet<unknown> = new Set(['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EXDEV', 'EMLINK']);
+const NO_HARD_LINKS: ReadonlySet<unknown> = new Set([
+  ...['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EXDEV', 'EMLINK'],
+  // Windows says so of FAT and exFAT, as most sticks are.
+  'EISDIR',
+]);
 
 /**
  * Gives a staged file the first of these names that is free, and answers it; null when none was, with the staged file
@@ -114,7 +119,7 @@ async function take(from: string, to: string): Promise<boolean> {
   if (!place) return false;
   await place.close();
   try {
-    await fs.rename(from, to);
+    await renameFile(from, to);
     return true;
   } catch (error) {
     await fs.rm(to, { force: true }).catch(() => {});
@@ -124,7 +129,7 @@ async function take(from: string, to: string): Promise<boolean> {
 
 /** Puts a staged file in the place of another, or of none, in one step. A link there is replaced, not followed. */
 export async function replaceFile(folder: HeldFolder, staged: Pick<StagedFile, 'name'>, name: string): Promise<void> {
-  await fs.rename(await folder.at(staged.name), await folder.at(name));
+  await renameFile(await folder.at(staged.name), await folder.at(name));
   await folder.sync();
 }
 

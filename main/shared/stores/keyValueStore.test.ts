@@ -97,7 +97,8 @@ test('rubbish is kept byte for byte, and clearing removes it too', () => {
   }
 });
 
-test('what the disk refuses stays in memory, is named, and is written with the next change', () => {
+test('what the disk refuses stays in memory, is named, and is written with the next change or by itself', t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const { disk, files } = failingFiles();
   const path = freshPath();
   const log = recordingLog();
@@ -117,6 +118,14 @@ test('what the disk refuses stays in memory, is named, and is written with the n
   assert.deepEqual(store.unsaved(), []);
   assert.equal(store.trouble(), null);
   assert.equal(fs.readFileSync(path, 'utf8'), '{\n  "b": 2\n}\n');
+
+  disk.full = true;
+  store.set('c', 'more than before');
+  t.mock.timers.tick(3_000);
+  assert.deepEqual(store.unsaved(), ['c']);
+  disk.full = false;
+  t.mock.timers.tick(3_000);
+  assert.equal(open(path).get('c'), 'more than before');
 });
 
 test('a file that cannot be read now is never replaced', () => {

@@ -17,7 +17,7 @@ export interface KeyValueStore {
   delete(key: string): void;
   /** Back to the defaults, but for the keys to keep. Throws when the file still holds more than that. */
   clear(keep?: readonly string[]): void;
-  /** Keys whose last change stands in memory only, because the file cannot be written. Each later change tries again. */
+  /** Keys whose last change stands in memory only, because the file cannot be written. It is tried again soon. */
   unsaved(): string[];
   /** The file is there but could not be read: it is left as it is, and all changes stay in memory. */
   readonly unread: boolean;
@@ -32,6 +32,8 @@ export interface KeyValueStoreOptions {
   files?: Pick<typeof privateFiles, 'readText' | 'writeText' | 'remove'>;
 }
 
+const TRY_AGAIN_MS = 3_000;
+
 export function openKeyValueStore(options: KeyValueStoreOptions): KeyValueStore {
   const { path, log, files = privateFiles } = options;
   const name = basename(path);
@@ -44,6 +46,7 @@ export function openKeyValueStore(options: KeyValueStoreOptions): KeyValueStore 
   let failing = false;
   let damaged = false;
   let unread = false;
+  let again: NodeJS.Timeout | null = null;
   unread = !load();
 
   /** False when the file must be left alone. */
@@ -116,6 +119,12 @@ export function openKeyValueStore(options: KeyValueStoreOptions): KeyValueStore 
     } catch (error) {
       if (!failing) log.error(`${name} cannot be written; changes stay in memory.`, error);
       failing = true;
+      // Another program may have the file open. What was changed last must not wait for another change, or for the quit.
+      if (again) return;
+      again = setTimeout(() => {
+        again = null;
+        if (unsaved().length > 0) save();
+      }, TRY_AGAIN_MS).unref();
     }
   }
 

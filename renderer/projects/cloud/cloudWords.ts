@@ -37,8 +37,8 @@ export const cloudWords = {
     en: 'The folder isn’t in its place. Its disk may not be connected. If it was moved or came back from a backup, import it again.',
   },
   behind: {
-    zh: '项目最近的改动没有存进文件夹。请检查文件夹还在原处、磁盘有空间；下次改动时会一起存入。',
-    en: 'The last changes to the project couldn’t be saved in the folder. Check that it is in its place and its disk has room: they come with the next change.',
+    zh: '项目最近的改动没有存进文件夹。请检查文件夹还在原处、磁盘有空间、其中的文件没有在别的程序里打开；下次改动时会一起存入。',
+    en: 'The last changes to the project couldn’t be saved in the folder. Check that it is in its place, that its disk has room, and that none of its files is open in another program: they come with the next change.',
   },
   kept: {
     zh: (count: number) => `${count} 个文件在文件夹和项目里都改过。文件夹保留了你的版本；同步后，项目里两个版本都有。`,

@@ -1,0 +1,21 @@
+import fs from 'node:fs/promises';
+import { setTimeout as pause } from 'node:timers/promises';
+
+const HELD: ReadonlySet<unknown> = new Set(['EPERM', 'EACCES', 'EBUSY']);
+const PAUSES_MS = [10, 30, 100, 300, 600];
+
+/** What the system says where another program has the file, or where it is protected. */
+export const isHeldElsewhere = (error: unknown): boolean => HELD.has((error as NodeJS.ErrnoException).code);
+
+/** Windows gives no other name to a file, and none to another in its place, while a program looks into it for viruses. */
+export async function renameFile(from: string, to: string): Promise<void> {
+  for (const ms of PAUSES_MS) {
+    try {
+      return await fs.rename(from, to);
+    } catch (error) {
+      if (!isHeldElsewhere(error)) throw error;
+      await pause(ms);
+    }
+  }
+  await fs.rename(from, to);
+}
