@@ -4,6 +4,7 @@ import { app, BrowserWindow, nativeTheme, powerMonitor, protocol, safeStorage, s
 import { pause, systemClock } from '../../shared/clock.ts';
 import { localSandboxFrameAncestors } from '../previews/local/localArtifactCsp.ts';
 import { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
+import { takeArchivesForFiles } from '../shared/files/plainArchives.ts';
 import { LOG_DRAIN_MAX_MS, logger } from '../shared/platform/logger.ts';
 import { keepCookies, partitionOf } from '../shared/platform/partition.ts';
 import {
@@ -70,6 +71,7 @@ const COOKIES_MAX_MS = 500;
 
 /** Runs the application from its first moment to its ordered end. */
 export function runApplication({ loadHub, builtFolder }: ApplicationOptions): void {
+  takeArchivesForFiles(builtFolder);
   setDataFolder(instanceUserDataFolder(process.env, app.getPath('userData'), log));
   registerPrivateSchemes(protocol);
   // Without it every second picture of a page that nobody sees never comes.
