@@ -78,4 +78,17 @@ test('what was done while the line broke is not done again when the person press
       assert.equal(core.requests().filter(isIt).length, 1);
     });
   }
+
+  await t.test('an old list says so, and is read again once the line is back', async () => {
+    await page.click(button('New chat'));
+    core.setReachable(false);
+    await place('Tasks')(at);
+    const isOld = () => document.querySelector('main')!.textContent.includes('couldn’t be');
+    await page.waitFor(isOld);
+    core.setReachable(true);
+    await page.waitFor(() => {
+      const { textContent } = document.querySelector('main')!;
+      return textContent.includes('News') && !textContent.includes('couldn’t be');
+    });
+  });
 });

@@ -1,4 +1,5 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { systemClock } from '../../shared/clock.ts';
 import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
@@ -56,12 +57,35 @@ export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
   );
 }
 
-/** Why the last request brought nothing. Below what is known, which stays where it is. */
+/** Nobody takes what they see for news while it is read again. */
+const LATE_AFTER_MS = 4_000;
+function useIsLate(isComing: boolean): boolean {
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    if (!isComing) return;
+    const cancel = systemClock.after(LATE_AFTER_MS, () => setLate(true));
+    return () => {
+      cancel();
+      setLate(false);
+    };
+  }, [isComing]);
+  return isLate;
+}
+
+/** Why the last request brought nothing, or not yet. Below what is known, which stays where it is. */
 export function NotAnswered({ of: { answer, refusal, isAsking, again } }: { of: AskedAnswer<unknown> }) {
   const t = useWords(settingsWords);
   const common = useWords(commonWords);
   const language = useLanguage();
   const isOffline = useStore(connection, held => held.offline);
+  const isLate = useIsLate(isAsking && answer !== null && refusal === null);
+  if (isLate) {
+    return (
+      <div className="Answered-refusal" data-known>
+        <Notice>{t.notFreshYet}</Notice>
+      </div>
+    );
+  }
   if (!refusal) return null;
   const retry = (
     <Button size="small" busy={isAsking} onClick={again}>

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { systemClock } from '../../shared/clock.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { connection, notRead } from '../state/stores.ts';
 
 export interface AskedAnswer<T> {
   /** The last answer; null until there is one. */
@@ -27,12 +28,16 @@ export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): 
   latest.current = request;
   const turn = useRef(0);
   const asked = useRef(about);
+  const isMissed = useRef(false);
   const again = useCallback(async () => {
     const mine = ++turn.current;
+    isMissed.current = false;
     setState(held => ({ ...held, isAsking: true }));
     const given = await ask(latest.current());
     const answer = isRefusal(given) ? null : (given as Exclude<T, Refusal>);
     if (mine === turn.current) {
+      isMissed.current = isRefusal(given);
+      if (isRefusal(given)) notRead(given);
       setState(held =>
         isRefusal(given)
           ? { answer: held.answer, refusal: given, isAsking: false }
@@ -50,6 +55,7 @@ export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): 
       turn.current++;
     };
   }, [again, about]);
+  useEffect(() => connection.onChanged(isOnline => void (isOnline && isMissed.current && again())), [again]);
   return { ...state, again };
 }
 

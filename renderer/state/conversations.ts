@@ -73,7 +73,8 @@ const EMPTY: Conversations = {
   hasOlder: false,
   unlisted: new Map(),
 };
-const RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000] as const;
+/** Whatever else failed waits for it, too. */
+const RETRY_MS = [5_000, 10_000, 15_000] as const;
 /** Coming back to the window reads the list again, unless it was read this recently. */
 const FRESH_MS = 30_000;
 

@@ -3,7 +3,7 @@ import { every, passedSince, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import { optional, record } from '../../shared/reading/read.ts';
 import { is } from '../../shared/reading/values.ts';
-import { api, forgetEvents, personLeft } from './bridge.ts';
+import { api, forgetEvents, personLeft, type Refusal } from './bridge.ts';
 import { createConnection, systemConnection } from './connection.ts';
 import { createConversations } from './conversations.ts';
 import { keptValues } from './kept.ts';
@@ -45,6 +45,15 @@ const looks = createListeners<[isBack: boolean]>();
  */
 export const onLookAgain = looks.add;
 
+/**
+ * Something could not be read. Where Core is away, the list of chats learns it at once: it is asked for until it comes, and
+ * then whatever failed is read again.
+ */
+export function notRead({ status = 500 }: Refusal): void {
+  const isHere = session.get().phase === 'signedIn' && conversations.get().failure === null;
+  if (isHere && status >= 500) void conversations.load();
+}
+
 /** Names what is kept for one account only: drafts, places. Null while nobody is signed in. */
 export const accountName = ({ phase, user }: Session): string | null =>
   phase === 'signedIn' ? String(user?.id ?? user?.email ?? 'unknown') : null;
@@ -75,7 +84,12 @@ export function startStores(): () => void {
       route.enter(accountName(now));
       if (now.phase === 'signedIn') void conversations.load();
     }),
-    connection.onChanged(() => void (isSignedIn() && conversations.load())),
+    connection.onChanged(() => {
+      if (!isSignedIn()) return;
+      void conversations.load();
+      // What is in sight shows how things stand, or says that it is old.
+      looks.tell(false);
+    }),
     settings.start(),
     connection.start(),
     conversations.start(),

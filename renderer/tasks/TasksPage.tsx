@@ -57,16 +57,15 @@ export default function TasksPage() {
   const isShown = (id: string) =>
     asked.some(({ chat }) => chat === id) || working.some(({ conversationId }) => conversationId === id);
   const answering = [...running].filter(id => !isShown(id));
-  const { isLoaded, isThere, failure } = useStore(taskList, held => held);
+  const { isLoaded, isThere, failure, isAsking } = useStore(taskList, held => held);
   const isIdle = waiting.length + beside.length + answering.length + tasks.length === 0;
   // Nothing is said to be over before Core has told so; one that keeps no list has nothing to tell.
   const isKnown = !isThere || !isIdle || (isLoaded && !failure);
-  const loading = useAction(taskList.load);
   const list = {
     answer: isKnown || null,
     refusal: isThere ? failure : null,
-    isAsking: loading.isBusy,
-    again: () => void loading.run(),
+    isAsking,
+    again: () => void taskList.load(),
   };
   useEffect(() => {
     void taskList.load();

@@ -9,7 +9,7 @@ import { say } from '../page/say.ts';
 import { api, ask } from '../state/bridge.ts';
 import { keptValues } from '../state/kept.ts';
 import { createKeptByConversation } from '../state/keptByConversation.ts';
-import { accountName, conversations, route, session } from '../state/stores.ts';
+import { accountName, connection, conversations, notRead, route, session } from '../state/stores.ts';
 import { createCrossChatAsks } from './crossChatAsks.ts';
 import { keepLooking } from './lookAgain.ts';
 import { createOpenRuns } from './openRuns.ts';
@@ -66,6 +66,13 @@ api.on('notifications:updated', ({ items }) => void (items.length > 0 && crossCh
 // A run waits for the person, or no longer does.
 api.on('chat:turnLive', ({ waitingUser }) => void (waitingUser !== undefined && crossChat.load()));
 taskList.start();
+let failed = taskList.get().failure;
+taskList.subscribe(() => {
+  const { failure } = taskList.get();
+  if (failure && failure !== failed) notRead(failure);
+  failed = failure;
+});
+connection.onChanged(() => void taskList.load());
 
 /** The chat in front of the person, who sees what its reminders are about. */
 const chatInSight = () => {

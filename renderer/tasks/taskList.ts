@@ -31,6 +31,7 @@ export interface TaskList {
   isThere: boolean;
   failure: Refusal | null;
   isLoaded: boolean;
+  isAsking: boolean;
   reminders: readonly TaskNotificationItem[];
 }
 const EMPTY: TaskList = {
@@ -39,6 +40,7 @@ const EMPTY: TaskList = {
   isThere: true,
   failure: null,
   isLoaded: false,
+  isAsking: false,
   reminders: [],
 };
 
@@ -146,8 +148,9 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
     if (!isSignedIn()) return null;
     const [by, mine, at] = [identity, ++asked, clock.now()];
     askedAt = at;
+    store.set(held => (held.isAsking ? held : { ...held, isAsking: true }));
     const failed = (failure: Refusal) => {
-      store.set(held => ({ ...held, failure, isLoaded: true }));
+      store.set(held => ({ ...held, failure, isLoaded: true, isAsking: false }));
       return null;
     };
     const newest = await read({ limit: PAGE });
@@ -169,7 +172,13 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
     hasOlder &&= joins;
     const older = hasOlder && !isWhole ? tasks.filter(one => isEnded(one) && !listed.has(one.taskId)) : [];
     const next = hasOlder && !isWhole ? nextCursor : newest.nextCursor;
-    show([...listed.values(), ...older], { nextCursor: next, isThere: true, failure: null, isLoaded: true });
+    show([...listed.values(), ...older], {
+      nextCursor: next,
+      isThere: true,
+      failure: null,
+      isLoaded: true,
+      isAsking: false,
+    });
     return store.get().tasks;
   }
   async function loadMore(): Promise<Refusal | null> {

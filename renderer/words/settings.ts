@@ -59,6 +59,10 @@ export const settingsWords = {
 
   notLoaded: { zh: '暂时没能载入。', en: 'This couldn’t be loaded right now.' },
   notLoadedOffline: { zh: '当前离线，联网后再试。', en: 'You’re offline. Try again once you’re connected.' },
+  notFreshYet: {
+    zh: '更新用时较长，显示的是之前的内容。',
+    en: 'Updating this takes a while. You’re seeing earlier information.',
+  },
   notFresh: {
     zh: '没能更新，显示的是之前的内容。',
     en: 'This couldn’t be updated, so you’re seeing earlier information.',
