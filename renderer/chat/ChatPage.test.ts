@@ -58,6 +58,16 @@ test('an answer is followed while it grows, and stands still for who reads furth
   await page.click('[data-conversation="c0"]');
   await shown(page);
   assert.deepEqual([...new Set(await distancesFromEnd(page))], [0], 'also after somebody was elsewhere');
+  await page.evaluate(async () => {
+    const field = document.querySelector<HTMLElement>('.Composer')!;
+    for (let picture = 0; picture < 90; picture++) {
+      // Questions come and go while it grows.
+      if (picture % 3 === 0) field.style.marginTop = field.style.marginTop ? '' : '180px';
+      await new Promise(requestAnimationFrame);
+    }
+    field.style.marginTop = '';
+  });
+  assert.deepEqual([...new Set(await distancesFromEnd(page))], [0], 'also after questions');
 
   await wheel(page, -400);
   await page.waitFor(() => document.querySelector('.Transcript-toEnd') !== null);
@@ -252,6 +262,7 @@ test('the open chat is renamed in its header, from its menu and by F2', async ()
   }
   const sent = (await page.asked('conversation:updateMetadata')).map(([, changes]) => changes);
   assert.deepEqual(sent, [{ title: 'Lisbon' }, { title: 'To Lisbon' }]);
+  assert.equal(await page.evaluate(() => document.querySelector('textarea')!.value), '', 'the key was for the title');
   await page.close();
 });
 

@@ -16,6 +16,8 @@ import './Transcript.css';
 import { useSpeech } from './state/useSpeech.ts';
 
 type List = ReactVirtualizer<HTMLDivElement, HTMLDivElement>;
+/** Whether the person goes along with the end. */
+type Reading = RefObject<{ isFollowing: boolean }>;
 
 /** This close to its end the list goes along with what is written; a small turn of the wheel gets away from it. */
 const FOLLOWS_WITHIN = 12;
@@ -39,10 +41,10 @@ export function Transcript({ chatId }: { chatId: string }) {
   const isLoadingOlder = useStore(chats, all => all.get(chatId)?.isLoadingOlder ?? false);
   const scroller = useRef<HTMLDivElement>(null);
   const [isAway, setAway] = useState(false);
-  /** Whether the person goes along with the end. */
-  const reading = useRef({ isFollowing: places.of(chatId) === undefined });
+  const reading: Reading = useRef({ isFollowing: places.of(chatId) === undefined });
 
   const aim = useAim(scroller);
+  const keepEnd = useSteadyEnd(scroller, aim !== null, reading);
 
   const [living] = useState(createLivingRows);
   const keepFocused = useFocusedRow(living, messages);
@@ -61,7 +63,10 @@ export function Transcript({ chatId }: { chatId: string }) {
     rangeExtractor: useCallback((range: Range) => withLiving(range, living, messages), [living, messages]),
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
-    onChange: held => setAway(!reading.current.isFollowing && held.getDistanceFromEnd() > BUTTON_FROM),
+    onChange: held => {
+      setAway(!reading.current.isFollowing && held.getDistanceFromEnd() > BUTTON_FROM);
+      keepEnd();
+    },
   });
   const isPlaced = usePlace(chatId, list, messages);
   useReadingPlace(chatId, list, isPlaced, reading);
@@ -78,7 +83,6 @@ export function Transcript({ chatId }: { chatId: string }) {
     scroller.current?.focus({ preventScroll: true });
   };
   useOwnMessage(messages, () => list.scrollToEnd());
-  useSteadyEnd(scroller, aim !== null);
   useSteadyAim(list, aim, reading);
 
   return (
@@ -148,9 +152,23 @@ const TYPED_WITHIN_MS = 200;
 
 /**
  * A composer that grows takes its room from above. What stands over it stays in sight for who writes or reads at the end;
- * whoever reads further up isn't moved by a question that comes or goes.
+ * whoever reads further up isn't moved by a question that comes or goes. Gives what looks after a change of the messages:
+ * where they and the composer grow at once, the list may take its end for left.
  */
-function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>, isHeld: boolean) {
+function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>, isHeld: boolean, reading: Reading): () => void {
+  const look = useRef(0);
+  const held = useRef(isHeld);
+  held.current = isHeld;
+  const keepEnd = useCallback(() => {
+    // By then it is known whether the person has scrolled.
+    look.current ||= requestAnimationFrame(() => {
+      look.current = 0;
+      const { current: view } = scroller;
+      if (!view || held.current || !reading.current.isFollowing) return;
+      if (view.scrollHeight - view.clientHeight - view.scrollTop > FOLLOWS_WITHIN) view.scrollTop = view.scrollHeight;
+    });
+  }, [scroller, reading]);
+  useEffect(() => () => cancelAnimationFrame(look.current), []);
   useEffect(() => {
     const element = scroller.current;
     if (!element || isHeld) return;
@@ -164,8 +182,11 @@ function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>, isHeld: boolea
       typedAt = performance.now();
     };
     const observer = new ResizeObserver(() => {
-      const isSteady = known.distance <= FOLLOWS_WITHIN || performance.now() - typedAt < TYPED_WITHIN_MS;
-      if (element.clientHeight !== known.height && isSteady) element.scrollTop += distance() - known.distance;
+      const isTyping = performance.now() - typedAt < TYPED_WITHIN_MS;
+      if (element.clientHeight !== known.height) {
+        if (reading.current.isFollowing) element.scrollTop = element.scrollHeight;
+        else if (isTyping) element.scrollTop += distance() - known.distance;
+      }
       note();
     });
     document.addEventListener('input', onInput, { capture: true });
@@ -176,11 +197,12 @@ function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>, isHeld: boolea
       document.removeEventListener('input', onInput, { capture: true });
       element.removeEventListener('scroll', note);
     };
-  }, [scroller, isHeld]);
+  }, [scroller, isHeld, reading]);
+  return keepEnd;
 }
 
 /** What somebody is about to press stays under the pointer, whatever comes above or below it. Then they go along again. */
-function useSteadyAim(list: List, aim: Aim | null, reading: RefObject<{ isFollowing: boolean }>) {
+function useSteadyAim(list: List, aim: Aim | null, reading: Reading) {
   const wasHeld = useRef(false);
   useLayoutEffect(() => {
     const { scrollElement: view } = list;
@@ -239,7 +261,7 @@ function usePlace(chatId: string, list: List, messages: readonly ChatMessage[]):
 }
 
 /** Remembers where the person reads, and whether they go along with the end. */
-function useReadingPlace(chatId: string, list: List, isPlaced: boolean, reading: RefObject<{ isFollowing: boolean }>) {
+function useReadingPlace(chatId: string, list: List, isPlaced: boolean, reading: Reading) {
   useEffect(() => {
     const { scrollElement: view } = list;
     if (!isPlaced || !view) return;
