@@ -58,6 +58,20 @@ test('the list of conversations is used by keyboard alone', async () => {
   await page.close();
 });
 
+test('nothing that comes into sight moves the window', async () => {
+  const page = await pages.open({ scene: 'frame', height: 400 });
+  await appears(page, row('c0'));
+  const tops = await page.evaluate(() =>
+    [...document.querySelectorAll('.Unseen, .ConversationRow:last-child')].map(one => {
+      one.scrollIntoView();
+      return document.querySelector('.Frame')!.getBoundingClientRect().top;
+    }),
+  );
+  assert.ok(tops.length > 3);
+  assert.deepEqual([...new Set(tops)], [0]);
+  await page.close();
+});
+
 test('who presses what then goes with all that was beside it goes on in the next place outwards', async () => {
   const page = await pages.open({ scene: 'frame' });
   await appears(page, 'textarea');
