@@ -11,6 +11,8 @@ import type { LocalPermissionPreset } from '../../../core-contracts/runner/appro
 import { sanitizeRunnerBinding } from '../../../core-contracts/runner/binding.ts';
 import { isLocalRootId } from '../../../core-contracts/runner/forms.ts';
 import type { LocalDataPolicy } from '../../../core-contracts/runner/settings.ts';
+import { type Clock, systemClock } from '../../../shared/clock.ts';
+import { type Deadline, deadlineIn, timeLeft } from '../../../shared/deadline.ts';
 import { createListeners } from '../../../shared/listeners.ts';
 import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
@@ -50,6 +52,7 @@ export interface FolderBindingOptions {
   timings: FolderTimings;
   userData: string;
   home?: string;
+  clock?: Clock;
   log: Pick<Log, 'info' | 'warn'>;
 }
 
@@ -59,12 +62,15 @@ export interface FolderMigration {
   report: { copiedFiles: number; identicalFiles: number; conflictsKept: number; autoFolderRemoved: true };
 }
 
+const LOOK_EVERY_MS = 60_000;
+
 export type FolderBinding = ReturnType<typeof createFolderBinding>;
 
 export function createFolderBinding(options: FolderBindingOptions) {
   const { link, records, registration, issueRuntimeSpec, control, pickFolder, ownerKey, timings, log } = options;
-  const { userData, home = homedir() } = options;
+  const { userData, home = homedir(), clock = systemClock } = options;
   const creating = new Set<Promise<unknown>>();
+  let nextLook: Deadline | null = null;
   const newestOfName = new Map<string, Promise<unknown>>();
   const changeAtRunner = createFolderChange({ link, timeoutMs: timings.healthTimeoutMs });
   const revoked = createListeners<[rootId: string]>(error => log.warn('What follows an unbound folder failed.', error));
@@ -113,8 +119,19 @@ export function createFolderBinding(options: FolderBindingOptions) {
       const attachment =
         attached === undefined ? await registration.attachBinding(rpc, binding) : { attached, code: null };
       records.change(rootId, { ...coreBindingFacts(binding, attachment), ...(manifest && { manifest }) });
-    } else records.change(rootId, { coreRegistration: { state, code, currentGeneration } });
+    } else if (state !== 'failed' || !(await takeRegistered(rpc, folder))) {
+      records.change(rootId, { coreRegistration: { state, code, currentGeneration } });
+    }
     return withRuntimeSpec(rpc, rootId);
+  }
+
+  /** Whether Core knows the folder all the same. */
+  async function takeRegistered(rpc: LocalRunnerRpcClient, folder: LocalRunnerBindingRecord): Promise<boolean> {
+    const binding = records.isOwn(folder) ? await registration.registeredBefore(folder) : null;
+    if (!binding || !records.isOwn(folder)) return false;
+    const attachment = await registration.attachBinding(rpc, binding);
+    noteFound();
+    return records.change(folder.rootId, coreBindingFacts(binding, attachment)) !== null;
   }
 
   async function withRuntimeSpec(rpc: LocalRunnerRpcClient, rootId: string): Promise<LocalRunnerBindingSummary> {
@@ -337,6 +354,17 @@ export function createFolderBinding(options: FolderBindingOptions) {
     checkMove,
     bindPickedFolder,
     rebindToPath,
+    /** For when the line is back: folders whose registration has got no answer, and which Core may know. */
+    async lookForRegistered(): Promise<void> {
+      const rpc = link.current()?.rpc;
+      const isLost = (folder: LocalRunnerBindingRecord) =>
+        !folder.workspaceBindingId && folder.coreRegistration.state !== 'unsupported' && records.isOwn(folder);
+      if (!rpc || creating.size > 0 || timeLeft(clock, nextLook) > 0 || !records.all().some(isLost)) return;
+      nextLook = deadlineIn(clock, LOOK_EVERY_MS);
+      for (const folder of records.all().filter(isLost)) {
+        if (await takeRegistered(rpc, folder)) await withRuntimeSpec(rpc, folder.rootId).catch(() => {});
+      }
+    },
     /** Its listeners end what still waits for the folder. */
     onRevoked: revoked.add,
 

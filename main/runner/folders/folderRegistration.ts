@@ -6,6 +6,7 @@ import {
   buildLocalWorkspaceManifest,
   classifyLocalWorkspaceBindingFailure,
   isToolchainProfileId,
+  parseWorkspaceBindingListResponse,
   parseWorkspaceBindingRecord,
   type WorkspaceBindingRecord,
   type WorkspaceBindingV1,
@@ -165,6 +166,19 @@ export function createFolderRegistration(options: FolderRegistrationOptions) {
       } catch (error) {
         return registrationFailure(error);
       }
+    },
+
+    /** Core may know a folder although its answer never came: then it is in Core's list. */
+    async registeredBefore({ rootId, generation }: LocalRunnerBindingRecord): Promise<WorkspaceBindingV1 | null> {
+      const listed = await control('GET', LOCAL_RUNNER_CONTROL_ROUTES.bindings.path())
+        .then(parseWorkspaceBindingListResponse)
+        .catch(() => []);
+      const isIt = ({ binding }: WorkspaceBindingRecord) =>
+        binding.rootId === rootId &&
+        binding.generation === generation &&
+        binding.storageLocation === 'device' &&
+        binding.revokedAt === undefined;
+      return listed.find(isIt)?.binding ?? null;
     },
 
     async bindingManifest(rpc: LocalRunnerRpcClient, rootId: string) {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { until } from '../../../shared/testing/until.ts';
 import { writeOptions } from '../../../window-contract/requests/runner/fileOptions.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import type { RunnerConnection } from '../connection/runnerLink.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
 import { createFolderRecords } from './folderRecords.ts';
@@ -97,6 +98,30 @@ test('Core away: the folder is bound all the same, and says why Core does not kn
   const { binding } = await desk.bind();
   assert.deepEqual(binding.coreRegistration, { state: 'failed', code: 'core_unreachable', currentGeneration: null });
   assert.equal(binding.runtimeSpec.state, 'not_registered');
+});
+
+test('a folder that Core knows works, although the answer that says so was lost', async t => {
+  // Core hears of it from here.
+  const desk = await boundDesk(t, { switches: { refuse: { 'binding.register': 'method_not_found' } } });
+  const { core } = desk.device;
+  const isRegistration = ({ method, path }: { method: string; path: string }) =>
+    method === 'POST' && path.endsWith('/workspace-bindings');
+  core.steerAll({ lose: 'cut', when: isRegistration, times: 1 });
+  const stateOf = ({ attached, coreRegistration, runtimeSpec }: LocalRunnerBindingSummary) =>
+    [attached, coreRegistration.state, runtimeSpec.state] as const;
+  assert.deepEqual(stateOf((await desk.bind()).binding), [true, 'registered', 'issued']);
+
+  // The line stays away for a while.
+  core.steerAll({ lose: 'cut', when: isRegistration, times: 1 });
+  const undo = core.steerAll({
+    status: 503,
+    when: ({ method, path }) => method === 'GET' && path.endsWith('/workspace-bindings'),
+  });
+  const { binding } = await desk.bind({}, 'shop');
+  assert.deepEqual(stateOf(binding), [false, 'failed', 'not_registered']);
+  undo();
+  await desk.services.binding.lookForRegistered();
+  assert.deepEqual(desk.handlers['localRunner:listBindings'](null).map(stateOf)[1], [true, 'registered', 'issued']);
 });
 
 test('a folder that the Runner has bound too late is let go again', async t => {
