@@ -136,6 +136,8 @@ test('the next person sees nothing of the one before, who comes back to the same
   const page = await pages.open({ scene: 'frame' });
   const lena = madeUpSignIn('Lena Hofer', 'lena');
   await page.click(row('c1'));
+  const title = (await page.evaluate(() => document.title)).split(' – ')[0]!;
+  assert.notEqual(title, 'VeskBrell');
   await page.emit('auth:updated', { user: null, productContext: null });
   await appears(page, '[autocomplete="username"]');
   assert.equal(await page.evaluate(() => document.title), 'VeskBrell');
@@ -144,9 +146,8 @@ test('the next person sees nothing of the one before, who comes back to the same
   await page.emit('auth:updated', madeUpSignIn('Bo Lin'));
   await page.waitForText('Bo Lin');
   await page.waitForText('Your chats will appear here');
-  await page.answer('conversation:list', [{ id: 'c1', label: 'Downloads', updatedAt: Date.now() } as never]);
   await page.emit('auth:updated', lena);
-  await page.waitFor(() => document.title === 'Downloads – VeskBrell');
+  await page.waitFor(wanted => document.title === `${wanted} – VeskBrell`, title);
   await page.close();
 });
 

@@ -7,9 +7,9 @@ import { withEarlyEvents } from './earlyEvents.ts';
 
 /** Put there by the window bridge before any script of the page runs. */
 const { veskbrell } = globalThis as unknown as { veskbrell?: WindowApi };
-export const { api, allListen, forgetEvents } = veskbrell
+export const { api, allListen, forgetEvents, endBridge } = veskbrell
   ? withEarlyEvents(veskbrell, rendererEventChannels)
-  : { api: {} as WindowApi, allListen() {}, forgetEvents() {} };
+  : { api: {} as WindowApi, allListen() {}, forgetEvents() {}, endBridge() {} };
 
 export type { Refusal };
 

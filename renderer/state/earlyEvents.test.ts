@@ -51,3 +51,18 @@ test('all that is missed comes in one order, to nobody but the person it was mea
   await pause(1);
   assert.deepEqual(heard, ['live 1', 'run 1', 'live 2', 'run 2', 'live 3']);
 });
+
+test('what is begun and not ended when the person leaves asks for nothing more', async () => {
+  let answer = (_: boolean) => {};
+  const fake = createFakeApi({ 'dialog:confirmChoice': () => new Promise(resolve => (answer = resolve)) });
+  const { api, endBridge } = withEarlyEvents(fake.api, []);
+  const asked = api.dialog.confirmChoice({ message: 'Delete it?', confirmLabel: 'Delete' });
+  const deleted = asked.then(async isSure => (isSure ? api.conversation.delete('c1') : null));
+  endBridge();
+  answer(true);
+  assert.equal(await Promise.race([deleted, pause(20, 'no answer')]), 'no answer');
+  assert.deepEqual(
+    fake.asked.map(([channel]) => channel),
+    ['dialog:confirmChoice'],
+  );
+});

@@ -60,6 +60,12 @@ export function withEarlyEvents(from: WindowApi, channels: readonly RendererEven
   const general = new Map<string, Subscribe>(
     channels.map(channel => [channel, noted(channel, listener => from.on(channel, listener))]),
   );
+  let isOver = false;
+  /** No answer ever comes: nothing goes on after it. */
+  const untilOver = (member: unknown) =>
+    typeof member === 'function'
+      ? (...given: unknown[]) => (isOver ? new Promise(() => {}) : member(...given))
+      : member;
   const api: Record<string, unknown> = {
     ...from,
     on: (channel: string, listener: never) => general.get(channel)?.(listener) ?? (() => {}),
@@ -68,7 +74,8 @@ export function withEarlyEvents(from: WindowApi, channels: readonly RendererEven
     if (typeof group !== 'object') continue;
     const events = Object.entries<unknown>(group).filter(([name]) => /^on[A-Z]/.test(name)) as [string, Subscribe][];
     const own = events.map(([name, subscribe]) => [name, noted(`${area}.${name}`, subscribe)] as const);
-    api[area] = { ...group, ...Object.fromEntries(own) };
+    const asked = Object.entries<unknown>(group).map(([name, member]) => [name, untilOver(member)]);
+    api[area] = { ...Object.fromEntries(asked), ...Object.fromEntries(own) };
   }
 
   return {
@@ -76,6 +83,10 @@ export function withEarlyEvents(from: WindowApi, channels: readonly RendererEven
     /** Somebody else is here: what was told is not for them. */
     forgetEvents(): void {
       told = [];
+    },
+    /** From now on this page asks for nothing: who comes next must not get what the person before has begun. */
+    endBridge(): void {
+      isOver = true;
     },
     /** Nobody comes any more for what is over. */
     allListen(): void {

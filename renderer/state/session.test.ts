@@ -3,23 +3,23 @@ import test from 'node:test';
 import { settle } from '../../shared/testClock.ts';
 import { createFakeApi, type FakeAnswers } from '../testing/fakeApi.ts';
 import { madeUpSignIn, madeUpState } from '../testing/madeUp.ts';
-import { createSession } from './session.ts';
+import { createSession, type Session } from './session.ts';
 
 const lena = madeUpSignIn('Lena Hofer');
 const nothing = { user: null, productContext: null, productContextFacts: lena.productContextFacts };
 
-async function started(answers: FakeAnswers = {}) {
+async function started(answers: FakeAnswers = {}, endedBefore: Session['ended'] = null) {
   const fake = createFakeApi({
     'app:getState': () => madeUpState(true),
     'auth:getUser': () => ({ ...lena, token: '' }),
     ...answers,
   });
-  const session = createSession(fake.api);
-  const identities: number[] = [];
-  session.onIdentity(({ identity }) => identities.push(identity));
+  /** What each page that takes the place of this one has to tell. */
+  const next: Session['ended'][] = [];
+  const session = createSession({ api: fake.api, ended: endedBefore, beginAnew: ended => next.push(ended) });
   session.start();
   await settle();
-  return { fake, session, identities };
+  return { fake, session, next };
 }
 
 test('a start finds who is signed in, and who was here last when nobody is', async () => {
@@ -41,65 +41,73 @@ test('what was heard while the start asked is newer than its answer', async () =
   assert.equal(session.get().phase, 'signedOut');
 });
 
-test('only another person or another place of work is a new identity', async () => {
-  const { fake, session, identities } = await started({
+test('only another person or another place of work gets a page of its own', async () => {
+  const { fake, session, next } = await started({
     'auth:getUser': () => ({ ...lena, productContext: null, token: '' }),
   });
-  assert.equal(identities.length, 1);
   fake.emit('auth:updated', lena);
   const state = session.get();
   fake.emit('auth:updated', structuredClone(lena));
   assert.equal(session.get(), state, 'a repeat changes nothing');
   fake.emit('auth:updated', { user: { ...lena.user!, name: 'Lena H.' } });
   assert.equal(session.get().productContext?.contextId, 'context_lena-hofer');
-  assert.equal(identities.length, 1);
+  assert.equal(next.length, 0);
 
-  const places = [{ sessionGeneration: 2 }, { organizationId: 'o' }, { workspaceId: 'w' }, { contextId: 'context_c' }];
-  for (const place of places) {
-    fake.emit('auth:updated', { ...lena, productContext: { ...lena.productContext!, ...place } });
+  const place = lena.productContext!;
+  const others = [
+    { ...lena, productContext: { ...place, sessionGeneration: 2 } },
+    { ...lena, productContext: { ...place, organizationId: 'o' } },
+    { ...lena, productContext: { ...place, workspaceId: 'w' } },
+    { ...lena, productContext: { ...place, contextId: 'context_c' } },
+    madeUpSignIn('Bo Lin'),
+    nothing,
+  ];
+  for (const other of others) {
+    const page = await started();
+    page.fake.emit('auth:updated', other);
+    assert.equal(page.session.get().phase, 'starting', 'nothing of the person is in sight');
+    page.fake.emit('auth:updated', madeUpSignIn('Ada'));
+    assert.deepEqual(
+      [page.next, page.session.get().phase],
+      [[null], 'starting'],
+      'who comes then is for the next page',
+    );
   }
-  assert.equal(identities.length, 5);
-  fake.emit('auth:updated', { user: madeUpSignIn('Bo Lin').user });
-  assert.equal(identities.length, 6);
-  assert.equal(session.get().productContext, null, "nothing of the other person's is kept");
-  fake.emit('auth:updated', nothing);
-  assert.equal(identities.length, 7);
 });
 
 test('the end of a session says why, until somebody is signed in again', async () => {
-  const { fake, session } = await started();
+  const { fake, next } = await started();
   const ended = { code: 'auth_token_revoked', reason: 'signed_out_elsewhere', byDeviceModel: 'MacBook Pro' } as const;
   fake.emit('auth:updated', { ...nothing, sessionInvalid: ended });
-  assert.deepEqual(session.get().ended, ended);
+  assert.deepEqual(next, [ended]);
 
-  fake.emit('auth:updated', { user: null, error: 'access_denied', provider: 'google' });
-  fake.emit('auth:updated', { user: null, error: 'access_denied', provider: 'google' });
-  assert.equal(session.get().ended?.reason, 'signed_out_elsewhere');
-  assert.deepEqual(session.get().failure, { error: 'access_denied', count: 2 });
+  const page = await started({ 'app:getState': () => madeUpState(false) }, ended);
+  page.fake.emit('auth:updated', { user: null, error: 'access_denied', provider: 'google' });
+  page.fake.emit('auth:updated', { user: null, error: 'access_denied', provider: 'google' });
+  assert.equal(page.session.get().ended?.reason, 'signed_out_elsewhere');
+  assert.deepEqual(page.session.get().failure, { error: 'access_denied', count: 2 });
 
-  fake.emit('auth:updated', lena);
-  assert.deepEqual([session.get().ended, session.get().failure], [null, null]);
+  page.fake.emit('auth:updated', lena);
+  assert.deepEqual([page.session.get().ended, page.session.get().failure], [null, null]);
 });
 
 test('a sign-in in the browser that fails leaves the session that is there', async () => {
-  const { fake, session, identities } = await started();
+  const { fake, session, next } = await started();
   fake.emit('auth:updated', { user: lena.user, error: 'access_denied', provider: 'google' });
-  assert.equal(session.get().phase, 'signedIn');
-  assert.equal(identities.length, 1);
+  assert.deepEqual([session.get().phase, next], ['signedIn', []]);
 });
 
-test('a sign-out that ends after the next sign-in does not end that one', async () => {
-  let finish = () => {};
-  const { fake, session } = await started({
-    'auth:logout': () => new Promise(resolve => (finish = () => resolve({ success: true }))),
-  });
-  const out = session.signOut();
-  await settle();
-  fake.emit('auth:updated', nothing);
-  fake.emit('auth:updated', madeUpSignIn('Bo Lin'));
-  finish();
-  await out;
-  assert.equal(session.get().user?.name, 'Bo Lin');
+test('a sign-out ends the page once, also where nobody has heard of it', async () => {
+  for (const isHeard of [true, false]) {
+    const { fake, session, next } = await started({
+      'auth:logout': () => {
+        if (isHeard) fake.emit('auth:updated', nothing);
+        return { success: true };
+      },
+    });
+    await session.signOut();
+    assert.deepEqual([session.get().phase, next], ['starting', [null]]);
+  }
 });
 
 test('a refused password leaves everything as it was, an accepted one signs in', async () => {

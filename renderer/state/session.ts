@@ -14,7 +14,7 @@ export interface Session {
   /** Core's word on where the person works; null until it is known. */
   productContext: SignedIn['productContext'];
   productContextFacts: SignedIn['productContextFacts'] | null;
-  /** Another number means another person, or another place of work: what was asked for or held before is not theirs. */
+  /** Another number means that this page has got its person, or lost them. */
   identity: number;
   /** A sign-out is under way, which may take some seconds. */
   isLeaving: boolean;
@@ -34,45 +34,66 @@ const isSamePerson = (held: Session, { user, productContext }: Partial<SignedIn>
   !isAnother(held.user?.id, user?.id) &&
   (!held.productContext || !productContext || sameProductContextBinding(held.productContext, productContext));
 
-export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
+export interface SessionOptions {
+  api: Pick<WindowApi, 'on' | 'auth' | 'app'>;
+  /** The page before this one belonged to somebody whose session has ended: why, where Core has said so. */
+  ended: Session['ended'];
+  /** This page belonged to whoever has just left, or works elsewhere now: another one takes its place. */
+  beginAnew(ended: Session['ended']): void;
+}
+
+export function createSession({ api, ended: endedBefore, beginAnew }: SessionOptions) {
   const store = createStore<Session>({
     ...SIGNED_OUT,
     phase: 'starting',
     identity: 0,
     isLeaving: false,
-    ended: null,
+    ended: endedBefore,
     failure: null,
   });
+  /** What comes now is for the page that follows. */
+  let isOver = false;
   /** Counts what was heard, so that an older answer cannot undo it. */
   let heard = 0;
   let failures = 0;
 
+  function leave(ended: Session['ended']) {
+    isOver = true;
+    store.set(held => ({ ...held, ...SIGNED_OUT, phase: 'starting', identity: held.identity + 1 }));
+    beginAnew(ended);
+  }
+
   function signedIn(told: Partial<SignedIn>) {
     heard++;
-    store.set(held => {
-      const isSame = isSamePerson(held, told);
-      return withFields<Session>(held, {
+    const before = store.get();
+    const isIn = before.phase === 'signedIn';
+    if (isOver) return;
+    if (isIn && !isSamePerson(before, told)) return leave(null);
+    store.set(held =>
+      withFields<Session>(held, {
         phase: 'signedIn',
-        user: told.user ?? (isSame ? held.user : null),
-        productContext: told.productContext ?? (isSame ? held.productContext : null),
-        productContextFacts: told.productContextFacts ?? (isSame ? held.productContextFacts : null),
-        identity: isSame ? held.identity : held.identity + 1,
-        isLeaving: isSame && held.isLeaving,
+        user: told.user ?? (isIn ? held.user : null),
+        productContext: told.productContext ?? held.productContext,
+        productContextFacts: told.productContextFacts ?? held.productContextFacts,
+        identity: isIn ? held.identity : held.identity + 1,
         ended: null,
         failure: null,
-      });
-    });
+      }),
+    );
   }
 
   function signedOut(ended: Session['ended'] = null) {
     heard++;
+    const { phase } = store.get();
+    if (isOver) return;
+    if (phase === 'signedIn') return leave(ended);
     store.set(held => ({
       ...held,
       ...SIGNED_OUT,
       isLeaving: false,
-      identity: held.phase === 'signedOut' ? held.identity : held.identity + 1,
+      identity: phase === 'signedOut' ? held.identity : held.identity + 1,
       // A failed attempt to sign in again says nothing about the end of the session before.
-      ended: ended ?? (held.phase === 'signedOut' ? held.ended : null),
+      ended: ended ?? held.ended,
     }));
   }
 
@@ -153,10 +174,9 @@ export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
 
     /** Takes some seconds when Core does not answer, and always succeeds. */
     async signOut(): Promise<void> {
-      const { identity } = store.get();
       store.set(held => ({ ...held, isLeaving: true }));
       await ask(api.auth.logout());
-      if (store.get().identity === identity) signedOut();
+      signedOut();
     },
   };
 }

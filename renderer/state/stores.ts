@@ -8,6 +8,7 @@ import { createConnection, systemConnection } from './connection.ts';
 import { createConversations } from './conversations.ts';
 import { keptValues } from './kept.ts';
 import { createKeptByConversation } from './keptByConversation.ts';
+import { beginAnew, endedBefore, forgetEnded } from './newPage.ts';
 import { createRoute } from './route.ts';
 import { createSession, type Session } from './session.ts';
 import { createSettings } from './settings.ts';
@@ -18,7 +19,7 @@ export const settings = createSettings({
   systemLanguage: globalThis.navigator?.language ?? 'en',
 });
 export const connection = createConnection(systemConnection);
-export const session = createSession(api);
+export const session = createSession({ api, ended: endedBefore(), beginAnew });
 export const route = createRoute(keptValues);
 /** The chat that somebody looks at, unless they do something else. */
 export const inSight = (): string | null => {
@@ -82,7 +83,9 @@ export function startStores(): () => void {
       conversations.reset();
       ownView.enter(accountName(now));
       route.enter(accountName(now));
-      if (now.phase === 'signedIn') void conversations.load();
+      if (now.phase !== 'signedIn') return;
+      forgetEnded();
+      void conversations.load();
     }),
     connection.onChanged(() => {
       if (!isSignedIn()) return;

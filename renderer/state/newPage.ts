@@ -1,0 +1,32 @@
+/**
+ * A page belongs to one person. When they leave, it ends, and another one takes its place that knows nothing of them: no
+ * module has to forget anybody.
+ */
+import { nullable, optional, record } from '../../shared/reading/read.ts';
+import { oneOf, text } from '../../shared/reading/values.ts';
+import { endBridge } from './bridge.ts';
+import { createKeptValues } from './kept.ts';
+import type { Session } from './session.ts';
+
+/** What the next page still has to tell. */
+const handedOn = createKeptValues(() => sessionStorage);
+const readEnded = record({
+  code: text(120),
+  reason: oneOf(['signed_out_elsewhere', 'expired', 'invalid']),
+  byDeviceModel: optional(nullable(text(200))),
+});
+
+/** Why the session of the page before has ended, until somebody is signed in again. */
+export const endedBefore = (): Session['ended'] => handedOn.read('ended', readEnded) ?? null;
+export const forgetEnded = (): void => handedOn.write('ended', undefined);
+
+export function beginAnew(ended: Session['ended']): void {
+  handedOn.write('ended', ended ?? undefined);
+  // By then the page is emptied, and what lay over it is put away.
+  queueMicrotask(() => {
+    // Whoever holds something back for a moment hands it over now, under the name of the person who wrote it.
+    dispatchEvent(new Event('pagehide'));
+    endBridge();
+    location.reload();
+  });
+}
