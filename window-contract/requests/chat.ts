@@ -41,6 +41,8 @@ export const readDraft = record({
   bags: ifReads(readable(text())),
   /** Texts that count as drafts until their messages have arrived. */
   onTheWay: readable(record({ id: text(), text: words, bags: ifReads(readable(text())) })),
+  /** Of the new chat: under which it is made, as long as nobody knows whether it was. */
+  key: ifReads(text(64)),
 });
 export type Draft = Read<typeof readDraft>;
 

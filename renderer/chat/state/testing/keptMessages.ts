@@ -1,0 +1,37 @@
+/** The form in which the main process keeps messages: it outlives this page, and a crash. */
+import type { Draft } from '../../../../window-contract/requests/chat.ts';
+import { bagNamed } from '../../../page/bags.ts';
+import { NEW_CHAT } from '../../../state/keptByConversation.ts';
+import { isConversation } from '../places.ts';
+import { back, isIn, joined, type Message, type Messages } from './messages.ts';
+
+/** What waits is in the field again when the page is loaded anew, and doesn't go out by itself. */
+export function draftOf({ list, key }: Messages, place: string, isFilled: (bag: string) => boolean): Draft {
+  const own = [...list.filter(isIn(place, 'waits')), ...list.filter(isIn(place, 'written'))];
+  return {
+    sessionId: place,
+    text: own.length === 1 ? own[0]!.text : joined(own.map(({ text }) => text)),
+    bags: own.flatMap(({ bags }) => bags).filter(isFilled),
+    onTheWay: list
+      .filter(isIn(place, 'leaves', 'added'))
+      .map(({ id, text, bags }) => ({ id, text, bags: bags.filter(isFilled) })),
+    ...(place === NEW_CHAT && key !== null && { key }),
+  };
+}
+
+/** What was left stands before what has been written since. Of what was on its way, the chat tells what became of it. */
+export function withKept(now: Messages, drafts: readonly Draft[], makeId: () => string): Messages {
+  const left = drafts.flatMap(({ sessionId, text, bags = [], onTheWay }): Message[] => {
+    const place = isConversation(sessionId) ? sessionId : NEW_CHAT;
+    // An earlier version counted the first message of a chat that was still to be made as on its way.
+    const phase = place === NEW_CHAT ? 'written' : 'leaves';
+    const sent = onTheWay.map(one => ({ ...one, place, phase, bags: one.bags ?? [bagNamed(one.id)] }) as const);
+    const isFilled = text !== '' || bags.length > 0;
+    return [...sent, ...(isFilled ? [{ id: makeId(), place, phase: 'written', text, bags } as const] : [])];
+  });
+  let list: readonly Message[] = [...left, ...now.list];
+  for (const place of new Set(left.map(one => one.place))) {
+    list = back(list, left.filter(isIn(place, 'written')), place);
+  }
+  return { ...now, list, key: now.key ?? drafts.find(({ key }) => key)?.key ?? null };
+}

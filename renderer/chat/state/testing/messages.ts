@@ -1,0 +1,357 @@
+/**
+ * The messages that the service does not have yet, one record for each, from its first key on. Where a message stands is
+ * decided here alone, by the events below; what has to happen next follows from `due`.
+ */
+import type { ChatSendOptions } from '../../../../window-contract/requests/chat.ts';
+import { bagNamed } from '../../../page/bags.ts';
+import { NEW_CHAT } from '../../../state/keptByConversation.ts';
+import { asideOf, isConversation } from '../places.ts';
+
+export interface Message {
+  /** The service takes a message with the same id once. */
+  readonly id: string;
+  /** Its chat, or where a new one stands until that is made. */
+  readonly place: string;
+  /**
+   * `written`: in the field, one for each place. `waits`: for its turn. `leaves`: a request is out, or what became of it isn't
+   * known. `added`: an answer that is being worked on has taken it in.
+   */
+  readonly phase: 'written' | 'waits' | 'leaves' | 'added';
+  readonly text: string;
+  /** What goes along lies in them. */
+  readonly bags: readonly string[];
+  /** As they were at Enter: gives what the message goes out with, once the service knows of them. */
+  readonly choices?: Choices | undefined;
+  /** All that it held at Enter. Refused and sent again just so, it is the same message. */
+  readonly held?: string | undefined;
+  /** The run that takes it in: it has, is being asked, or did not want it. */
+  readonly run?: string | undefined;
+  /** The run whose question it answers. */
+  readonly answers?: string | undefined;
+  /** This page gets the answer. */
+  readonly isAwaited?: boolean;
+  /** The main process is sending it, and gives this page the same answer when it asks. */
+  readonly isUnderWay?: boolean;
+  /** The person has stopped it on its way: the service is to hear of that, or has. */
+  readonly stop?: 'wanted' | 'heard' | undefined;
+}
+
+export type Choices = (conversationId: string) => Promise<ChatSendOptions>;
+
+export interface Messages {
+  /** In the order of sending. */
+  readonly list: readonly Message[];
+  /** The run that was stopped last in each chat. */
+  readonly stopped: ReadonlyMap<string, { run: string; isHeard: boolean }>;
+  /** Under which the new chat is made: the same as long as nobody knows whether it was. */
+  readonly key: string | null;
+}
+export const NOTHING: Messages = { list: [], stopped: new Map(), key: null };
+
+interface Sent {
+  place: string;
+  id: string;
+  choices?: Choices | undefined;
+  held?: string;
+  /** The run that asks in this chat. */
+  answers?: string | undefined;
+  /** For a chat that has to be made. */
+  key: string;
+}
+
+export type MessageEvent =
+  /** The first key or file makes the record. `isBare`: nothing lies in its bags. */
+  | { is: 'write'; place: string; id: string; text?: string; isBare?: boolean }
+  | ({ is: 'enter' } & Sent)
+  /** The words of a button: what stands in the field stays there. */
+  | ({ is: 'say'; text: string } & Sent)
+  /** Means all that was sent by now, and the run that goes on. */
+  | { is: 'stop'; place: string; run: string | null }
+  /** The person begins another one, before the new chat has been made. */
+  | { is: 'newChat' }
+  | { is: 'made'; key: string; chat: string }
+  /** `isUnclear`: it may have been made all the same. */
+  | { is: 'notMade'; key: string; isUnclear: boolean }
+  /** `run`: it is to take the message in. */
+  | { is: 'leaves'; id: string; run?: string }
+  | { is: 'arrived'; id: string; run?: string | undefined }
+  /** `isNew`: the service knows the id by now, and would take it for what it has. */
+  | { is: 'refused'; id: string; isNew: boolean }
+  | { is: 'taken'; id: string }
+  | { is: 'notTaken'; id: string }
+  /** The run asks something, or nothing any more. */
+  | { is: 'asks'; place: string; run: string | null }
+  /** What the run took in is part of its answer, but for `late`. */
+  | { is: 'ended'; run: string; late: readonly string[] }
+  /** The chat was read: which messages it has, which are still being sent there, and which a run is about to take in. */
+  | {
+      is: 'found';
+      place: string;
+      has(id: string): boolean;
+      unsent: readonly string[];
+      run: string | null;
+      late: readonly string[];
+    }
+  /** A message that the main process sends by itself. */
+  | { is: 'shown'; place: string; id: string; text: string }
+  /** The chat is gone, and the person goes on in a new one. */
+  | { is: 'moved'; from: string }
+  /** What came of a Stop. If the service has not heard it, the person can press again. */
+  | { is: 'cancelled'; place: string; run: string | null; ids: readonly string[]; isHeard: boolean };
+
+/** What comes back stands before what was written since. */
+export const joined = (texts: readonly string[]): string => texts.filter(one => one.trim() !== '').join('\n\n');
+
+export const isIn =
+  (place: string, ...phases: Message['phase'][]) =>
+  (one: Message): boolean =>
+    one.place === place && phases.includes(one.phase);
+export const fieldOf = ({ list }: Messages, place: string): Message | undefined => list.find(isIn(place, 'written'));
+
+/** They stand in the field again, in their order, as one message with what is there. */
+export function back(list: readonly Message[], which: readonly Message[], place = which[0]?.place): readonly Message[] {
+  const [first] = which;
+  if (!first || place === undefined) return list;
+  const parts = [...which, ...list.filter(one => isIn(place, 'written')(one) && !which.includes(one))];
+  const text = parts.length > 1 ? joined(parts.map(one => one.text)) : first.text;
+  const written: Message = { id: first.id, place, phase: 'written', text, bags: parts.flatMap(({ bags }) => bags) };
+  return [...list.filter(one => !parts.includes(one)), written];
+}
+
+/** All that stands in one place goes on in another. */
+function move(list: readonly Message[], from: string, to: string): readonly Message[] {
+  const there = list.find(isIn(to, 'written'));
+  const moved = list.map(one => (one.place === from ? { ...one, place: to } : one));
+  const written = moved.filter(isIn(to, 'written'));
+  return there && written.length > 1
+    ? back(
+        moved,
+        written.filter(one => one !== there),
+      )
+    : moved;
+}
+
+function changed(list: readonly Message[], id: string, phase: Message['phase'], step: (one: Message) => Message) {
+  return list.some(one => one.id === id && one.phase === phase)
+    ? list.map(one => (one.id === id && one.phase === phase ? step(one) : one))
+    : list;
+}
+
+/** An event that names a message that is no more changes nothing: late answers need no more than that. */
+export function after(state: Messages, event: MessageEvent): Messages {
+  const { list, stopped, key } = state;
+  const to = (next: readonly Message[], more: Partial<Messages> = {}): Messages =>
+    next === list && Object.keys(more).length === 0 ? state : { ...state, list: next, ...more };
+  const stop = (place: string, run: string) => new Map(stopped).set(place, { run, isHeard: false });
+
+  switch (event.is) {
+    case 'write': {
+      const { place, id, text, isBare } = event;
+      const field = fieldOf(state, place);
+      if (text === '' && isBare) return field ? to(list.filter(one => one !== field)) : state;
+      // What came back may have none.
+      const isAdded = text === undefined && field?.bags.length === 0;
+      if (field && (isAdded || (text !== undefined && text !== field.text))) {
+        const bags = isAdded ? [bagNamed(id)] : field.bags;
+        return to(list.map(one => (one === field ? { ...field, text: text ?? field.text, bags } : one)));
+      }
+      if (field) return state;
+      return to([...list, { id, place, phase: 'written', text: text ?? '', bags: [bagNamed(id)] }]);
+    }
+    case 'enter': {
+      const field = fieldOf(state, event.place);
+      if (!field) return state;
+      const { place, choices, held, answers } = event;
+      const id = held !== undefined && held === field.held ? field.id : event.id;
+      const { text, bags } = field;
+      const sent: Message = { id, place, phase: 'waits', text, bags, choices, held, answers };
+      return to([...list.filter(one => one !== field), sent], { key: place === NEW_CHAT ? (key ?? event.key) : key });
+    }
+    case 'say': {
+      const { place, id, text, choices, held, answers } = event;
+      const sent: Message = { id, place, phase: 'waits', text, bags: [], choices, held, answers };
+      return to([...list, sent], { key: place === NEW_CHAT ? (key ?? event.key) : key });
+    }
+    case 'stop': {
+      const { place, run } = event;
+      const marked = list.map(one =>
+        isIn(place, 'leaves')(one) && !one.stop ? { ...one, stop: 'wanted' as const } : one,
+      );
+      const next = back(marked, marked.filter(isIn(place, 'waits')));
+      return to(next, { stopped: run === null ? stopped : stop(place, run) });
+    }
+    case 'newChat':
+      if (key === null || !list.some(isIn(NEW_CHAT, 'waits'))) return state;
+      return to(move(list, NEW_CHAT, asideOf(key)), { key: null });
+    case 'made': {
+      const isHere = event.key === key;
+      return to(move(list, isHere ? NEW_CHAT : asideOf(event.key), event.chat), isHere ? { key: null } : {});
+    }
+    case 'notMade': {
+      const place = event.key === key ? NEW_CHAT : asideOf(event.key);
+      const next = back(list, list.filter(isIn(place, 'waits', 'written')), NEW_CHAT);
+      if (event.isUnclear) return to(next, { key: key ?? event.key });
+      return to(next, event.key === key ? { key: null } : {});
+    }
+    case 'leaves': {
+      const { id, run } = event;
+      const step = (one: Message): Message => ({ ...one, phase: 'leaves', isAwaited: true, isUnderWay: false, run });
+      return to(changed(changed(list, id, 'waits', step), id, 'leaves', one => (one.isAwaited ? one : step(one))));
+    }
+    case 'arrived': {
+      const gone = list.find(one => one.id === event.id && one.phase === 'leaves');
+      if (!gone) return state;
+      const next = list.filter(one => one !== gone);
+      return to(next, gone.stop && event.run ? { stopped: stop(gone.place, event.run) } : {});
+    }
+    case 'refused': {
+      const first = list.find(one => one.id === event.id && (one.phase === 'leaves' || one.phase === 'waits'));
+      if (!first) return state;
+      const comes = [first, ...list.filter(one => one !== first && isIn(first.place, 'waits')(one))];
+      const held = event.isNew ? undefined : first.held;
+      return to(back(list, comes).map(one => (isIn(first.place, 'written')(one) ? { ...one, held } : one)));
+    }
+    case 'taken':
+      return to(changed(list, event.id, 'leaves', one => ({ ...one, phase: 'added' })));
+    case 'notTaken': {
+      const next = changed(list, event.id, 'leaves', one => ({ ...one, phase: 'waits', isAwaited: false }));
+      return to(
+        back(
+          next,
+          next.filter(one => one.id === event.id && one.phase === 'waits' && one.stop),
+        ),
+      );
+    }
+    case 'asks': {
+      const { place, run } = event;
+      return to(
+        back(
+          list,
+          list.filter(one => isIn(place, 'waits')(one) && (one.answers ?? null) !== run),
+        ),
+      );
+    }
+    case 'ended': {
+      const over = list.filter(one => one.phase === 'added' && one.run === event.run);
+      const late = over.filter(({ id }) => event.late.includes(id));
+      return over.length === 0
+        ? state
+        : to(
+            back(
+              list.filter(one => !over.includes(one) || late.includes(one)),
+              late,
+            ),
+          );
+    }
+    case 'found': {
+      const { place, has, unsent, run, late } = event;
+      const left = list.filter(one => isIn(place, 'leaves')(one) && !one.isAwaited);
+      if (left.length === 0) return state;
+      const next = list
+        .filter(one => !left.includes(one) || !has(one.id))
+        .map((one): Message => {
+          if (!left.includes(one)) return one;
+          if (unsent.includes(one.id)) return { ...one, isUnderWay: true };
+          return run !== null && late.includes(one.id) ? { ...one, phase: 'added', run } : one;
+        });
+      return to(
+        back(
+          next,
+          next.filter(one => left.includes(one)),
+        ),
+      );
+    }
+    case 'shown': {
+      const { place, id, text } = event;
+      if (list.some(one => one.id === id))
+        return to(
+          changed(list, id, 'leaves', one => (one.isAwaited || one.isUnderWay ? one : { ...one, isUnderWay: true })),
+        );
+      return to([...list, { id, place, phase: 'leaves', text, bags: [bagNamed(id)], isUnderWay: true }]);
+    }
+    case 'moved':
+      return to(back(list, list.filter(isIn(event.from, 'waits', 'written')), NEW_CHAT));
+    case 'cancelled': {
+      const { place, run, ids, isHeard } = event;
+      const next = list.map(one =>
+        ids.includes(one.id) && one.stop === 'wanted'
+          ? { ...one, stop: isHeard ? ('heard' as const) : undefined }
+          : one,
+      );
+      if (run === null || stopped.get(place)?.run !== run) return to(next);
+      const others = new Map(stopped);
+      if (isHeard) others.set(place, { run, isHeard });
+      else others.delete(place);
+      return to(next, { stopped: others });
+    }
+  }
+}
+
+/** What a chat does now. */
+export interface ChatNow {
+  run: string | null;
+  /** The run waits for words of the person, or for a decision that only buttons give. */
+  waitsFor: 'words' | 'decision' | null;
+  isGone: boolean;
+}
+
+export interface Surroundings {
+  chat(place: string): ChatNow;
+  /** Whether what lies in bags comes by itself still, or needs the person first, or holds more than an answer can take in. */
+  bags(bags: readonly string[]): { comes: boolean; needs: boolean; isEmpty: boolean };
+}
+
+export type Order =
+  | { do: 'read'; place: string }
+  | { do: 'cancel'; place: string; run: string | null; ids: readonly string[] }
+  | { do: 'make'; key: string }
+  | { do: 'bring' | 'send' | 'join'; message: Message }
+  | { do: 'add'; message: Message; run: string }
+  | { do: 'outcome'; place: string; run: string }
+  /** Decided at once. */
+  | { do: 'tell'; event: MessageEvent };
+
+function dueIn({ list, stopped, key }: Messages, place: string, { chat, bags }: Surroundings): Order[] {
+  const leaving = list.filter(isIn(place, 'leaves'));
+  const now = chat(place);
+  const { run, waitsFor } = now;
+  const held = stopped.get(place);
+  const isStopped = run !== null && held?.run === run;
+  const orders: Order[] = [];
+  const ids = leaving.filter(one => one.stop === 'wanted' && !one.run).map(({ id }) => id);
+  const toStop = isStopped && !held.isHeard ? run : null;
+  if (ids.length > 0 || toStop !== null) orders.push({ do: 'cancel', place, run: toStop, ids });
+  for (const message of leaving) if (message.isUnderWay) orders.push({ do: 'join', message });
+  if (leaving.some(one => !one.isAwaited && !one.isUnderWay)) orders.push({ do: 'read', place });
+  const first = list.find(isIn(place, 'waits'));
+  if (!first || leaving.length > 0 || isStopped) return orders;
+  const order = ((): Order | null => {
+    if (now.isGone) return { do: 'tell', event: { is: 'refused', id: first.id, isNew: false } };
+    if (!isConversation(place)) return { do: 'make', key: place === NEW_CHAT ? key! : place.slice(asideOf('').length) };
+    const asks = waitsFor === 'words' ? run : null;
+    if ((asks !== null || first.answers) && first.answers !== asks)
+      return { do: 'tell', event: { is: 'asks', place, run: asks } };
+    const along = bags(first.bags);
+    if (along.needs) return { do: 'tell', event: { is: 'refused', id: first.id, isNew: false } };
+    if (along.comes) return { do: 'bring', message: first };
+    if (run === null || asks !== null) return { do: 'send', message: first };
+    return waitsFor || first.run === run || !along.isEmpty ? null : { do: 'add', message: first, run };
+  })();
+  return order ? [...orders, order] : orders;
+}
+
+/** All that is to be done now. Each order goes out once at a time, and its end is told as an event. */
+export function due(state: Messages, surroundings: Surroundings): Order[] {
+  const places = new Set([
+    ...state.list.filter(one => one.phase !== 'written').map(one => one.place),
+    ...state.stopped.keys(),
+  ]);
+  return [...places].flatMap(place => {
+    const { run } = surroundings.chat(place);
+    const over = new Set(state.list.filter(one => isIn(place, 'added')(one) && one.run !== run).map(one => one.run!));
+    return [
+      ...Array.from(over, (one): Order => ({ do: 'outcome', place, run: one })),
+      ...dueIn(state, place, surroundings),
+    ];
+  });
+}
