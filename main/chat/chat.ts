@@ -125,7 +125,11 @@ export function openChat(options: ChatOptions) {
     scopes,
     hiddenStart,
     observeRunEvent,
-    runLeft,
+    runLeft(sessionId, runId) {
+      runLeft(sessionId, runId);
+      // What waited for its end can go.
+      nudgeDeviceQueue();
+    },
     clock,
     bffBaseUrl: bases.bff,
     productContextFacts: productContext.productContextFacts,

@@ -5,6 +5,7 @@ import { RateLimitCircuit } from '../../core-adapter/core-access/rateLimitCircui
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { deviceBffRoutes } from '../../core-contracts/device-node/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { DEVICE_QUEUE_LONG_POLL_WAIT_MS } from '../../core-contracts/tasks/deviceQueue.ts';
 import { remoteControlRoutes } from '../../core-contracts/tasks/remoteControl.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { recordingLog } from '../../shared/log.ts';
@@ -83,6 +84,34 @@ test('messages from the phone become runs here, in order and once, also behind a
     noted.mock.calls.map(call => call.arguments),
     [[true], [true]],
   );
+});
+
+test('the second of two messages to the open chat goes as soon as the first one is answered', async t => {
+  const desk: Desk = await startDesk(t, { nudgeDeviceQueue: () => desk.queue.nudge() });
+  const { conversationId, queue, core } = desk;
+  const { handlers } = queue;
+  core.runs.pace(0);
+  handlers['deviceQueue:viewing'](null, conversationId);
+  const ids = ['One', 'Two', 'Three'].map(words => phone(desk, words).queueId);
+  const begun = performance.now();
+  queue.start();
+  const handedOver = () =>
+    desk.told.flatMap(([, payload]) => ('queueIds' in payload ? [payload.queueIds as string[]] : []));
+  const claim = (id: string) => handlers['deviceQueue:claim'](null, conversationId, id);
+  for (const [at, id] of ids.entries()) {
+    await until(`The window is handed ${at}`, () => handedOver().length === at + 1);
+    assert.deepEqual(handedOver()[at], ids.slice(at));
+    assert.equal((await claim(id)).ok, true);
+    const next = ids[at + 1];
+    if (next) assert.equal((await claim(next)).ok, false, 'Its chat is busy.');
+    await until('The run is there', async () => (await questions(desk)).length === at + 1);
+    core.runs.play(JSON.parse(core.requests(runRoutes.create).at(-1)!.text).runId);
+  }
+  assert.ok(
+    performance.now() - begun < DEVICE_QUEUE_LONG_POLL_WAIT_MS,
+    'Nobody waited for Core’s next word of the queue.',
+  );
+  assert.deepEqual(await questions(desk), ['One', 'Two', 'Three']);
 });
 
 test('what Core refuses comes back to the field of its chat, once', async t => {

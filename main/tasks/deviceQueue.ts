@@ -112,7 +112,10 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
     if (conversationId === null || queueId === null) {
       return { ok: false, status: 400, code: 'device_queue_request_invalid' };
     }
-    if (chat.sending.isBusy(conversationId)) return { ok: false, status: 409, code: 'conversation_busy' };
+    if (chat.sending.isBusy(conversationId)) {
+      loop.notTaken();
+      return { ok: false, status: 409, code: 'conversation_busy' };
+    }
     const listed = await queue.list(conversationId);
     const item = listed.ok ? listed.items.find(one => one.queueId === queueId) : undefined;
     const answer = await claims.claim(conversationId, queueId, item);

@@ -277,6 +277,9 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
       for (const { queueId } of fresh) state.seen.set(queueId, true);
       if (going.length === 0) {
         if (fresh.length > 0) notify('waiting', conversationId, fresh[0]!.originSurface, fresh.length);
+      } else if (conversationId === viewing && busy(conversationId)) {
+        // The end of its run brings the queue back.
+        busyHold = true;
       } else if (conversationId !== viewing || !handOff(conversationId, going)) {
         release(conversationId, going, new Set(fresh.map(({ queueId }) => queueId)));
       }
@@ -344,6 +347,10 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
     tick,
     nudge,
     notify,
+    /** The window could not send what it was handed, since its chat was busy again: it is handed over once more. */
+    notTaken(): void {
+      state.handedOff = new BoundedMap(SEEN);
+    },
     /** For a page that has heard of none of it. */
     waiting: (): DeviceQueueSummary => ({ conversations: owner === currentOwner() ? state.waiting : [] }),
     /** The person lets this conversation be steered from elsewhere, and with that what waits in it. */
