@@ -104,6 +104,8 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.click('.PageHeader .Button');
   await say(page, '/plan');
   await wholeAnswer(page);
+  // It waits for the person also when the window has heard nothing of it.
+  await page.evaluate(() => location.reload());
   await page.click(button('View'));
   await seeAdded(page, 'Beans (checked)');
   write('beds/south.md', 'Beans and corn\n');

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Ask } from '../page/slots.ts';
 import { createFakeApi } from '../testing/fakeApi.ts';
 import { createMemoryList } from './memoryList.ts';
 
@@ -42,4 +43,23 @@ test('what becomes of a memory far down is told truly, and the list stays open a
   assert.equal(list.get().kept?.length, 449);
   held.pop();
   assert.equal(await list.forget(kept.at(-1)!), null);
+});
+
+test('what waits for the person’s word is asked after a restart, too, in its chat if Core names it', async () => {
+  const conversationId = 'conversation_a';
+  const waiting = [{ ...memory('The boat leaks.'), conversationId }, memory('Two cats.')];
+  const { api } = createFakeApi({
+    'assistantMemory:list': query => ({
+      success: true,
+      memories: query?.['status'] === 'pending_confirmation' ? waiting : [],
+    }),
+  });
+  const asked = new Map<string, string | null>();
+  const asks = { put: ({ id, chat }: Ask) => void asked.set(id, chat), drop: (id: string) => void asked.delete(id) };
+  const list = createMemoryList({ api, asks });
+  await list.load();
+  assert.deepEqual([...asked.values()], [conversationId, null]);
+  waiting.splice(0);
+  await list.load();
+  assert.equal(asked.size, 0);
 });

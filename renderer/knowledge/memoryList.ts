@@ -42,7 +42,7 @@ export function createMemoryList(options: MemoryListOptions) {
   const { api, asks, ownAgent = () => undefined, clock = systemClock } = options;
   const { assistantMemory, personalAssistant, veskArea } = api;
   const store = createStore<MemoryList>(EMPTY);
-  /** The chats in which this window saw that something was proposed, by the id of the memory. */
+  /** The chats in which this window saw that something was proposed, by the id of the memory: Core may not name them. */
   const proposedIn = new Map<string, string>();
   const asked = new Set<string>();
   let identity = 0;
@@ -79,19 +79,18 @@ export function createMemoryList(options: MemoryListOptions) {
   const readWaiting = () => read({ status: 'pending_confirmation', limit: MEMORY_BATCH_DECISION_MAX });
 
   function showAsks(waiting: readonly Memory[]) {
-    const here = new Map(waiting.flatMap(one => (proposedIn.has(one.id) ? [[one.id, one]] : [])));
     for (const id of asked) {
-      if (here.has(id)) continue;
+      if (waiting.some(one => one.id === id)) continue;
       asked.delete(id);
       asks.drop(`memory:${id}`);
     }
-    for (const [id, { content, createdAt }] of here) {
+    for (const { id, content, createdAt, conversationId = null } of waiting) {
       // A card that is being read stays as it is.
       if (asked.has(id)) continue;
       asked.add(id);
       asks.put({
         id: `memory:${id}`,
-        chat: proposedIn.get(id)!,
+        chat: proposedIn.get(id) ?? conversationId,
         isWhole: true,
         since: Date.parse(createdAt ?? '') || 0,
         question: knowledgeWords.shouldRemember,

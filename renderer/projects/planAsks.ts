@@ -1,8 +1,10 @@
 /** Changes to a project that an answer has planned: they wait on the message field of its chat. */
+import { own } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
 import { asks } from '../page/asks.ts';
 import { markHome, openView } from '../page/openView.ts';
 import { api, isRefusal, type Refusal } from '../state/bridge.ts';
-import { session, settings } from '../state/stores.ts';
+import { connection, conversations, session, settings } from '../state/stores.ts';
 import { textIn } from '../words/useWords.ts';
 import { cloudWords } from './cloud/cloudWords.ts';
 import type { ShownPlan } from './core/decidePlan.ts';
@@ -17,6 +19,34 @@ const later = () =>
   ]);
 
 api.on('chat:terminal', ({ sessionId }) => void look(sessionId));
+
+/** In these it may have been planned lately. */
+const MOST_PROJECTS = 12;
+/** What was planned before this page was there waits as well. */
+async function lookAround(): Promise<void> {
+  const { identity } = session.get();
+  const chats = new Map<string, string>();
+  for (const { id, projectId } of conversations.get().list ?? []) {
+    if (projectId && !chats.has(projectId)) chats.set(projectId, id);
+  }
+  for (const chat of [...chats.values()].slice(0, MOST_PROJECTS)) {
+    if (session.get().identity !== identity) return;
+    await look(chat);
+  }
+}
+let lookedFor: unknown = null;
+function begin() {
+  const { identity, phase } = session.get();
+  if (phase !== 'signedIn' || lookedFor === identity || conversations.get().list === null) return;
+  lookedFor = identity;
+  void lookAround();
+}
+conversations.subscribe(begin);
+begin();
+connection.onChanged(isOnline => void (isOnline && lookedFor === session.get().identity && lookAround()));
+
+const plannedIn = (shown: ShownPlan | Refusal): string | undefined =>
+  isRefusal(shown) ? undefined : text(512)(own(shown.command.runBinding ?? {}, 'conversationId'));
 
 async function look(chat: string) {
   const { identity } = session.get();
@@ -51,7 +81,8 @@ async function look(chat: string) {
     };
     asks.put({
       id: planAskId(commandId),
-      chat,
+      // Another chat of the project may have been looked into.
+      chat: plannedIn(shown) ?? chat,
       since: Date.now(),
       question,
       ...(title && { about: title }),
