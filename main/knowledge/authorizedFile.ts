@@ -1,6 +1,6 @@
-import { realpathSync } from 'node:fs';
 import { isAbsolute, normalize } from 'node:path';
 import { isInside } from '../shared/files/fileNames.ts';
+import { realPathOf } from '../shared/files/realPath.ts';
 
 export class FileAccessDeniedError extends Error {
   override name = 'FileAccessDeniedError';
@@ -10,14 +10,6 @@ export class FileAccessDeniedError extends Error {
     this.code = code;
   }
 }
-
-const real = (path: string): string | null => {
-  try {
-    return realpathSync(path);
-  } catch {
-    return null;
-  }
-};
 
 /** Where a path really leads, when that lies in one of the folders. Nobody learns what exists outside of them. */
 export function resolveAuthorizedFilePath(requested: unknown, roots: readonly string[]): string {
@@ -34,10 +26,10 @@ export function resolveAuthorizedFilePath(requested: unknown, roots: readonly st
       'This location is outside the folders VeskBrell is allowed to read.',
     );
   const named = roots.filter(isAbsolute).map(normalize);
-  const realRoots = named.flatMap(root => real(root) ?? []);
+  const realRoots = named.flatMap(root => realPathOf(root) ?? []);
   const wanted = normalize(path);
   if (realRoots.length === 0 || ![...named, ...realRoots].some(root => isInside(root, wanted))) throw outside();
-  const found = real(wanted);
+  const found = realPathOf(wanted);
   if (found === null) throw new FileAccessDeniedError('file_access_not_found', 'The file was not found.');
   if (!realRoots.some(root => isInside(root, found))) throw outside();
   return found;

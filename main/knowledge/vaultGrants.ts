@@ -1,6 +1,6 @@
 /** Which folders of notes each account has granted on this computer. A folder that the person picked is the grant. */
 import { createHash } from 'node:crypto';
-import { realpathSync, statSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import { basename, isAbsolute, parse } from 'node:path';
 import { knowledgeVeskIdOf } from '../../core-adapter/knowledge/veskScope.ts';
 import { VAULT_SOURCE_ID } from '../../core-contracts/knowledge/vault.ts';
@@ -16,6 +16,7 @@ import {
   isChosenFolder,
   isEmptyPlace,
 } from '../shared/files/folderIdentity.ts';
+import { realPathOf } from '../shared/files/realPath.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { VaultSyncError } from './vaultPaths.ts';
 
@@ -81,9 +82,14 @@ export function validateRoot(path: string, homeDir: string): string {
 }
 
 function realFolder(path: string): string | null {
+  const real = realPathOf(path);
+  return real !== null && identityOf(real) ? real : null;
+}
+
+/** On Windows older versions knew the folders of a mapped drive by its letter. */
+function realPathOfOld(path: string): string | null {
   try {
-    const real = realpathSync(path);
-    return statSync(real).isDirectory() ? real : null;
+    return realpathSync(path);
   } catch {
     return null;
   }
@@ -122,13 +128,18 @@ export function createVaultGrants({ store, ownerKey, deviceNodeId, seenAnew }: V
   }
   const active = () => own().filter(one => one.revokedAt === null);
 
+  /** Whether it was granted for this real folder. */
+  function isRootOf(grant: VaultAuthorization, path: string): boolean {
+    const old = realPathOf(grant.rootPath) === path ? realPathOfOld(grant.rootPath) : null;
+    return [path, old ?? path].some(form => vaultRootHash(deviceNodeId(), form) === grant.rootHash);
+  }
+
   function look(grant: VaultAuthorization): { path: string } | { trouble: VaultFolderTrouble } {
     const path = realFolder(grant.rootPath);
     if (path === null) return { trouble: 'vault_root_unavailable' };
-    const isIts = vaultRootHash(deviceNodeId(), path) === grant.rootHash;
     // Another folder would be taken for one whose notes were deleted.
     const isThere =
-      isIts &&
+      isRootOf(grant, path) &&
       isChosenFolder(path, grant.root, root => {
         if (grant.sourceId !== null) save(all().map(one => (one.id === grant.id ? { ...one, root } : one)));
       });
@@ -162,12 +173,12 @@ export function createVaultGrants({ store, ownerKey, deviceNodeId, seenAnew }: V
     grantOf(rootPath: string, owner: string, veskId: string | null, now: string): VaultAuthorization {
       const rootHash = vaultRootHash(deviceNodeId(), rootPath);
       const held = active().find(
-        one => one.rootHash === rootHash && one.sourceId !== null && (one.veskId ?? null) === veskId,
+        one => one.sourceId !== null && (one.veskId ?? null) === veskId && isRootOf(one, rootPath),
       );
       if (held && isEmptyPlace(rootPath, held.root)) throw unavailable();
       // The person has chosen it again, whatever stood there before.
       const root = identityOf(rootPath);
-      if (held) return { ...held, rootPath, root };
+      if (held) return { ...held, root };
       return {
         id: sha256(`${owner}:${rootHash}:${veskId ?? ''}:${now}`).slice(0, 24),
         ownerKey: owner,

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -11,7 +12,7 @@ import type { VaultSyncUpdate } from '../../window-contract/requests/vault.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { noteLoss } from '../shared/platform/lostAnswers.ts';
 import { askAsPage } from '../shared/window/testing/askAsPage.ts';
-import { createVaultGrants, type VaultAuthorization } from './vaultGrants.ts';
+import { createVaultGrants, type VaultAuthorization, vaultRootHash } from './vaultGrants.ts';
 import { textHash } from './vaultPaths.ts';
 import { registerVaultSyncIpc, VaultSync } from './vaultSync.ts';
 
@@ -271,6 +272,38 @@ test('while the drive of a vault is gone, Core hears of no missing note and writ
     vault.list().map(({ trouble }) => trouble),
     [null],
   );
+});
+
+test('notes on a mapped drive are written, also by a grant of an older version', async t => {
+  const { vault, state, queue, root, stored, steps } = setUp();
+  // As on Windows: one way to ask for the real path goes to the server, the other stays with the letter.
+  const letter = `${root}-z`;
+  fs.symlinkSync(root, letter);
+  const ofOld = fs.realpathSync;
+  const keepsLetter = (path: string) => (path.startsWith(letter) ? path : ofOld(path));
+  fs.realpathSync = Object.assign(keepsLetter, { native: ofOld.native }) as typeof ofOld;
+  syncBuiltinESMExports();
+  t.after(() => {
+    fs.realpathSync = ofOld;
+    syncBuiltinESMExports();
+  });
+  state.picked = letter;
+  const writes = async (name: string) => {
+    queue('writes/claim', 'vault.write', { writes: [write(name, 'B')] });
+    steps();
+    await vault.poll();
+    assert.ok(steps().includes('writes/tasks/complete'));
+    assert.equal(fs.readFileSync(join(root, name), 'utf8'), 'B');
+  };
+  await vault.connect();
+  await settle();
+  await writes('b.md');
+  const [grant] = stored.get('knowledgeVaults') as VaultAuthorization[];
+  const old = { ...grant!, rootPath: letter, rootHash: vaultRootHash(nodeId, letter) };
+  stored.set('knowledgeVaults', [old]);
+  await writes('bb.md');
+  await vault.connect();
+  assert.deepEqual(stored.get('knowledgeVaults'), [old], 'and it is the same vault when it is chosen again');
 });
 
 test('notes that are written are never reported as failed', async () => {

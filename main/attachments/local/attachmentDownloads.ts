@@ -14,9 +14,9 @@ import type {
   AttachmentDownloadProgress,
 } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
+import { realPathOf } from '../../shared/files/realPath.ts';
 import { renameFile } from '../../shared/files/renameFile.ts';
 import { partialName } from '../../shared/files/stagedFiles.ts';
-import { realPathOf } from './attachmentPathPolicy.ts';
 import type { RevealablePathRegistry } from './revealablePaths.ts';
 
 /** With room for a number within what file systems take. */

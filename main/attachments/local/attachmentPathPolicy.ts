@@ -2,10 +2,11 @@
  * Which places of this computer never come into a message, whoever names them: credentials, keychains, profiles of browsers
  * and mail programs, the system's folders and the application's own data. Asked of a path as written and of where it leads.
  */
-import { realpathSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, parse, resolve } from 'node:path';
 import { isInside } from '../../shared/files/fileNames.ts';
+import { realPathOf } from '../../shared/files/realPath.ts';
 
 export interface PathPolicyContext {
   homeDir?: string;
@@ -75,15 +76,6 @@ function isPresentation(path: string): boolean {
 export interface SensitiveLocation {
   location: string;
   reason: string;
-}
-
-/** Where a path leads, spelled as it is on the disk; null where that cannot be told. */
-export function realPathOf(path: string): string | null {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return null;
-  }
 }
 
 /** The path in its normal form, and the place to which it leads where that is another. */

@@ -42,7 +42,8 @@ import type { Refusal } from '../../../window-contract/requests/request.ts';
 import type { AskBff } from '../../shared/core-requests/chatRequests.ts';
 import { refusalCode } from '../../shared/core-requests/readBytes.ts';
 import { isInside } from '../../shared/files/fileNames.ts';
-import { realPathOf, sensitiveRefusalCode } from './attachmentPathPolicy.ts';
+import { realPathOf } from '../../shared/files/realPath.ts';
+import { sensitiveRefusalCode } from './attachmentPathPolicy.ts';
 import type { PastedDocuments, resolvePastedDocuments } from './pastedPathAttachment.ts';
 
 const { register, query: queryMethod, revoke: revokeMethod } = DEVICE_LOCAL_HANDLE_METHODS;

@@ -11,8 +11,8 @@ import type { Refusal } from '../../../window-contract/requests/request.ts';
 import type { FolderEntry } from '../../shared/files/folderEntries.ts';
 import { holdFolder } from '../../shared/files/heldFolder.ts';
 import { readWithin } from '../../shared/files/readWithin.ts';
+import { realPathOf } from '../../shared/files/realPath.ts';
 import { mimeTypeFromPath } from '../fileMimeTypes.ts';
-import { realPathOf } from './attachmentPathPolicy.ts';
 
 const MB = 1024 * 1024;
 export const FOLDER_PACK_LIMITS = Object.freeze({ maxDepth: 6, maxListed: 600, maxFiles: 20, maxTotalBytes: 20 * MB });

@@ -6,8 +6,9 @@ import type { PastedItem, PastedPathsAnswer } from '../../../window-contract/req
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import { displayPath, isInside } from '../../shared/files/fileNames.ts';
 import { readRegular } from '../../shared/files/readRegular.ts';
+import { realPathOf } from '../../shared/files/realPath.ts';
 import { mimeTypeFromPath } from '../fileMimeTypes.ts';
-import { realPathOf, sensitiveRefusalCode } from './attachmentPathPolicy.ts';
+import { sensitiveRefusalCode } from './attachmentPathPolicy.ts';
 import { attachmentDescribeErrorCode, attachmentReadHint } from './attachmentReadability.ts';
 import { type ClipboardLike, PASTED_PATH_LIMITS, readClipboardPaths } from './clipboardPaths.ts';
 import { resolveNamesInRoot } from './namesInFolder.ts';

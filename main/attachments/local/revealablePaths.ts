@@ -2,8 +2,8 @@
 import { isAbsolute } from 'node:path';
 import { readable, where } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
+import { realPathOf } from '../../shared/files/realPath.ts';
 import type { KeyValueStore } from '../../shared/stores/keyValueStore.ts';
-import { realPathOf } from './attachmentPathPolicy.ts';
 
 export const ATTACHMENT_REVEALABLE_STORE_KEY = 'attachments.revealable';
 export const ATTACHMENT_REVEALABLE_MAX = 500;

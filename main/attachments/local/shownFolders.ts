@@ -4,8 +4,9 @@ import { basename } from 'node:path';
 import type { Log } from '../../../shared/log.ts';
 import type { ShownFolder } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
+import { realPathOf } from '../../shared/files/realPath.ts';
 import { AttachmentGrantRegistry, AttachmentPathEvidence } from './attachmentPathEvidence.ts';
-import { realPathOf, sensitivePathMessage } from './attachmentPathPolicy.ts';
+import { sensitivePathMessage } from './attachmentPathPolicy.ts';
 import { attachmentDescribeErrorCode, attachmentDescribeErrorMessage } from './attachmentReadability.ts';
 
 export interface ShownFoldersOptions {

@@ -1,8 +1,9 @@
 /** Files of bound folders by their real places, for the main process alone: no spelling and no link leads out of the folder. */
-import { realpathSync, type Stats, statSync } from 'node:fs';
+import { type Stats, statSync } from 'node:fs';
 import { basename, join, relative, resolve, sep } from 'node:path';
 import { isLocalRootId, isSafeDirectoryPath } from '../../../core-contracts/runner/forms.ts';
 import { readWithin } from '../../shared/files/readWithin.ts';
+import { realPathOf } from '../../shared/files/realPath.ts';
 import { isLaunchable } from '../../shared/platform/openPathGuard.ts';
 import { hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
@@ -38,11 +39,11 @@ export function createBoundFiles({ records, showItemInFolder, openPath }: BoundF
     const record = records.all().find(one => one.rootId === rootId && records.isOwn(one));
     if (!record) throw hostError('binding_not_found');
     const root = records.absoluteRootOf(record.displayPath);
-    const realRoot = root && orNothing(() => realpathSync(root));
+    const realRoot = root && realPathOf(root);
     if (!root || !realRoot || !records.isThere(record)) throw hostError('binding_root_unavailable');
     const target = path === '' ? root : resolve(join(root, path));
     if (!isWithin(root, target)) throw hostError(`${purpose}_outside_root`);
-    const realTarget = orNothing(() => realpathSync(target));
+    const realTarget = realPathOf(target);
     if (!realTarget) throw hostError(`${purpose}_not_found`);
     if (!isWithin(realRoot, realTarget)) throw hostError(`${purpose}_outside_root`);
     const stats = orNothing(() => statSync(realTarget));

@@ -1,7 +1,8 @@
 /** Whether a run works in a bound folder of this computer, rather than in the cloud. */
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { buildLocalRunTargetRequest } from '../../../core-adapter/projects/localWorkspaceBinding.ts';
+import { realPathOf } from '../../shared/files/realPath.ts';
 import type { FolderRecords } from './folderRecords.ts';
 import { isWithin } from './protectedFolders.ts';
 
@@ -15,13 +16,7 @@ export interface RunTargetsOptions {
 }
 export type RunTarget = ReturnType<typeof buildLocalRunTargetRequest>;
 
-const realOf = (path: string) => {
-  try {
-    return realpathSync(path);
-  } catch {
-    return resolve(path);
-  }
-};
+const realOf = (path: string) => realPathOf(path) ?? resolve(path);
 
 /** Any doubt answers null, and the run stays in the cloud. */
 export function createRunTargets({ records, agentDispatch }: RunTargetsOptions) {
