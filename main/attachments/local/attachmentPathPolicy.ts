@@ -56,8 +56,12 @@ const SENSITIVE_SYSTEM_LOCATIONS = [
     '/var/db',
     '/private/var/db',
   ],
-  ...['/boot', '/dev', '/proc', '/sys', '/lib', '/lib64', 'C:\\Windows', 'C:\\Program Files'],
+  ...['/boot', '/dev', '/proc', '/sys', '/lib', '/lib64'],
 ];
+/** There `/usr` would be a folder of the person's, on whatever drive. */
+const SENSITIVE_WINDOWS_LOCATIONS = ['Windows', 'Program Files', 'Program Files (x86)', 'ProgramData'].map(
+  name => `C:\\${name}`,
+);
 const CREDENTIAL_FILE_NAMES =
   /^(?:\.env(?:\..+)?|\.netrc|_netrc|\.pgpass|\.npmrc|\.pypirc|\.git-credentials|\.htpasswd|id_(?:rsa|dsa|ecdsa|ed25519)|credentials(?:\.json|\.ya?ml)?|.+\.(?:pem|key|p12|pfx|jks|keystore|kdbx|ppk|keychain(?:-db)?))$/i;
 
@@ -89,14 +93,16 @@ export function formsOf(path: string): string[] {
 const ignoresCase = (platform: NodeJS.Platform) => platform === 'darwin' || platform === 'win32';
 
 /** Worked out once for a whole folder that is looked through. */
-export function sensitiveLocations({ homeDir = homedir(), appDataDirs = [] }: PathPolicyContext): SensitiveLocation[] {
+export function sensitiveLocations(context: PathPolicyContext): SensitiveLocation[] {
+  const { homeDir = homedir(), appDataDirs = [], platform = process.platform } = context;
+  const ofSystem = platform === 'win32' ? SENSITIVE_WINDOWS_LOCATIONS : SENSITIVE_SYSTEM_LOCATIONS;
   const home = resolve(homeDir);
   const own = appDataDirs.filter((path): path is string => typeof path === 'string' && isAbsolute(path));
   const places = [
     ...SENSITIVE_HOME_LOCATIONS.flatMap(([reason, ...below]) =>
       below.map(relative => ({ location: join(home, ...relative.split('/')), reason })),
     ),
-    ...SENSITIVE_SYSTEM_LOCATIONS.filter(isAbsolute).map(location => ({ location, reason: 'system_location' })),
+    ...ofSystem.map(location => ({ location, reason: 'system_location' })),
     ...own.map(location => ({ location, reason: 'app_data' })),
   ];
   return places.flatMap(({ location, reason }) => formsOf(location).map(form => ({ location: form, reason })));

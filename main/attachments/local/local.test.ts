@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import type { FolderFilesAsked } from '../../../window-contract/requests/attachments.ts';
+import { onWindows } from '../../shared/files/testing/onWindows.ts';
 import { startTestFiles } from '../testing/testFiles.ts';
 import { safeDownloadFileName } from './attachmentDownloads.ts';
 import { sensitiveLocalPathReason } from './attachmentPathPolicy.ts';
@@ -53,6 +54,25 @@ test('private places are refused under every name', async t => {
   ];
   for (const [path, reason] of reasons) assert.equal(sensitiveLocalPathReason(path, context), reason, String(path));
   assert.equal(sensitiveLocalPathReason(join(home, '.SSH/x'), { ...context, platform: 'darwin' }), 'credential_store');
+});
+
+test('on Windows its own folders are the system’s, and no others', async t => {
+  const { sensitiveLocalPathReason: reasonOf } = await onWindows(t)<{
+    sensitiveLocalPathReason: typeof sensitiveLocalPathReason;
+  }>(join(import.meta.dirname, 'attachmentPathPolicy.ts'));
+  const context = { homeDir: 'C:\\Users\\mia' };
+  const reasons: Record<string, string | null> = {
+    'C:\\dev\\site': null,
+    'C:\\usr\\a.txt': null,
+    'D:\\lib': null,
+    'C:\\Users\\mia\\notes': null,
+    'c:\\programdata\\x': 'system_location',
+    'C:\\Program Files (x86)\\x': 'system_location',
+    'C:\\WINDOWS\\win.ini': 'system_location',
+    'C:\\Users\\mia\\AppData\\Roaming\\gnupg\\x': 'credential_store',
+    'C:\\': 'too_broad',
+  };
+  for (const [path, reason] of Object.entries(reasons)) assert.equal(reasonOf(path, context), reason, path);
 });
 
 test('a link that takes the place of a folder while it is listed or read leads to nothing', async t => {

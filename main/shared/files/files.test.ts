@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import fs from 'node:fs/promises';
-import { registerHooks } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -12,6 +11,7 @@ import { takeArchivesForFiles } from './plainArchives.ts';
 import { sweepDrafts } from './privateFiles.ts';
 import { openRegular, readRegular, sameContent } from './readRegular.ts';
 import { claim, discardStaged, replaceFile, stage } from './stagedFiles.ts';
+import { onWindows } from './testing/onWindows.ts';
 
 const root = await fs.realpath(await fs.mkdtemp(join(tmpdir(), 'files-')));
 after(() => fs.rm(root, { recursive: true, force: true }));
@@ -82,31 +82,10 @@ test('on Windows a folder below another is held, too, and no link is followed', 
   await fs.writeFile(join(path, 'src', 'deep', 'a.txt'), 'ours');
   await fs.symlink('src', join(path, 'link'));
   await fs.symlink('src/deep/a.txt', join(path, 'link.txt'));
-  // Its paths over this disk. It has no flags that refuse links.
-  const disk = `import fs from 'node:fs/promises';
-    const onDisk = one => (typeof one === 'string' ? one.replaceAll('\\\\', '/') : one);
-    export default new Proxy(fs, { get: (_, name) => (...given) => fs[name](...given.map(onDisk)) });`;
-  const there = new Map([
-    ['node:path', 'node:path/win32'],
-    ['node:fs', 'data:text/javascript,export const constants = { O_RDONLY: 0 }'],
-    ['node:fs/promises', `data:text/javascript,${encodeURIComponent(disk)}`],
-  ]);
-  const hooks = registerHooks({
-    resolve(name, context, next) {
-      const isThere = context.parentURL?.endsWith('?windows');
-      const beside = name.startsWith('./') ? `${name}?windows` : name;
-      return next(isThere ? (there.get(name) ?? beside) : name, context);
-    },
-  });
-  const here = process.platform;
-  Object.defineProperty(process, 'platform', { value: 'win32' });
-  t.after(() => {
-    Object.defineProperty(process, 'platform', { value: here });
-    hooks.deregister();
-  });
-  const modules = ['./heldFolder.ts?windows', './readRegular.ts?windows'] as const;
-  const { holdFolder: hold }: { holdFolder: typeof holdFolder } = await import(modules[0]);
-  const { readRegular: readThere }: { readRegular: typeof readRegular } = await import(modules[1]);
+  const load = onWindows(t);
+  const from = (name: string) => join(import.meta.dirname, name);
+  const { holdFolder: hold } = await load<{ holdFolder: typeof holdFolder }>(from('heldFolder.ts'));
+  const { readRegular: readThere } = await load<{ readRegular: typeof readRegular }>(from('readRegular.ts'));
   const folder = await hold(path, ['src', 'deep']);
   assert.deepEqual(
     (await folder.entries()).map(({ name }) => name),
