@@ -5,7 +5,7 @@ import {
   withoutTurning,
 } from '../../core-contracts/artifacts/library.ts';
 import { byteLength } from '../../shared/reading/values.ts';
-import { numberedNames } from '../shared/files/fileNames.ts';
+import { fitsWindows, numberedNames } from '../shared/files/fileNames.ts';
 
 const UNFIT = /[\u0000-\u001f\u007f/\\:*?"<>|]/;
 
@@ -19,7 +19,8 @@ export function safeArtifactFileName(value: unknown, fallback = 'VeskBrell artif
     .replace(/^[.\s]+/, '');
   // An ending tells what opens the file: it stays, however long the name.
   const [fitted = ''] = numberedNames(name, { last: 1, maxUnits: LIBRARY_FILE_NAME_MAX });
-  return fitted.trim() || fallback;
+  const whole = fitted.trim() || fallback;
+  return fitsWindows(whole) ? whole : `_${whole.replace(/[. ]+$/, '')}`;
 }
 
 /** The path of a file inside a package, or null: it never leaves the package and is never hidden. */

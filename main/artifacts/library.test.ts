@@ -33,6 +33,8 @@ test('names and places for what may be called anything', () => {
     [undefined, 'VeskBrell artifact'],
     ['报告？.pdf', '报告 .pdf'],
     ['x'.repeat(200), 'x'.repeat(160)],
+    ['Con.md', '_Con.md'],
+    ['Contents.md', 'Contents.md'],
     ['Plan \u202etxt.html', 'Plan txt.html'],
   ];
   for (const [value, name] of names) assert.equal(safeArtifactFileName(value), name);

@@ -7,7 +7,7 @@ import { VAULT_LIMITS, VAULT_WRITE_ID, VAULT_WRITES_PER_TASK } from '../../core-
 import { isRecord } from '../../shared/reading/read.ts';
 import { byteLength } from '../../shared/reading/values.ts';
 import { streamSha256 } from '../shared/files/fileDigest.ts';
-import { isInside } from '../shared/files/fileNames.ts';
+import { fitsWindows, isInside } from '../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
 import { readRegular } from '../shared/files/readRegular.ts';
 import { claim, discardStaged, replaceFile, stage } from '../shared/files/stagedFiles.ts';
@@ -85,6 +85,9 @@ export async function resolveVaultWriteTarget(root: string, path: unknown): Prom
   }
   const missingDirs: string[] = [];
   const names = relPath.split('/');
+  if (process.platform === 'win32' && !names.every(fitsWindows)) {
+    throw new VaultSyncError('vault_path_rejected', 'Windows can’t hold a note of this name.');
+  }
   const name = names.pop()!;
   let folder = root;
   for (const one of names) {

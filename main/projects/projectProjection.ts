@@ -72,6 +72,7 @@ function folderOf(info: LocalFolderInfo | null, block: unknown): NonNullable<Pro
     ...(wasImportedHere && info.isBehind && { isBehind: true as const }),
     ...(wasImportedHere && info.isAway && { isAway: true as const }),
     ...(wasImportedHere && info.keptFiles?.length && { keptFiles: info.keptFiles }),
+    ...(wasImportedHere && info.unheldFiles?.length && { unheldFiles: info.unheldFiles }),
     ...(info && { source: info.source ?? 'import' }),
     ...(storageLocation && { storageLocation }),
     ...(deviceNodeId && { deviceNodeId }),

@@ -37,6 +37,8 @@ export interface ProjectSummary {
     isAway?: true;
     /** Changed here and in the project: until the next sync each has its own version. */
     keptFiles?: readonly string[];
+    /** In the project alone: Windows can't hold their names. */
+    unheldFiles?: readonly string[];
     source?: 'import' | 'runner';
     storageLocation?: 'device' | 'cloud';
     deviceNodeId?: string;

@@ -14,6 +14,7 @@ import type {
   AttachmentDownloadProgress,
 } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
+import { fitsWindows } from '../../shared/files/fileNames.ts';
 import { realPathOf } from '../../shared/files/realPath.ts';
 import { renameFile } from '../../shared/files/renameFile.ts';
 import { partialName } from '../../shared/files/stagedFiles.ts';
@@ -36,8 +37,9 @@ export function safeDownloadFileName(raw: unknown): string {
     .replace(/\s+/g, ' ')
     .trim();
   // No hidden files, and none that Windows would name otherwise.
-  const name = plain.replace(/^[.\s]+/, '').replace(/[.\s]+$/, '');
-  if (name === '') return 'attachment';
+  const bare = plain.replace(/^[.\s]+/, '').replace(/[.\s]+$/, '');
+  if (bare === '') return 'attachment';
+  const name = fitsWindows(bare) ? bare : `_${bare}`;
   if (byteLength(name) <= NAME_MAX_BYTES) return name;
   const dot = name.lastIndexOf('.');
   const ending = dot < 0 ? '' : name.slice(dot);

@@ -31,7 +31,9 @@ function project(t: TestContext, files: Record<string, string>) {
   const identity = identityOf(folder);
   const noted: SelfWrite[] = [];
   const held = {
-    writeBack: null as (WriteBack & { importedSince?: boolean }) | null,
+    writeBack: null as
+      | (WriteBack & { importedSince?: boolean; kept?: readonly string[]; unheld?: readonly string[] })
+      | null,
     runner: null as RunnerProjectFiles | null,
     failed: 0,
     landed: {} as Landed,
@@ -218,6 +220,23 @@ test('what the person does while it saves stays', async t => {
   };
   await assert.rejects(of.save({ 'c.md': ['c2', 'c3'], 'd.md': [null, 'd'] }, stop), { code: /context_changed/ });
   assert.deepEqual([of.read('c.md'), of.all().length], ['c2', 4]);
+});
+
+test('a name that Windows can’t hold keeps its file in the project, and holds up no other', async t => {
+  const platform = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  t.after(() => Object.defineProperty(process, 'platform', platform));
+  const names = ['What is it?.md', 'CON.md', 'notes.', 'aux/a.md', 'a.md', 'Console.md'];
+  const changes = Object.fromEntries(names.map((name): [string, Change] => [name, [null, name]]));
+  for (const [value, saved, all] of [
+    ['linux', { created: 6 }, [...names, 'aux']],
+    ['win32', { created: 2, conflict: 4 }, names.slice(-2)],
+  ] as const) {
+    Object.defineProperty(process, 'platform', { value });
+    const of = project(t, {});
+    assert.deepEqual([await of.save(changes), of.all()], [saved, all.toSorted()], value);
+    const { unheld, kept } = of.held.writeBack!;
+    assert.deepEqual([unheld, kept], [value === 'win32' ? names.slice(0, 4) : [], []]);
+  }
 });
 
 test('what landed before a save failed is no edit of the person', async t => {

@@ -8,7 +8,7 @@ import { basename, dirname } from 'node:path';
 import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
 import type { DeviceTaskContext, DeviceTaskHandler, DeviceWork } from '../../device-node/deviceTaskRun.ts';
-import { numberedNames } from '../../shared/files/fileNames.ts';
+import { fitsWindows, numberedNames } from '../../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
 import { renameFile } from '../../shared/files/renameFile.ts';
 import { claim, discardStaged, replaceFile, type StagedFile, stage } from '../../shared/files/stagedFiles.ts';
@@ -98,6 +98,9 @@ async function sweepStaged(folder: HeldFolder): Promise<void> {
   }
 }
 
+/** It can't be here, so it stays in the project alone, and holds up none of the others. */
+const isUnheld = (path: string) => process.platform === 'win32' && !path.split('/').every(fitsWindows);
+
 async function saveOnDisk(
   root: string,
   entries: readonly ProjectFileSaveEntry[],
@@ -114,6 +117,10 @@ async function saveOnDisk(
   const checkRoot = () => requireRoot(of.isThere);
   const looked: Looked[] = [];
   for (const entry of entries) {
+    if (isUnheld(entry.path)) {
+      of.done.push({ entry, action: entry.action === 'delete' ? 'absent' : 'conflict', bytes: 0 });
+      continue;
+    }
     const target = await inspectProjectTarget(root, entry.path);
     looked.push({ entry, target, local: target.local });
   }
@@ -285,11 +292,13 @@ export async function saveProjectCheckpoint(
   // Where the project still has what lay here, only the person has changed it.
   const hasChanged = (entry: ProjectFileSaveEntry) =>
     !outdated.has(entry.path) && (entry.action === 'delete' || lastHere.get(entry.path) !== entry.contentDigest);
-  const kept = done.flatMap(({ entry, action }) => (action === 'conflict' && hasChanged(entry) ? [entry.path] : []));
+  const unsaved = done.flatMap(({ entry, action }) => (action === 'conflict' ? [entry] : []));
+  const kept = unsaved.filter(entry => hasChanged(entry) && !isUnheld(entry.path)).map(({ path }) => path);
+  const unheld = unsaved.map(({ path }) => path).filter(isUnheld);
   if (overtakenBy !== 'save') {
     // A project that went back to an earlier state looks the same at Core, and nothing has looked at the folder then.
     const importedSince = overtakenBy === 'import' && wasImported;
-    ledger.recordWriteBack(projectId, { owner, checkpointId, digests, written, kept, importedSince });
+    ledger.recordWriteBack(projectId, { owner, checkpointId, digests, written, kept, unheld, importedSince });
   }
 
   const counts = { created: 0, updated: 0, unchanged: 0, deleted: 0, absent: 0, conflict: 0 };

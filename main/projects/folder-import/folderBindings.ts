@@ -45,6 +45,8 @@ export interface LocalFolderInfo {
   isAway?: boolean;
   /** Changed here and in the project: the folder has kept them as they were. */
   keptFiles?: readonly string[];
+  /** In the project alone: this system can't hold their names. */
+  unheldFiles?: readonly string[];
   /** `runner`: the Local Runner has it, and nothing of it was imported. */
   source?: 'import' | 'runner';
 }

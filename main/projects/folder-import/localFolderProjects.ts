@@ -362,7 +362,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const binding = activeOf(projectId);
       if (!binding) return null;
       const saved = own(writeBacks(), writeBackKey(binding.projectId));
-      const keptFiles = keptIn(saved);
+      const keptFiles = namedIn(saved, 'kept');
       const localChangesPending = keptFiles.length > 0 || watch.changesFor(binding.projectId) !== null;
       return {
         rootLabel: binding.rootLabel,
@@ -371,6 +371,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         isBehind: isRecord(saved) && saved['isBehind'] === true,
         isAway: !sight(binding.rootPath, binding.root).isThere,
         keptFiles,
+        unheldFiles: namedIn(saved, 'unheld'),
       };
     },
     revokeProject,
@@ -431,6 +432,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         digests,
         written,
         kept = [],
+        unheld = [],
         importedSince = false,
       }: WriteBack & {
         /** Whose folder it was when the save began. */
@@ -438,6 +440,8 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         written: readonly SelfWrite[];
         /** Files that the person had changed, too, and which therefore stayed as they were. */
         kept?: readonly string[];
+        /** Files whose names this system can't hold. */
+        unheld?: readonly string[];
         /** What was saved is older than the last import, which knows better what lay in the folder. */
         importedSince?: boolean;
       },
@@ -447,10 +451,18 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         const at = new Date(clock.now()).toISOString();
         const before = own(writeBacks(), writeBackKey(projectId, owner));
         // They wait for the next import, whatever else is saved until then.
-        const allKept = [...new Set([...keptIn(before), ...kept])].slice(0, MAX_NAMED_FILES);
-        const record = { checkpointId, digests, at, kept: allKept, ...(importedSince && { importedSince }) };
+        const allKept = [...new Set([...namedIn(before, 'kept'), ...kept])].slice(0, MAX_NAMED_FILES);
+        const record = {
+          checkpointId,
+          digests,
+          at,
+          kept: allKept,
+          unheld: unheld.slice(0, MAX_NAMED_FILES),
+          ...(importedSince && { importedSince }),
+        };
         store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId, owner)]: record });
-        if (kept.length > 0 || (isRecord(before) && before['isBehind'])) {
+        const hadUnheld = namedIn(before, 'unheld').length > 0;
+        if (kept.length > 0 || unheld.length > 0 || hadUnheld || (isRecord(before) && before['isBehind'])) {
           onLocalChanges?.(projectId, allKept.length > 0 || watch.changesFor(projectId) !== null);
         }
       }
@@ -459,8 +471,9 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
   };
 }
 
-const readKept = or(readable(text(), { keep: MAX_NAMED_FILES }), []);
-const keptIn = (saved: unknown): readonly string[] => (isRecord(saved) ? readKept(own(saved, 'kept'))! : []);
+const readNames = or(readable(text(), { keep: MAX_NAMED_FILES }), []);
+const namedIn = (saved: unknown, list: 'kept' | 'unheld'): readonly string[] =>
+  isRecord(saved) ? readNames(own(saved, list))! : [];
 
 /** The project as the window lists it. */
 export function localFolderImportProject(summary: LocalFolderImportSummary, now = Date.now()): ProjectSummary {

@@ -38,6 +38,12 @@ function fitted(text: string, maxBytes: number, maxUnits: number): string {
   return text.slice(0, kept).trimEnd();
 }
 
+/** With or without an ending these are devices, such as a printer. */
+const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|conin\$|conout\$|(?:com|lpt)[0-9\u00b9\u00b2\u00b3]) *(?:\.|$)/i;
+/** Whether Windows can hold a file of this name, and other programs can open it there. */
+export const fitsWindows = (name: string): boolean =>
+  !/[\u0000-\u001f<>:"/\\|?*]|[. ]$/.test(name) && !WINDOWS_DEVICE.test(name);
+
 /** By their names alone. */
 export const isInside = (root: string, path: string) =>
   path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);

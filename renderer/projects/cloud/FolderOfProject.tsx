@@ -27,7 +27,7 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
   const { localFolder, id } = project;
   const refused = <ImportRefused refusal={syncing.refusal}>{t.notSynced}</ImportRefused>;
   if (!localFolder?.onThisDevice) return refused;
-  const { rootLabel, lastImportAt, localChangesPending, isBehind, isAway, keptFiles } = localFolder;
+  const { rootLabel, lastImportAt, localChangesPending, isBehind, isAway, keptFiles, unheldFiles } = localFolder;
   const last = done[id];
   const isDeleted = ({ kind }: { kind: string }) => /delete/.test(kind); // assumed
   const deleted = last?.conflicts.filter(isDeleted) ?? [];
@@ -63,6 +63,7 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
         </CardRow>
       </Card>
       {keptFiles && <Notice kind="warning">{`${t.kept(keptFiles.length)} ${namesOf(keptFiles)}`}</Notice>}
+      {unheldFiles && <Notice kind="warning">{`${t.unheld(unheldFiles.length)} ${namesOf(unheldFiles)}`}</Notice>}
       {isAway && (
         <Notice
           kind="warning"

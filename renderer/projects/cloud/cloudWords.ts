@@ -47,6 +47,13 @@ export const cloudWords = {
         ? 'One file was changed both here and in the project. The folder has kept yours: sync it, and the project has both versions.'
         : `${count} files were changed both here and in the project. The folder has kept yours: sync them, and the project has both versions.`,
   },
+  unheld: {
+    zh: (count: number) => `${count} 个文件只在项目里，因为 Windows 存不了这样的名称。在项目里改名后就会存入文件夹。`,
+    en: (count: number) =>
+      count === 1
+        ? 'One file is in the project only, because Windows can’t hold its name. Rename it there, and the folder gets it.'
+        : `${count} files are in the project only, because Windows can’t hold their names. Rename them there, and the folder gets them.`,
+  },
   syncing: { zh: '与文件夹同步', en: 'Syncing with the folder' },
   stopSync: { zh: '停止同步', en: 'Stop syncing' },
   stopSyncAbout: {
