@@ -182,6 +182,18 @@ const plain = (text: string) =>
     .toLowerCase()
     .replace(/[\s.…:]+/g, '');
 
+/** Null where either has no name. */
+function isCalled(expected: string | null, actual: string | null): boolean | null {
+  const [wanted, found] = [plain(expected ?? ''), plain(actual ?? '')];
+  return wanted === '' || found === '' ? null : wanted.includes(found) || found.includes(wanted);
+}
+
+/** Their names say what a press on them does. Of all else a press often is one on what lies around it. */
+const PRESSED =
+  /^AX(?:Button|Link|MenuItem|MenuButton|PopUpButton|CheckBox|RadioButton|DisclosureTriangle|TextField|TextArea|ComboBox)$/;
+export const isAnother = (element: HitElement | null, expected: string) =>
+  PRESSED.test(element?.role ?? '') && isCalled(expected, nameOf(element)) === false;
+
 export function desktopHitVerdict(input: VerdictInput): HitVerdict & { actual: string | null } {
   const { action, expected, elementAction, modifierChord, hit } = input;
   const { atPoint, focusBefore, focusAfter, region, screenDiff } = hit;
@@ -191,10 +203,8 @@ export function desktopHitVerdict(input: VerdictInput): HitVerdict & { actual: s
   if (elementAction !== null) return verdict('hit');
   const aims = action === 'desktop.click' || action === 'desktop.type';
   if (aims && atPoint?.otherApp) return verdict('missed', 'other_app');
-  const [wanted, found] = [plain(expected ?? ''), plain(actual ?? '')];
-  const isNamed = action === 'desktop.click' && wanted !== '' && found !== '';
-  const matches = isNamed && (wanted.includes(found) || found.includes(wanted));
-  if (isNamed && !matches) return verdict('missed', 'label_mismatch');
+  const matches = action === 'desktop.click' ? isCalled(expected, actual) : null;
+  if (matches === false) return verdict('missed', 'label_mismatch');
 
   const { changedDiff } = DESKTOP_HIT_ZOOM_LIMITS;
   const regionSame = region ? region.diff < changedDiff : null;
@@ -206,7 +216,7 @@ export function desktopHitVerdict(input: VerdictInput): HitVerdict & { actual: s
     const notEditable = action === 'desktop.type' && role !== undefined && !EDITABLE.has(role);
     return verdict('missed', notEditable ? 'not_editable' : 'no_change');
   }
-  const moved = matches || regionSame === false || screenSame === false || !focusSame;
+  const moved = matches === true || regionSame === false || screenSame === false || !focusSame;
   return verdict(moved ? 'hit' : 'unverified');
 }
 

@@ -9,24 +9,25 @@ import { createBegunSteps } from './begunSteps.ts';
 
 const TYPE = { action: 'desktop.type', text: 'once', targetApp: 'TextEdit' };
 
-test('a step that comes again is told again, and never done twice', async t => {
-  let isLost = true;
-  const desk = await openControlDesk(t, {
-    answer(path) {
-      if (!path.endsWith('/complete') || !isLost) return undefined;
-      throw refusal(409, 'device_node_lease_stale');
-    },
-  });
-  const work = desk.work(TYPE);
-  desk.waiting.push(work);
-  await desk.claim();
-  const text = () => desk.desktop.front?.windows.at(-1)?.elements[0]?.value;
-  assert.deepEqual([text(), desk.receipts.length], ['once', 0]);
-  isLost = false;
-  desk.waiting.push(work);
-  await desk.claim();
-  assert.deepEqual([text(), desk.receipts.map(({ kind }) => kind)], ['once', ['complete']]);
-  assert.equal(desk.receipts[0]?.evidence['outcomeCode'], 'desktop_text_typed');
+test('a step whose receipt is refused isn’t told as failed; it is told again when it comes again, and never done twice', async t => {
+  for (const refused of [refusal(409, 'device_node_lease_stale'), refusal(422, 'evidence_refused')]) {
+    let isRefused = true;
+    const desk = await openControlDesk(t, {
+      answer(path) {
+        if (path.endsWith('/complete') && isRefused) throw refused;
+      },
+    });
+    const work = desk.work(TYPE);
+    desk.waiting.push(work);
+    await desk.claim();
+    const text = () => desk.desktop.front?.windows.at(-1)?.elements[0]?.value;
+    assert.deepEqual([text(), desk.receipts], ['once', []], refused.code);
+    isRefused = false;
+    desk.waiting.push(work);
+    await desk.claim();
+    assert.deepEqual([text(), desk.receipts.map(({ kind }) => kind)], ['once', ['complete']]);
+    assert.equal(desk.receipts[0]?.evidence['outcomeCode'], 'desktop_text_typed');
+  }
 });
 
 test('nor is it after a start of the application in between, however far it got', async t => {

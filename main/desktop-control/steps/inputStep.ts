@@ -19,6 +19,7 @@ import {
   hitAtPoint,
   hitElement,
   hitImageFacts,
+  isAnother,
   picturesDiffer,
 } from '../screen/desktopHitZoom.ts';
 import { capture, shoot } from './capture.ts';
@@ -113,10 +114,25 @@ async function onElement(
   }
   const code = axFailureCode(result.code);
   step.evidence['elementFailure'] = code;
-  if (!hasFallback || code === 'desktop_element_secure_field') {
+  // What was agreed to has gone from there, and its point alone doesn't tell what lies there now.
+  const isGone = code === 'desktop_element_stale' && labelOf(step) === null;
+  if (!hasFallback || isGone || code === 'desktop_element_secure_field') {
     throw new DesktopControlError(code, 'The element could not be used.');
   }
   return false;
+}
+
+function labelOf({ params }: Step): string | null {
+  const { label } = recordOf(params['target']);
+  return typeof label === 'string' && label.trim() !== '' ? label : null;
+}
+
+/** Between the look at the screen, the person's yes and this input, something else may have come to that place. */
+async function mustLieThere(step: Step, at: PointTarget, front: FocusGuard['front']): Promise<void> {
+  const label = labelOf(step);
+  const lying = label === null ? null : hitAtPoint((await probe(step, at))?.['at'], front);
+  if (label === null || !isAnother(lying, label)) return;
+  throw new DesktopControlError('desktop_element_stale', 'Something else lies there now. Nothing was pressed.');
 }
 
 function clickOf(step: Step): Injection {
@@ -148,8 +164,8 @@ function clickOf(step: Step): Injection {
     kind: 'mouse',
     at,
     outcomeCode: 'desktop_clicked',
-    async inject(send) {
-      const click = () => send(() => delivered(clickAt(at!)));
+    async inject(send, front) {
+      const click = () => send(() => mustLieThere(step, at!, front).then(() => delivered(clickAt(at!))));
       if (!pressesElement) return click();
       const press = () => onElement(step, 'ax_press', () => input.axPress(element.ref), at !== null);
       if (!(await send(press))) await click();
@@ -171,8 +187,12 @@ function typingOf(step: Step): Injection {
       : pointTarget(platform, params['target']);
   if (element && !at && !element.axUsable) throw elementUnsupported();
 
-  async function type(send: Send) {
-    if (at) await send(() => delivered(input.click({ x: at.globalX, y: at.globalY })), 'mouse');
+  async function type(send: Send, front: FocusGuard['front']) {
+    const click = async (to: PointTarget) => {
+      await mustLieThere(step, to, front);
+      await delivered(input.click({ x: to.globalX, y: to.globalY }));
+    };
+    if (at) await send(() => click(at), 'mouse');
     await withAsciiInput(step, async () => {
       for (const piece of typingChunks(text as string)) {
         // No key has these letters.
@@ -186,13 +206,13 @@ function typingOf(step: Step): Injection {
     kind: 'keys',
     at,
     outcomeCode: 'desktop_text_typed',
-    async inject(send) {
+    async inject(send, front) {
       const bytes = new TextEncoder().encode(text);
       // Never the text itself.
       Object.assign(evidence, { textBytes: bytes.byteLength, textSha256: sha256Hex(text) });
-      if (!element?.axUsable) return type(send);
+      if (!element?.axUsable) return type(send, front);
       const fill = () => onElement(step, 'ax_set_value', () => input.axSetValue(element.ref, text), at !== null);
-      if (!(await send(fill))) await type(send);
+      if (!(await send(fill))) await type(send, front);
     },
   };
 }
@@ -416,10 +436,9 @@ async function finishHit(
     focusAfter: hitElement(after?.['focused']),
     ...images,
   };
-  const label = recordOf(params['target'])['label'];
   const { result, reason } = desktopHitVerdict({
     action: capability,
-    expected: typeof label === 'string' ? label : null,
+    expected: labelOf(step),
     elementAction: (evidence['elementAction'] as 'ax_press' | 'ax_set_value' | undefined) ?? null,
     modifierChord: isShortcut(params['keys']),
     hit: facts,

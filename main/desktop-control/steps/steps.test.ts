@@ -382,6 +382,31 @@ test('what an element cannot do itself takes place at its point, and a region th
   assert.deepEqual([password.value, desk.desktop.cursor], ['correct horse', { x: 300, y: 200 }]);
 });
 
+test('what was agreed to is pressed, and nothing that has come to its place meanwhile', async t => {
+  const desk = await openControlDesk(t);
+  desk.desktop.openApp('TextEdit');
+  const { pid, windows } = desk.desktop.front!;
+  const place = { x: 148, y: 432 };
+  const gone = {
+    kind: 'element',
+    elementRef: `ax1:${pid}:00000000:0.${windows[0]!.elements.length - 1}`,
+    fallback: place,
+  };
+  const cases: [target: JsonRecord, code: string][] = [
+    [point(148, 432, { label: 'Delete' }), 'desktop_element_stale'],
+    [gone, 'desktop_element_stale'],
+    [{ ...gone, label: 'Delete' }, 'desktop_element_stale'],
+    [{ ...gone, label: 'Save' }, 'desktop_clicked'],
+    [point(148, 432, { label: 'the Save button' }), 'desktop_clicked'],
+  ];
+  for (const [target, code] of cases) {
+    const { version } = desk.desktop;
+    const [receipt] = await desk.run({ action: 'desktop.click', target });
+    assert.equal(receipt!.failureCode ?? receipt!.evidence['outcomeCode'], code, JSON.stringify(target));
+    assert.equal(desk.desktop.version !== version, code === 'desktop_clicked', JSON.stringify(target));
+  }
+});
+
 test('keys, texts and addresses are taken apart with care', () => {
   assert.deepEqual(resolveKeyChord(['Cmd', 'Shift', 'a']), { modifiers: ['command', 'shift'], keyCode: 0 });
   assert.deepEqual(resolveKeyChord(['Shift', '?']), { modifiers: ['shift'], keyCode: 44 });
