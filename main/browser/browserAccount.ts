@@ -38,13 +38,21 @@ export function createBrowserAccount(options: BrowserAccountOptions) {
     }
   }
 
-  function persistNow() {
+  function dropWaiting() {
     stopWaiting?.();
     stopWaiting = null;
+  }
+  function persistNow() {
+    dropWaiting();
     savedAt = clock.now();
-    // Whoever is signed in by now has tabs of their own.
-    if (!state.account || currentKey() !== state.account) return;
+    // Theirs, also where somebody else is signed in by now.
+    if (!state.account) return;
     store.set(tabsKeyOf(state.account), state.settings.persistSession ? savedTabs(state) : null);
+  }
+
+  /** Before an account leaves. */
+  function persistWaiting() {
+    if (stopWaiting) persistNow();
   }
 
   function restore() {
@@ -74,8 +82,7 @@ export function createBrowserAccount(options: BrowserAccountOptions) {
     const before = state.account;
     if (key === before) return;
     if (before === undefined) return enter(key);
-    stopWaiting?.();
-    stopWaiting = null;
+    persistWaiting();
     forgetTabs();
     void pages.closed().then(() => options.wipeMemory(before));
     enter(key);
@@ -83,6 +90,7 @@ export function createBrowserAccount(options: BrowserAccountOptions) {
   }
 
   core.onChanged(() => {
+    void operatorPolicy.refreshIfMissing();
     const sinceSaved = Math.max(0, clock.now() - savedAt);
     stopWaiting ??= clock.after(Math.max(SAVES_AFTER_MS, SAVES_EVERY_MS - sinceSaved), persistNow);
   });
@@ -91,9 +99,11 @@ export function createBrowserAccount(options: BrowserAccountOptions) {
     ensureAccount,
     persistNow,
     forgetTabs,
+    /** What has changed so far is not to be written any more. */
+    dropWaiting,
     /** The session is over, though its user may still be stored. Nobody is signed in until the next identity came. */
     sessionEnded() {
-      persistNow();
+      persistWaiting();
       hasEnded = true;
       ensureAccount();
     },

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { HANDOFF_ISOLATED_WORLD_ID } from './handoff.ts';
+import { HANDOFF_ISOLATED_WORLD_ID, HANDOFF_TEXT_SCRIPT } from './handoff.ts';
 import { openTestBrowser } from './testing/browserDesk.ts';
 
 const A = 'https://a.org/';
@@ -250,6 +250,81 @@ test('tabs belong to their account, and come back to it alone', async () => {
     [store.get('inAppBrowser.tabs.v1.mia'), wiped.some(name => name.startsWith('persist:'))],
     [null, true],
   );
+});
+
+test('whoever leaves finds their tabs as they were, and leaves nothing that sites have stored', async () => {
+  type Desk = ReturnType<typeof openTestBrowser>;
+  const ways: [string, stored: string | null, (host: Desk['host']) => void][] = [
+    ['the session ends', 'mia', host => host.sessionEnded()],
+    ['the user has gone before it is told', null, host => host.sessionEnded()],
+    ['somebody else signs in', 'ben', host => host.identityChanged()],
+  ];
+  for (const [name, stored, tell] of ways) {
+    const { ask, openPage, tabs, clock, desk, host, wiped, partitions } = openTestBrowser();
+    const leave = () => {
+      desk.account = stored;
+      tell(host);
+    };
+    const closed = openPage(B).tabId;
+    // Written now, and only once in a while from here on.
+    await clock.advance(16_000);
+    openPage(A);
+    ask('inAppBrowser:closeTab', closed);
+    leave();
+    await clock.advance(0);
+    assert.deepEqual([tabs(), wiped], [[], []], name);
+    desk.account = 'mia';
+    host.identityChanged();
+    await clock.advance(0);
+    const urls = tabs().map(({ url }) => url);
+    assert.deepEqual(urls, [A], name);
+
+    ask('inAppBrowser:setSettings', { persistSession: false });
+    await clock.advance(0);
+    openPage(B);
+    const kept = [...partitions.keys()].at(-1)!;
+    wiped.length = 0;
+    leave();
+    await clock.advance(0);
+    assert.deepEqual([kept.startsWith('persist:'), wiped.includes(kept)], [false, true], name);
+  }
+});
+
+test('what the operator forbids is asked for again where Core did not answer', async () => {
+  const { ask, desk, clock } = openTestBrowser();
+  const denied = () => 'code' in ask('inAppBrowser:openTab', { url: B });
+  assert.equal(denied(), false);
+  await clock.advance(0);
+  assert.equal(denied(), false);
+  await clock.advance(0);
+  desk.policy = { status: 200, etag: null, body: { operator: { deny: ['b.org'] } } };
+  assert.equal(denied(), false);
+  await clock.advance(59_000);
+  assert.equal(denied(), false, 'once a minute is enough');
+  await clock.advance(1_000);
+  ask('inAppBrowser:openTab', { url: A });
+  await clock.advance(0);
+  assert.equal(denied(), true);
+});
+
+test('a password that moves while the picture of its page is taken is hidden where it was and where it is', async () => {
+  const { ask, openPage, desk } = openTestBrowser();
+  const { tabId, page } = openPage(A);
+  const picture = { width: 10, height: 1, data: new Uint8Array(40).fill(255) };
+  desk.picture = picture;
+  let x = 0;
+  const sendCommand = async (method: string) => {
+    if (method === 'Page.captureScreenshot') x = 6;
+    return { data: '' };
+  };
+  Object.assign(page, { debugger: { isAttached: () => false, attach() {}, detach() {}, sendCommand } });
+  const place = () => ({ viewport: { width: 10, height: 1 }, rects: [{ x, y: 0, width: 2, height: 1 }], frames: [] });
+  page.answers[HANDOFF_ISOLATED_WORLD_ID] = (code: string) =>
+    code === HANDOFF_TEXT_SCRIPT ? { title: 'A', text: '' } : place();
+  const answer = await ask('inAppBrowser:handoff', { tabId });
+  assert.ok(answer.ok && answer.kind === 'tab' && answer.screenshot);
+  const isHidden = Array.from({ length: 10 }, (_, at) => picture.data[at * 4] !== 255);
+  assert.deepEqual(isHidden, [true, true, false, false, false, false, true, true, false, false]);
 });
 
 test('browser data counts as cleared only when all of it went', async () => {

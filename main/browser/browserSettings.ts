@@ -68,6 +68,7 @@ export function createBrowserSettings({ core, pages, tabs, account, partitions, 
       state.settings = { ...DEFAULT_IN_APP_BROWSER_SETTINGS };
       await wipeAll();
       core.changed();
+      account.dropWaiting();
     },
   };
 }

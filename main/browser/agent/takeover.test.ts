@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import type { HostBrowserActionResultV1 } from '../../../core-contracts/browser/actionRecords.ts';
 import { recordingLog } from '../../../shared/log.ts';
@@ -140,6 +141,63 @@ test('a press in a frame of another site takes over too', async () => {
   await clock.advance(100);
   pages.at(-1)!.emit('before-mouse-event', {}, { type: 'mouseDown', x: 5, y: 5 });
   assert.deepEqual([told(await call), state()], [TOOK, 'taken_over']);
+});
+
+test('a key that the person presses in the page takes over, and one that they only let go of does not', async () => {
+  const { wait, pages, clock, state } = await started();
+  const call = wait();
+  await clock.advance(100);
+  const key = (type: string) => pages.at(-1)!.emit('before-input-event', { preventDefault() {} }, { type, key: 'a' });
+  key('keyUp');
+  assert.equal(state(), 'operating');
+  key('keyDown');
+  const now = state();
+  await clock.advance(20_000);
+  assert.deepEqual([told(await call), now], [TOOK, 'taken_over']);
+});
+
+test('a stop in one chat leaves the browser of another at work', async () => {
+  const { wait, act, executor, clock, host, pages } = await started();
+  host.executor.openTaskTab({ url: 'https://b.org/', conversationId: 'other' });
+  pages.at(-1)!.commit('https://b.org/');
+  const other = (time: number) => act('wait', { time }, { runId: 'other', groupId: 'other' });
+  const earlier = other(0.1);
+  await clock.advance(1_000);
+  await earlier;
+  const calls = [wait(1), other(1)];
+  await clock.advance(100);
+  const stopped = executor.control({ action: 'stop', conversationId: 'chat' });
+  await clock.advance(2_000);
+  assert.deepEqual(
+    (await Promise.all(calls)).map(({ outcome }) => outcome),
+    ['user_takeover', 'done'],
+  );
+  assert.deepEqual(await stopped, { ok: true, runs: 1 });
+});
+
+test('a call whose time is up does nothing more once the page answers', async () => {
+  const { act, pages, clock } = await started();
+  const sent: string[] = [];
+  const { promise: answers, resolve: answer } = Promise.withResolvers<object>();
+  const protocol = Object.assign(new EventEmitter(), {
+    isAttached: () => true,
+    attach() {},
+    detach() {},
+    sendCommand(method: string) {
+      sent.push(method);
+      return answers;
+    },
+  });
+  Object.assign(pages.at(-1)!, { debugger: protocol });
+  // What has the focus is looked at first.
+  const call = act('press_key', { key: 'Enter' });
+  await clock.advance(41_000);
+  const { outcome, ...more } = await call;
+  assert.deepEqual([outcome, 'reason' in more && more.reason], ['failed', 'executor_timeout']);
+  answer({});
+  await new Promise(setImmediate);
+  await clock.advance(1_000);
+  assert.ok(sent.includes('Page.getFrameTree') && !sent.some(method => method.startsWith('Input.')), sent.join());
 });
 
 test('a run that rests lets go of its tabs', async () => {

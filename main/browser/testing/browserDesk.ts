@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import { recordingLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import type { InAppBrowserEvent } from '../../../window-contract/browser/inAppBrowserContracts.ts';
+import type { ScreenshotBitmap } from '../../shared/pictures/bitmap.ts';
 import type { PageDownload, Partition } from '../../shared/platform/partition.ts';
 import type { ViewHost } from '../../shared/views/viewHost.ts';
 import type { BrowserView } from '../browserTab.ts';
@@ -30,8 +31,10 @@ export class FakePage extends EventEmitter {
   setWindowOpenHandler(handler: FakePage['openWindow']) {
     this.openWindow = handler;
   }
-  executeJavaScriptInIsolatedWorld(world: number) {
-    return Promise.resolve(this.answers[world]);
+  /** A function answers each script by its text. */
+  executeJavaScriptInIsolatedWorld(world: number, [script]: readonly { code: string }[]) {
+    const answer = this.answers[world];
+    return Promise.resolve(typeof answer === 'function' ? answer(script?.code) : answer);
   }
   zoom = 1;
   getZoomFactor = () => this.zoom;
@@ -93,6 +96,8 @@ export function openTestBrowser(stored: Record<string, unknown> = {}) {
     policy: null as UrlPolicyAnswer | null,
     /** Nothing that sites stored can be deleted. */
     isStuck: false,
+    /** What a page looks like. */
+    picture: null as ScreenshotBitmap | null,
   };
   const host = openBrowserHost<Partition & { name: string }>({
     clock,
@@ -125,7 +130,7 @@ export function openTestBrowser(stored: Record<string, unknown> = {}) {
     },
     emit: event => void events.push(event),
     fetchUrlPolicy: async () => desk.policy,
-    decodePng: () => null,
+    decodePng: () => desk.picture,
     encodePng: () => new Uint8Array([1]),
     popupContextMenu: async () => desk.choice,
     focusWindowPage() {},
