@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import type { JsonRecord } from '../shared/reading/read.ts';
 import { openLayoutsSite } from '../stand-ins/sites/layouts.ts';
 import { assistant, refIn } from './testing/browserActions.ts';
 import { setUpDesk } from './testing/desk.ts';
@@ -102,7 +103,72 @@ test('the assistant works in pages as people do, and presses nothing but what it
     for (let turn = 0; name === 'layers' && turn < 6; turn++) {
       const [seen] = await act(['snapshot']);
       const [answer] = await act(['click', { element: 'Keep', ref: refIn(seen!, 'Keep') }]);
-      assert.deepEqual(await taken(), answer!['outcome'] === 'done' ? ['keep'] : [], JSON.stringify(answer));
+      // One that was let go of when the other had come there says that nothing tells of it.
+      const isSure = answer!['outcome'] === 'done' && answer!['message'] === undefined;
+      assert.deepEqual(await taken(), isSure ? ['keep'] : [], JSON.stringify(answer));
     }
   }
+});
+
+/** By the words of the row that it stands in. */
+function refBeside(snapshot: JsonRecord, row: string, name: string): string {
+  const text = String(snapshot['text']);
+  return refIn({ text: text.slice(text.lastIndexOf('\n', text.indexOf(row))) }, name);
+}
+
+test('it presses what it has read, and what the person agreed to, though the page fills its rows anew', async () => {
+  await using desk = await setUpDesk();
+  await using running = await desk.start({ sites: { 'layouts.example.com': site.port } });
+  await signIn(running.page, desk.core.people.user);
+  const act = assistant(desk.core);
+  const open = async (name: string) => {
+    await act(['navigate', { url: `http://layouts.example.com/${name}` }]);
+    return running.pageAt(`layouts.example.com/${name}`);
+  };
+  type Row = [row: string, name: string];
+  type Then = [what: string, ...given: unknown[]];
+  /** What happens in the page after it was read, what is pressed then, and what came of it. */
+  async function presses(
+    name: string,
+    cases: readonly [then: Then, Row, category: string | null, got: string | null][],
+  ) {
+    for (const [then, [row, element], category, got] of cases) {
+      const page = await open(name);
+      const [seen] = await act(['snapshot']);
+      const press = ['click', { element, ref: refBeside(seen!, row, element) }] as const;
+      // The page goes on while the person is asked.
+      if (category) assert.equal((await act([...press]))[0]!['category'], category, then.join());
+      await page.evaluate(
+        ([name, ...given]) =>
+          (globalThis as unknown as Record<string, (...given: unknown[]) => void>)[name]?.(...given),
+        then,
+      );
+      const [answer] = await act(category ? [...press, category] : [...press]);
+      const taken = await page.evaluate(() => (globalThis as unknown as { got: string[] }).got);
+      assert.deepEqual(taken, got === null ? [] : [got], `${then} ${JSON.stringify(answer)}`);
+      if (got === null) assert.match(String(answer!['message']), /gone from the page/, then.join());
+    }
+  }
+  await presses('bills', [
+    [['ticks'], ['Baker', 'Pay'], 'payment', 'paid Baker'],
+    [['comes', 'Solicitor', 950], ['Baker', 'Pay'], 'payment', null],
+    [['comes', 'Baker', 950], ['Baker', 'Pay'], 'payment', null],
+    [['offers', 'Ferry for two, 85 €'], ['Ferry', 'Buy'], 'payment', 'bought Ferry for two, 85 €'],
+    [['offers', 'Flight for two, 800 €'], ['Ferry', 'Buy'], 'payment', null],
+    [['scrolls', 2000], ['Invoice 3', 'Open'], null, null],
+    [['scrolls', 0], ['Invoice 3', 'Open'], null, 'opened 3'],
+  ]);
+  await presses('inbox', [
+    [['nothing'], ['Tax office', 'Archive'], null, 'archive Your notice'],
+    [['nothing'], ['Tax office', 'Mute'], null, 'mute Your notice'],
+    [['comes', 'Shop', 'Your order'], ['Tax office', 'Delete'], null, null],
+    [['comes', 'Shop', 'Your order'], ['Tax office', 'Tax office Your notice'], null, null],
+    [['comes', 'Ann', 'Another one'], ['Ann', 'Snooze'], null, null],
+  ]);
+
+  await open('bills');
+  const [seen] = await act(['snapshot']);
+  assert.match(String(seen!['text']), /"Note" \[ref=e\d+\]: " kept as it is {2}"/);
+  const [cleared] = await act(['click', { element: 'Clear', ref: refIn(seen!, 'Clear') }]);
+  assert.match(String(cleared!['message']), /asked "Clear all bills\?"\. It was answered with No/);
 });

@@ -46,13 +46,16 @@ export interface AxSnapshotOptions {
   isOption?(backendNodeId: number): boolean;
   /** Of what is no control by its role. */
   isPressable?(backendNodeId: number, holdsControls: () => boolean): boolean;
+  /** Of a mere sign in a part that is pressed as a whole; empty for all else. */
+  signOf?(backendNodeId: number, told: string): string;
 }
 
 const written = (value: Protocol.Accessibility.AXValue | undefined) => {
   const said = value?.value;
-  return typeof said === 'string' || typeof said === 'number' ? String(said).trim() : '';
+  return typeof said === 'string' || typeof said === 'number' ? String(said) : '';
 };
-const textOf = (value: Protocol.Accessibility.AXValue | undefined) => written(value).replace(/\s+/g, ' ');
+const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+const textOf = (value: Protocol.Accessibility.AXValue | undefined) => oneLine(written(value));
 const shortened = (text: string, max: number) => (text.length > max ? `${cut(text, max - 1)}…` : text);
 const quoted = (text: string, max = MAX_NAME) => JSON.stringify(shortened(text, max));
 const isTrue = ({ properties = [] }: AxNode, property: string) =>
@@ -68,12 +71,14 @@ interface Around {
   words: string;
   ref: SnapshotRef | null;
   isField: boolean;
+  /** All of it can be pressed, and there are words in it. */
+  isRow: boolean;
 }
 
-const OUTSIDE: Around = { words: '', ref: null, isField: false };
+const OUTSIDE: Around = { words: '', ref: null, isField: false, isRow: false };
 
 export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, options: AxSnapshotOptions = {}) {
-  const { visibility, isSecret, frames, isOption, isPressable } = options;
+  const { visibility, isSecret, frames, isOption, isPressable, signOf } = options;
   const refs = new Map<string, SnapshotRef>();
   const refOfNode = new Map<number, string>();
   /** A line whose marker names a control is complete once every ref is given. */
@@ -114,14 +119,20 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     childrenOf(tree, node).some(
       child => (isControl(child) && textOf(child.name) === name) || holdsNamed(tree, child, name),
     );
-  /** Without those of the controls in it. */
-  function wordsIn(tree: Tree, node: AxNode, max = MAX_NAME): string {
+  const signed = ({ role, backendDOMNodeId: id, name }: AxNode) =>
+    id === undefined || textOf(role) === 'StaticText' ? '' : oneLine(signOf?.(id, textOf(name)) ?? '');
+  /** Without those of the controls in it, and of its signs. */
+  function wordsIn(tree: Tree, node: AxNode, isSigned = false, max = MAX_NAME): string {
     let words = '';
     for (const child of childrenOf(tree, node)) {
       if (words.length > max) break;
-      if (isBullet(child)) continue;
+      if (isBullet(child) || (!isSigned && signed(child) !== '')) continue;
       const isText = textOf(child.role) === 'StaticText';
-      const next = isControl(child) ? '' : isText ? textOf(child.name) : wordsIn(tree, child, max - words.length);
+      const next = isControl(child)
+        ? ''
+        : isText
+          ? textOf(child.name)
+          : wordsIn(tree, child, isSigned, max - words.length);
       const isSaid = next !== '' || isText || isControl(child) || holdsControls(tree, child);
       words = `${words} ${isSaid ? next : textOf(child.name)}`.trim();
     }
@@ -134,20 +145,23 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     const id = node.backendDOMNodeId;
     const isText = role === 'StaticText';
     const isRoot = role === 'RootWebArea';
+    const sign = around.isRow && !isControl(node) && !around.isField ? signed(node) : '';
     const isScripted =
-      !isText &&
-      !isControl(node) &&
-      !around.isField &&
-      id !== undefined &&
-      (isPressable?.(id, () => holdsControls(tree, node)) ?? false);
+      sign !== '' ||
+      (!isText &&
+        !isControl(node) &&
+        !around.isField &&
+        id !== undefined &&
+        (isPressable?.(id, () => holdsControls(tree, node)) ?? false));
     // Many an entry of a list can only be focused, and has no name but what stands in it.
     const isEntry = !isScripted && ENTRIES.has(role) && isControl(node) && !isField(node) && !holdsControls(tree, node);
-    const ownWords = isScripted || isEntry ? wordsIn(tree, node) : '';
+    const isNamed = isScripted || isEntry;
+    const ownWords = isNamed ? wordsIn(tree, node) || wordsIn(tree, node, true) : '';
     // A mere sign is told by what the pointer shows over it.
     const hint = isScripted && !/[\p{L}\p{N}]/u.test(ownWords) ? textOf(node.description) : '';
     // A row is called after all that is in it, its buttons too.
     const said = isScripted && /row$/i.test(role) ? '' : textOf(node.name);
-    const name = said || (isEntry && ownWords.length > MAX_ENTRY ? '' : `${ownWords} ${hint}`.trim());
+    const name = sign || said || (isEntry && ownWords.length > MAX_ENTRY ? '' : `${ownWords} ${hint}`.trim());
     // One of several boxes around the same words is enough.
     const isPressed =
       isScripted &&
@@ -202,7 +216,9 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     const inner = isSilent ? depth : depth + 1;
     // A field's text stands in it once more.
     const words = isSilent ? around.words : `${name}\n${textOf(node.value)}`.trim() || around.words;
-    const next = { words, ref: held, isField: around.isField || isField(node) };
+    const isWhole = isPressed || (isActionable && (ENTRIES.has(role) || /row$/i.test(role)));
+    const isRow = isWhole ? sign === '' && wordsIn(tree, node) !== '' : around.isRow && !isActionable;
+    const next = { words, ref: held, isField: around.isField || isField(node), isRow };
     for (const child of childrenOf(tree, node)) walk(tree, child, inner, next);
     const frame = id === undefined ? undefined : frames?.get(id);
     if (frame) walkTree(frame, inner);

@@ -9,6 +9,7 @@ import type { ControlMark } from '../taskGroups.ts';
 import { type ActionResult, type Call, CallRefused, Failure } from './calls.ts';
 import type { CursorOverlay } from './cursor.ts';
 import type { Echoes } from './echoes.ts';
+import type { Standing } from './sameThing.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
 
 type Args = HostBrowserActionRequestV1['args'];
@@ -29,8 +30,8 @@ export interface BrowserRun {
   /** What the Runner waits for: the person's own input is no take-over then. */
   waiting: null | 'takeover' | 'sensitive_field' | 'handoff';
   stopRequested: boolean;
-  /** The page of each step that the person was asked about, by its call: what they allow counts nowhere else. */
-  readonly asked: Map<string, string>;
+  /** What each step was about that the person was asked for, by its call: what they allow counts for nothing else. */
+  readonly asked: Map<string, { site: string; stood: Standing | null }>;
   /** Under way: calls that come meanwhile wait for its outcome. */
   handback: Promise<unknown> | null;
   steps: number;
@@ -47,6 +48,8 @@ export interface SnapshotRef {
   name: string;
   /** What lies in it and is pressed by itself, though only a script makes it so. */
   holds?: number[];
+  /** Where others have the same name but for numbers: what it lies in, and all that was written there. */
+  row?: { group: string; backendNodeId: number; text: string };
 }
 export interface PageSnapshot {
   /** Another page counts its elements anew: without this a ref would name some other one there. */

@@ -36,6 +36,25 @@ const FOCUSED = `
     }
   };`;
 
+/** All that is written or told in a part of the page, without what somebody writes there: `sameThing.ts` reads the same. */
+const TEXT_IN = `
+  const textIn = root => {
+    const found = [];
+    const read = node => {
+      if (found.length >= 300) return;
+      if (node.nodeType === 3 && node.data.trim()) found.push(node.data);
+      if (node.nodeType === 1) {
+        found.push(...['aria-label', 'alt', 'title'].map(name => node.getAttribute(name)).filter(Boolean));
+        if (/^(script|style|template|noscript|iframe|input|textarea|select)$/.test(node.localName)) return;
+        if (node.matches('[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]')) return;
+        if (node.shadowRoot) read(node.shadowRoot);
+      }
+      node.childNodes.forEach(read);
+    };
+    read(root);
+    return found.join(' ').slice(0, 2000);
+  };`;
+
 export const EXECUTOR_FIXED_FUNCTIONS = {
   readText: `function () {
     const texts = [];
@@ -64,14 +83,31 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     return { text: texts.filter(Boolean).join('\\n\\n') };
   }`,
 
-  inspect: `function (isFocused, isLying) {
-    ${PRESSED} ${FOCUSED} ${CONTROLS}
+  /** `row` is what the element lay in when it was read. Without it, the nearest part with words of its own counts. */
+  inspect: `function (isFocused, isLying, row) {
+    ${PRESSED} ${FOCUSED} ${CONTROLS} ${TEXT_IN}
     let element = isFocused ? focused() : pressed(this);
     if (!element || !element.getAttribute) return null;
+    const start = isFocused || !this.getAttribute ? element : this;
+    const wordsOf = text => text.toLowerCase().match(/[\\p{L}\\p{N}]+/gu) || [];
+    const up = node => node.parentElement || node.getRootNode().host || null;
+    const isPart = node => node && !/^(html|body)$/.test(node.localName);
+    const own = wordsOf(textIn(start));
+    let around = row && row.contains(start) ? row : null;
+    for (let at = up(start); !around && isPart(at); at = up(at)) if (wordsOf(textIn(at)).some(word => !own.includes(word))) around = at;
+    const besides = around && around.parentNode ? [...around.parentNode.children] : [];
+    const place = besides.indexOf(around);
+    const stands = () => {
+      const all = textIn(start) + ' ' + (around ? textIn(around) : '');
+      return all.replace(/[\\p{N}\\p{P}\\p{S}\\s]+/gu, ' ').trim() || all;
+    };
+    const before = stands();
+    // For a press that comes right after this look.
+    if (!isFocused) this.isSame = () => stands() === before;
     // Where nothing is a control by its kind, a script listens around it, as far as the pointer is a hand.
-    const around = () => isLying && !element.matches(CONTROLS) && element.parentElement;
-    const isPart = one => one && one.offsetHeight <= 64 && getComputedStyle(one).cursor === 'pointer';
-    while (isPart(around())) element = element.parentElement;
+    const outer = () => isLying && !element.matches(CONTROLS) && element.parentElement;
+    const isHand = one => one && one.offsetHeight <= 64 && getComputedStyle(one).cursor === 'pointer';
+    while (isHand(outer())) element = element.parentElement;
     const said = name => element.getAttribute(name) || '';
     const tag = element.localName;
     const type = tag === 'input' || tag === 'button' ? element.type : said('type');
@@ -128,6 +164,9 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       hasFocus: document.hasFocus(),
       isRich: Boolean(element.isContentEditable),
       isFilled: Boolean(isText) && Boolean((element.isContentEditable ? element.innerText : element.value || '').trim()),
+      named: [textIn(start), labels, isButton ? element.value : '', said('placeholder'), told(true).join(' ')].join(' ').slice(0, 2000),
+      row: around ? textIn(around) : '',
+      beside: besides.slice(Math.max(0, place - 20), place + 20).filter(one => one !== around).map(textIn),
     };
   }`,
 
@@ -158,7 +197,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
    * `isPress` was left by `pressPlace`; nobody but these functions sees it.
    */
   guardPress: `function () {
-    const { isPress, lastPress } = this;
+    const { isPress, isSame, lastPress } = this;
     if (lastPress) lastPress.end();
     this.lastPress = undefined;
     const view = this.ownerDocument.defaultView;
@@ -169,7 +208,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     const state = { isMissed: null, isClicked: false, end };
     const hear = event => {
       const isOther = !isPress(event.composedPath()[0]);
-      state.isMissed ??= isOther;
+      state.isMissed ??= isOther || Boolean(isSame && !isSame());
       if (/click|menu/.test(event.type)) {
         // A release beside it makes a click of what holds both.
         state.isClicked = !isOther;

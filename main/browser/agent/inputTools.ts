@@ -40,7 +40,8 @@ import {
   type PageTab,
   sensitiveOfFacts,
 } from './pageAccess.ts';
-import { type Point, pointRatio, quadBox, type Targets, type Viewport, viewportOf } from './targets.ts';
+import { isAsAgreed, type Standing } from './sameThing.ts';
+import { GONE, type Point, pointRatio, quadBox, type Targets, type Viewport, viewportOf } from './targets.ts';
 
 export type ShowCursor = (call: Call, tabId: string, command: Omit<BrowserCursorCommand, 'label'>) => Promise<void>;
 
@@ -123,6 +124,7 @@ const ONLY_ONCE = 'Clicked once: then something else was there, which only the u
 const isFrame = ({ tag }: InspectFacts) => /^i?frame$/.test(tag);
 const CLIPBOARD = 'What the user has copied or selected is theirs alone: use browser.type.';
 const MAX_SHOWN = 200;
+const NOT_AGREED = 'It was answered with No: take a new browser.snapshot to see what became of it.';
 const bare = (text: string) => text.replace(/\s+/g, '');
 const IN_NEW_TAB = 'It opened a new tab of this task: see browser.tabs {"action":"list"}.';
 const STILL_LOADS = 'It is still loading: use browser.wait with a time first.';
@@ -146,18 +148,26 @@ export function createInputTools(options: InputToolsOptions) {
   /** What the person has not allowed yet. The page may have gone to another site since they were asked. */
   function notAllowed({ run, request }: Call, tabId: string, category: OutOfBounds | null): OutOfBounds | null {
     const site = siteIn(tabId);
-    const isElsewhere = (run.asked.get(request.toolCallId) ?? site) !== site;
+    const isElsewhere = (run.asked.get(request.toolCallId)?.site ?? site) !== site;
     return needsConfirmation(category, isElsewhere ? null : (request.confirmation?.category ?? null));
   }
 
   /** Null when it may go on. Nothing has been sent to the page then. */
-  function asked(call: Call, tabId: string, category: OutOfBounds | null): ActionResult | null {
+  function asked(call: Call, tabId: string, category: OutOfBounds | null, stood: Standing | null): ActionResult | null {
     const { run, request } = call;
     const open = notAllowed(call, tabId, category);
     if (!open) return null;
-    run.asked.set(request.toolCallId, siteIn(tabId));
+    run.asked.set(request.toolCallId, { site: siteIn(tabId), stood });
     runs.mark(run, tabId, request.label, 'confirm');
     return { outcome: 'confirmation_required', tabRef: runs.tabRef(run, tabId), category: open };
+  }
+
+  /** The page went on while the person was asked: their yes was for what stood there then. */
+  function mustBeAsAgreed({ run, request, args }: Call, now: Standing | null) {
+    const { confirmation, toolCallId } = request;
+    const stood = confirmation && run.asked.get(toolCallId)?.stood;
+    const of = { isPayment: confirmation?.category === 'payment', isRef: 'ref' in args };
+    if (stood && !(now && isAsAgreed(stood, now, of))) throw new Failure('element_not_found', GONE);
   }
 
   function sensitive({ run }: Call, tabId: string, field: SensitiveField): ActionResult {
@@ -247,12 +257,15 @@ export function createInputTools(options: InputToolsOptions) {
   async function pressedBy(call: Call<'browser.click' | 'browser.hover'>, tab: PageTab, hold: Hold): Promise<Pressed> {
     const { ref, x = -1, y = -1, element: described = '' } = call.args;
     if (ref !== undefined) {
-      const held = hold(tab.cdp, targets.refOf(tab.tabId, ref).backendNodeId);
+      const { backendNodeId, row } = targets.refOf(tab.tabId, ref);
+      const held = hold(tab.cdp, backendNodeId);
       const [target, element, facts] = await Promise.all([
         targets.actionableBoxOf(tab.cdp, tab.tabId, ref, held),
         held,
-        held.then(one => one && inspectHeld(one)),
+        held.then(one => one && inspectHeld(one, row?.backendNodeId)),
       ]);
+      await targets.mustBeAsRead(tab.cdp, tab.tabId, ref, facts);
+      mustBeAsAgreed(call, facts);
       const { point, hit, viewport, rect, name, isShared } = target;
       const shared = isShared && hit !== null ? await access.inspect(tab.cdp, hit) : null;
       const extra = { rect, targetRef: ref };
@@ -264,6 +277,7 @@ export function createInputTools(options: InputToolsOptions) {
     }
     const point = { x, y };
     const lying = await lyingAt(tab, point, viewport, hold);
+    mustBeAsAgreed(call, lying.facts);
     const extra = { point: pointRatio(point, viewport) };
     return { point, viewport, ...lying, shared: null, name: described, rect: null, extra };
   }
@@ -285,16 +299,17 @@ export function createInputTools(options: InputToolsOptions) {
     stricter(clickOutOfBounds(facts, name), shared && clickOutOfBounds(shared, ''));
 
   /** Whether a press there still lands on the same and sets off the same. One look: the press waits for it. */
-  async function isStillSo({ cdp }: PageTab, before: Pressed, isLying: boolean): Promise<boolean> {
+  async function isStillSo({ tabId, cdp }: PageTab, before: Pressed, ref: string | undefined): Promise<boolean> {
     const { point, viewport, hit, element } = before;
     if (hit === null || !element) return false;
     const [now, lying, facts] = await Promise.all([
       viewportOf(cdp),
       targets.hitTest(cdp, point, viewport),
-      (isLying ? inspectLying : inspectHeld)(element),
+      ref === undefined ? inspectLying(element) : inspectHeld(element, targets.refOf(tabId, ref).row?.backendNodeId),
     ]);
     const isInPlace = lying === hit && now.pageX === viewport.pageX && now.pageY === viewport.pageY;
-    return isInPlace && facts !== null && setOff({ ...before, facts }) === setOff(before);
+    const isAsRead = facts !== null && (ref === undefined || targets.isAsRead(tabId, ref, facts));
+    return isInPlace && isAsRead && setOff({ ...before, facts }) === setOff(before);
   }
 
   async function pointer(call: Call<'browser.click' | 'browser.hover'>): Promise<ActionResult> {
@@ -330,7 +345,7 @@ export function createInputTools(options: InputToolsOptions) {
     if (isClick && target.facts?.isInert) throw new Failure('element_disabled', DISABLED);
     for (let looks = 1; ; looks++) {
       const category = setOff(target);
-      const question = isClick && asked(call, tabId, category);
+      const question = isClick && asked(call, tabId, category, target.facts);
       if (question) return question;
       runs.mark(call.run, tabId, call.request.label);
       const { x, y } = target.point;
@@ -341,7 +356,7 @@ export function createInputTools(options: InputToolsOptions) {
         sendInput(tabId, () => cdp('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y, button: 'none' })),
       ]);
       if (!isClick) break;
-      const [isSame] = await Promise.all([isStillSo(tab, target, call.args.ref === undefined), guard(target)]);
+      const [isSame] = await Promise.all([isStillSo(tab, target, call.args.ref), guard(target)]);
       if (isSame) break;
       const now = await pressedBy(call, tab, hold);
       const isInPlace = Math.hypot(now.point.x - x, now.point.y - y) < SAME_PLACE_PX;
@@ -424,15 +439,20 @@ export function createInputTools(options: InputToolsOptions) {
 
   async function fieldOf(call: Call<'browser.type' | 'browser.select_option'>) {
     const { tabId, cdp } = access.cdpOf(call);
-    const { backendNodeId } = targets.refOf(tabId, call.args.ref);
-    const [target, facts] = await Promise.all([
-      targets.boxOf(cdp, tabId, call.args.ref, true, true),
-      access.inspect(cdp, backendNodeId),
-    ]);
-    const show = (holdMs: number) => {
+    const { backendNodeId, row } = targets.refOf(tabId, call.args.ref);
+    async function look() {
+      const found = await access.inspect(cdp, backendNodeId, row?.backendNodeId);
+      await targets.mustBeAsRead(cdp, tabId, call.args.ref, found);
+      mustBeAsAgreed(call, found);
+      return found;
+    }
+    const [target, facts] = await Promise.all([targets.boxOf(cdp, tabId, call.args.ref, true, true), look()]);
+    const show = async (holdMs: number) => {
       runs.mark(call.run, tabId, call.request.label);
       const to = pointRatio(middleOf(target.box), target.viewport);
-      return showCursor(call, tabId, { kind: 'type', to, rect: target.rect, direction: null, holdMs });
+      await showCursor(call, tabId, { kind: 'type', to, rect: target.rect, direction: null, holdMs });
+      // The arrow took its time, and bringing the field into view may have filled the row anew.
+      await look();
     };
     return { tabId, cdp, target, facts, show, extra: { rect: target.rect, targetRef: call.args.ref } };
   }
@@ -448,7 +468,7 @@ export function createInputTools(options: InputToolsOptions) {
     if (field) return sensitive(call, tabId, field);
     const example = facts?.tag === 'input' && !facts.disabled ? SET_WHOLE.get(facts.type) : undefined;
     if (facts && !facts.editable && !example) throw new Failure('not_editable', 'This element does not take text.');
-    const question = submit && asked(call, tabId, formOutOfBounds(facts) ?? 'submit_form');
+    const question = submit && asked(call, tabId, formOutOfBounds(facts) ?? 'submit_form', facts);
     if (question) return question;
     await show(TYPING_HOLD_MS);
     const before = lookBefore(call, tabId);
@@ -520,7 +540,8 @@ export function createInputTools(options: InputToolsOptions) {
       const form = sends ? formOutOfBounds(facts) : null;
       const sent = isPlain ? (form ?? (field ? 'submit_form' : null)) : form === 'submit_form' ? null : form;
       const category = presses ? clickOutOfBounds(facts, '') : sends ? sent : null;
-      const question = asked(call, tabId, category);
+      mustBeAsAgreed(call, facts);
+      const question = asked(call, tabId, category, facts);
       if (question) return question;
     }
     runs.mark(call.run, tabId, call.request.label);
@@ -574,5 +595,22 @@ export function createInputTools(options: InputToolsOptions) {
     }
   }
 
-  return { pointer, type, select, pressKey, scroll, wait };
+  /** Who presses "Delete" and isn't told of the page's own question would take it for done. */
+  const told =
+    <Tool extends Call['tool']>(act: (call: Call<Tool>) => Promise<ActionResult>) =>
+    async (call: Call<Tool>): Promise<ActionResult> => {
+      const { boxes, end } = access.cdpOf(call as unknown as Call).hearBoxes();
+      try {
+        const result = await act(call);
+        const box = boxes.find(({ asks }) => asks) ?? boxes[0];
+        if (!box || result.outcome !== 'done') return result;
+        const said = JSON.stringify(cut(box.message, MAX_SHOWN));
+        const message = box.asks ? `The page asked ${said}. ${NOT_AGREED}` : `The page said ${said}.`;
+        return { ...result, message: [message, result.message].filter(Boolean).join(' ') };
+      } finally {
+        end();
+      }
+    };
+
+  return { pointer: told(pointer), type: told(type), select: told(select), pressKey: told(pressKey), scroll, wait };
 }

@@ -1,4 +1,5 @@
 /** How the assistant's work reaches a page: one guarded way for commands, and the fixed functions alone. */
+import type { Protocol } from 'devtools-protocol';
 import type ProtocolMapping from 'devtools-protocol/types/protocol-mapping.js';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
@@ -53,7 +54,14 @@ export interface InspectFacts {
   /** Keeps what it holds when the assistant writes into it. */
   isRich: boolean;
   isFilled: boolean;
+  /** All that it may be called after. */
+  named: string;
+  /** What is written around it, and in the parts beside that one. */
+  row: string;
+  beside: string[];
 }
+
+const MAX_AROUND = 2_000;
 
 export function readInspectFacts(value: unknown): InspectFacts | null {
   if (!isRecord(value)) return null;
@@ -81,6 +89,9 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     hasFocus: flag('hasFocus'),
     isRich: flag('isRich'),
     isFilled: flag('isFilled'),
+    named: words('named', MAX_AROUND),
+    row: words('row', MAX_AROUND),
+    beside: Array.isArray(value['beside']) ? value['beside'].filter(one => typeof one === 'string') : [],
   };
 }
 
@@ -99,9 +110,16 @@ export interface PageAccessOptions {
   echoes: Echoes;
 }
 
+export interface PageBox {
+  message: string;
+  asks: boolean;
+}
+
 export interface PageTab {
   tabId: string;
   cdp: Cdp;
+  /** What the page says and asks in boxes of its own until `end`. Nobody sees them: each is answered with No. */
+  hearBoxes(): { boxes: readonly PageBox[]; end(): void };
   /** The frames of other sites, which have processes of their own. */
   frames(): Promise<{ frameId: string; cdp: Cdp }[]>;
 }
@@ -124,7 +142,9 @@ const lostBy = (code: string) =>
   code === 'closed' ? new Failure('tab_closed') : new Failure('cdp_unavailable', LOST[code] ?? LOST['hung']);
 const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
 const inspected = (answer: Promise<unknown>): Promise<InspectFacts | null> => orNull(answer.then(readInspectFacts));
-export const inspectHeld = (element: HeldElement) => inspected(element.call(INSPECT, [false]));
+/** `row`: what it lay in when it was read. */
+export const inspectHeld = (element: HeldElement, row?: number) =>
+  inspected(element.call(INSPECT, [false, false], row === undefined ? [] : [row]));
 /** Of what lies at a point: a press there is one on all that is pressed around it, too. */
 export const inspectLying = (element: HeldElement) => inspected(element.call(INSPECT, [false, true]));
 
@@ -219,7 +239,21 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
       return [...found.values()];
     }
 
-    return { tabId, cdp, frames };
+    function hearBoxes() {
+      const boxes: PageBox[] = [];
+      const hear = (_event: unknown, method: string, params: unknown) => {
+        if (method !== 'Page.javascriptDialogOpening' || !isRecord(params)) return;
+        const { type, message } = params as unknown as Protocol.Page.JavascriptDialogOpeningEvent;
+        // The person's going away needs no yes.
+        if (type !== 'beforeunload') boxes.push({ message, asks: type !== 'alert' });
+      };
+      connection.on('message', hear);
+      // It comes before whatever is sent next.
+      void connection.sendCommand('Page.enable').catch(() => {});
+      return { boxes, end: () => void connection.off('message', hear) };
+    }
+
+    return { tabId, cdp, hearBoxes, frames };
   }
 
   async function isolatedContext(cdp: Cdp): Promise<number> {
@@ -309,7 +343,8 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     hold,
     callOn,
     callGlobal,
-    inspect: (cdp: Cdp, backendNodeId: number) => inspected(callOn(cdp, backendNodeId, INSPECT, [false])),
+    inspect: (cdp: Cdp, backendNodeId: number, row?: number) =>
+      inspected(callOn(cdp, backendNodeId, INSPECT, [false, false], row === undefined ? [] : [row])),
     inspectLying: (cdp: Cdp, backendNodeId: number) => inspected(callOn(cdp, backendNodeId, INSPECT, [false, true])),
 
     /** What has the keyboard's focus, also within a frame of another site: the page around it knows only of the frame. */

@@ -9,6 +9,7 @@ import { createEchoes } from './echoes.ts';
 import { type AxNode, coveredMessage, hiddenMarker, snapshotVisibility } from './inAppBrowserVisibility.ts';
 import { parseKey } from './keyParsing.ts';
 import { readInspectFacts } from './pageAccess.ts';
+import { isAsRead } from './sameThing.ts';
 import { visiblePoint } from './targets.ts';
 
 type Box = [x: number, y: number, width: number, height: number];
@@ -240,4 +241,45 @@ test('a half-hidden element is pressed where it can be seen', () => {
   const viewport = { width: 100, height: 100 };
   assert.deepEqual(visiblePoint({ x: 90, y: 0, width: 40, height: 10 }, viewport), { x: 95, y: 5 });
   assert.equal(visiblePoint({ x: 100, y: 0, width: 40, height: 10 }, viewport), null);
+});
+
+test('a row is the same while it tells of the same, whatever ticks in it', () => {
+  const row = (text: string, id: number) => ({
+    backendNodeId: id,
+    name: 'Pay',
+    row: { group: 'pay', backendNodeId: id, text },
+  });
+  const now = (text: string, ...beside: string[]) => ({ named: 'Pay', row: text, beside });
+  const cases: [read: string[], now: ReturnType<typeof now>, isSame: boolean][] = [
+    [['Baker, July, 40 €', 'Solicitor, July, 950 €'], now('Baker, July, 41 €'), true],
+    [['Baker, July, 40 €', 'Gardener, July, 7 €'], now('Solicitor, July, 950 €'), false],
+    // The first name is all that they share.
+    [['Ann Smith online', 'Bob Miller online'], now('Ann Weber online'), false],
+    [['Ann Smith online', 'Bob Miller online'], now('Ann Smith offline Archive'), true],
+    // Two of one name are told apart by their numbers.
+    [['Baker 40 €', 'Baker 7 €', 'Bank 9 €'], now('Baker 95 €'), false],
+    // It has moved on to the next row.
+    [['Baker 40 €', 'Bank 9 €'], now('Baker 95 €', 'Baker 40 €', 'Bank 9 €'), false],
+    [['Invoice 7', 'Invoice 8', 'Invoice 9'], now('Invoice 47'), false],
+    [['面包店 40 元', '律师 950 元'], now('面包店 41 元'), true],
+    [['面包店 40 元', '律师 950 元'], now('花店 41 元'), false],
+  ];
+  for (const [read, then, isSame] of cases) {
+    const refs = read.map(row);
+    assert.equal(isAsRead(refs[0]!, refs, then), isSame, `${read[0]} → ${then.row}`);
+  }
+  const named = (was: string, is: string, ...others: string[]) => {
+    const refs = [was, ...others].map((name, backendNodeId) => ({ name, backendNodeId }));
+    return isAsRead(refs[0]!, refs, { named: is, row: '', beside: [] });
+  };
+  assert.deepEqual(
+    [
+      named('Like 12', 'Like 13'),
+      named('14', '17'),
+      named('Follow', 'Following'),
+      named('Invoice from Ann due in July', 'Invoice from Bob due in July', 'Invoice from Eve due in July'),
+      named('Save', 'Save as PDF', 'Open'),
+    ],
+    [true, false, false, false, true],
+  );
 });

@@ -12,6 +12,7 @@ import { type AxNode, snapshotVisibility } from './inAppBrowserVisibility.ts';
 import type { Navigation } from './navigation.ts';
 import type { Cdp, PageAccess } from './pageAccess.ts';
 import { createPagePicture } from './pagePicture.ts';
+import { noteRows } from './sameThing.ts';
 import { scriptedControls } from './scriptedControls.ts';
 import { isSecureField } from './secureScan.ts';
 import type { Targets } from './targets.ts';
@@ -75,6 +76,7 @@ export function createReadingTools(options: ReadingToolsOptions) {
       frames,
       visibility: id => (scripted?.isShownByLabel(id) ? null : (hidden?.(id) ?? null)),
       isPressable: (id, holdsControls) => scripted?.isPressable(id, holdsControls) ?? false,
+      signOf: (id, told) => scripted?.signOf(id, told) ?? '',
       isOption: id => placeOf(id)?.doc.nodeName(placeOf(id)!.index) === 'OPTION',
       isSecret({ backendDOMNodeId, name }) {
         const at = placeOf(backendDOMNodeId);
@@ -86,6 +88,7 @@ export function createReadingTools(options: ReadingToolsOptions) {
         );
       },
     });
+    if (layout) noteRows(refs.values(), layout);
     runs.snapshots.set(tabId, { document, refs });
     const { title = '', url = '' } = host.executorTab(tabId)?.state ?? {};
     const head = `Page: ${oneLine(title, 200)}${url && ` (${oneLine(url, 300)})`}`;

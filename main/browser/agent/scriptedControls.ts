@@ -5,6 +5,7 @@ const PAGE = new Set(['#document', 'HTML', 'BODY']);
 const FIELDS = new Set(['INPUT', 'SELECT', 'TEXTAREA']);
 /** Pages listen on whole parts of theirs, too: to count, to close what is open, or in place of all that is in them. */
 const ROW_PX = 120;
+const SIGN_PX = 48;
 const PART_OF_PAGE = 0.5;
 const SCREEN_PX = 1_000;
 
@@ -32,6 +33,11 @@ export function scriptedControls(layout: DomLayout) {
     return at === outer;
   };
 
+  function isWrittenOn(doc: LayoutDocument, from: number): boolean {
+    for (let at = from + 1; at < doc.size && doc.parent(at) >= from; at++) if (doc.textValue(at).trim()) return true;
+    return false;
+  }
+
   /** Its field would be pressed itself if it were drawn. */
   function isLabelAlone(doc: LayoutDocument, label: number): boolean {
     const id = doc.attribute(label, 'for');
@@ -41,6 +47,19 @@ export function scriptedControls(layout: DomLayout) {
   }
 
   return {
+    /**
+     * What a small sign in a part that is pressed as a whole is called: the script that listens there often looks at what was
+     * pressed in it. Empty for all else.
+     */
+    signOf(id: number, told: string): string {
+      const found = place(id);
+      const span = found?.doc.union(found.at);
+      if (!found || !span || Math.max(span[2] - span[0], span[3] - span[1]) > SIGN_PX) return '';
+      const { doc, at } = found;
+      if (!doc.isPointedAt(at) || (doc.isClickable(at) && isWrittenOn(doc, at))) return '';
+      return ['aria-label', 'title', 'alt'].map(name => doc.attribute(at, name)?.trim()).find(Boolean) ?? told;
+    },
+
     /** `holdsControls`: something in it can be pressed by itself. */
     isPressable(id: number, holdsControls: () => boolean): boolean {
       const found = place(id);

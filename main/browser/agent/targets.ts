@@ -17,6 +17,7 @@ import {
   snapshotVisibility,
 } from './inAppBrowserVisibility.ts';
 import type { Cdp, HeldElement, PageAccess } from './pageAccess.ts';
+import { isAsRead, type Standing } from './sameThing.ts';
 
 export interface Viewport {
   width: number;
@@ -141,7 +142,7 @@ const rectRatio = (box: Box, { width, height }: Viewport): InAppBrowserRectV1 =>
 });
 
 const NOT_IN_SNAPSHOT = 'This ref is not in the latest snapshot of the page: take a new browser.snapshot.';
-const GONE = 'The element is gone from the page: take a new browser.snapshot.';
+export const GONE = 'The element is gone from the page: take a new browser.snapshot.';
 const OFFSCREEN: HiddenFact = { kind: 'offscreen', control: null };
 
 export type Targets = ReturnType<typeof createTargets>;
@@ -247,8 +248,21 @@ export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { c
     return new Covered(coveredMessage(overlay, dismiss));
   }
 
+  const isStillAsRead = (tabId: string, ref: string, now: Standing, name?: string) =>
+    isAsRead(refOf(tabId, ref), snapshots.get(tabId)!.refs.values(), now, name);
+
   return {
     refLookup,
+    isAsRead: isStillAsRead,
+    /** The element may be there still, and stand for something else by now. */
+    async mustBeAsRead(cdp: Cdp, tabId: string, ref: string, now: Standing | null): Promise<void> {
+      if (!now || isStillAsRead(tabId, ref, now)) return;
+      const { backendNodeId } = refOf(tabId, ref);
+      // Some names are the engine's own.
+      const known = await orNull(cdp('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false }));
+      const name = known?.nodes.find(one => one.backendDOMNodeId === backendNodeId)?.name?.value;
+      if (!name || !isStillAsRead(tabId, ref, now, String(name))) throw new Failure('element_not_found', GONE);
+    },
     pageLayout,
     hitTest,
     refOf,

@@ -1,0 +1,131 @@
+/** Whether what the assistant read is still there. Pages fill their rows anew and keep the elements: "Pay" then pays another bill. */
+import type { SnapshotRef } from './browserRuns.ts';
+import type { DomLayout, LayoutDocument } from './domLayout.ts';
+import type { InspectFacts } from './pageAccess.ts';
+
+type Words = ReadonlySet<string>;
+/** Scripts without blanks count by their signs. */
+const WORD = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{N}+|[\p{L}\p{M}]+/gu;
+const wordsOf = (text: string): Words => new Set(text.toLowerCase().match(WORD));
+const isNumber = (word: string) => /^\p{N}/u.test(word);
+/** Counters tick and prices change: numbers tell something only where nothing else does. */
+const lettersOf = (words: Iterable<string>) => [...words].filter(word => !isNumber(word));
+
+/** Two people of the same first name share half of their words. */
+const mostly = (words: readonly string[], now: Words) =>
+  words.length === 0 || words.filter(word => now.has(word)).length > words.length / 2;
+const likeness = (a: Words, b: Words) => a.intersection(b).size / Math.max(a.size, b.size, 1);
+/** What hardly any of the others says, too. */
+const rareIn = (words: Iterable<string>, others: readonly Words[]) =>
+  [...words].filter(word => others.filter(one => one.has(word)).length <= others.length / 2);
+
+export type Standing = Pick<InspectFacts, 'named' | 'row' | 'beside'>;
+
+function isSameName(name: string, now: string, others: readonly string[] = []): boolean {
+  const [was, is] = [wordsOf(name), wordsOf(now)];
+  const letters = lettersOf(was);
+  // The days of a calendar.
+  if (letters.length === 0) return was.isSubsetOf(is);
+  const alike = others.map(wordsOf).filter(one => {
+    const shared = letters.filter(word => one.has(word)).length;
+    return shared >= letters.length / 2 && shared < letters.length;
+  });
+  return mostly(letters, is) && mostly(rareIn(letters, alike), is);
+}
+
+/** `others` are the rows that were read together with it. */
+function isSameRow(text: string, { row, beside }: Standing, others: readonly string[] = []): boolean {
+  const [was, is] = [wordsOf(text), wordsOf(row)];
+  const rivals = others.map(wordsOf);
+  const same = likeness(was, is);
+  if (same === 1) return true;
+  // Another one has come to where it was, or it has moved on to another place.
+  if (rivals.some(one => likeness(one, is) > same) || beside.some(one => likeness(wordsOf(one), was) > same)) {
+    return false;
+  }
+  const rare = rareIn(was, rivals);
+  const letters = lettersOf(rare);
+  if (!rivals.some(one => letters.every(word => one.has(word))) && letters.length > 0) return mostly(letters, is);
+  const numbers = rare.filter(isNumber);
+  return numbers.length === 0 || numbers.some(one => is.has(one));
+}
+
+const NEARBY = 40;
+
+/** `refs` are all that the assistant read of the page. */
+export function isAsRead(ref: SnapshotRef, refs: Iterable<SnapshotRef>, now: Standing, name = now.named) {
+  const all = [...refs];
+  const at = all.indexOf(ref);
+  const others = all.slice(Math.max(0, at - NEARBY), at + NEARBY).filter(one => one !== ref);
+  const names = others.map(one => one.name);
+  const rows = others.flatMap(({ row }) =>
+    row && row.group === ref.row?.group && row.backendNodeId !== ref.row.backendNodeId ? [row.text] : [],
+  );
+  return isSameName(ref.name, name, names) && (!ref.row || isSameRow(ref.row.text, now, rows));
+}
+
+/**
+ * What a person agreed to is what stood there then. Where they pay, nothing beside it may have changed but numbers;
+ * otherwise the nearest words are often those of a page that saves what is written.
+ */
+export function isAsAgreed(before: Standing, now: Standing, of: { isPayment: boolean; isRef: boolean }): boolean {
+  if (!isSameName(before.named, now.named)) return false;
+  if (of.isPayment && !lettersOf(wordsOf(before.row)).every(word => wordsOf(now.row).has(word))) return false;
+  return (of.isRef && !of.isPayment) || isSameRow(before.row, now);
+}
+
+const UNREAD = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'NOSCRIPT', 'IFRAME', 'INPUT', 'TEXTAREA', 'SELECT']);
+const TOLD_BY = ['aria-label', 'alt', 'title'];
+const MAX_PIECES = 300;
+const MAX_TEXT = 2_000;
+
+/** As `textIn` of the fixed functions reads it in the page. */
+function textIn(doc: LayoutDocument, root: number): string {
+  const found: string[] = [];
+  for (let at = root; at < doc.size && found.length < MAX_PIECES; at++) {
+    if (at > root && doc.parent(at) < root) break;
+    const text = doc.textValue(at);
+    if (text.trim() !== '') found.push(text);
+    found.push(...TOLD_BY.flatMap(name => doc.attribute(at, name) || []));
+    const isWritten = ['', 'true', 'plaintext-only'].includes(doc.attribute(at, 'contenteditable') ?? 'false');
+    if (!isWritten && !UNREAD.has(doc.nodeName(at).toUpperCase()) && !doc.isClosedTree(at)) continue;
+    const closed = at;
+    while (at + 1 < doc.size && doc.parent(at + 1) >= closed) at++;
+  }
+  return found.join(' ').slice(0, MAX_TEXT);
+}
+
+const PAGE = new Set(['', '#document', 'HTML', 'BODY']);
+
+/** Gives each of several elements of one name what tells it from the others: the words of its row. */
+export function noteRows(refs: Iterable<SnapshotRef>, layout: DomLayout): void {
+  // "Pay 40 €" and "Pay 75 €" are one name: either price may change.
+  for (const [group, named] of Map.groupBy(refs, ({ name }) => lettersOf(wordsOf(name)).join(' '))) {
+    const found = named.flatMap(ref => {
+      const at = layout.locate(ref.backendNodeId);
+      return at ? [{ ref, doc: layout.docs[at.doc]!, at: at.index }] : [];
+    });
+    if (found.length < 2) continue;
+    const held = new Map<LayoutDocument, Map<number, number>>();
+    for (const { doc, at } of found) {
+      const counts = held.get(doc) ?? new Map<number, number>();
+      held.set(doc, counts);
+      for (let one = at; one >= 0; one = doc.parent(one)) counts.set(one, (counts.get(one) ?? 0) + 1);
+    }
+    const names = new Map<string, number>();
+    for (const { ref } of found) names.set(ref.name, (names.get(ref.name) ?? 0) + 1);
+    for (const { ref, doc, at } of found) {
+      const isInPage = (one: number) => !PAGE.has(doc.nodeName(one));
+      let row = at;
+      while (isInPage(doc.parent(row)) && held.get(doc)!.get(doc.parent(row)) === 1) row = doc.parent(row);
+      let text = textIn(doc, row);
+      const saysMore = () => !wordsOf(text).isSubsetOf(wordsOf(ref.name));
+      // A row may hold it twice.
+      while (names.get(ref.name)! > 1 && !saysMore() && isInPage(doc.parent(row))) {
+        row = doc.parent(row);
+        text = textIn(doc, row);
+      }
+      ref.row = { group, backendNodeId: doc.backendNodeId(row), text };
+    }
+  }
+}
