@@ -2,6 +2,7 @@ import { lazy } from 'react';
 import { IN_APP_BROWSER_LIMITS } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { BrowserIcon } from '../design/icons.tsx';
 import { asks } from '../page/asks.ts';
+import { hasRunner } from '../page/hasRunner.ts';
 import { openHome, panes } from '../page/openView.ts';
 import type { Hand, Offers } from '../page/slots.ts';
 import { session } from '../state/stores.ts';
@@ -109,6 +110,7 @@ export const offers: Offers = {
       icon: BrowserIcon,
       words: browserWords.aWebsite,
       about: () => browserWords.youWatch,
+      isThere: () => hasRunner,
       run: () => void openBrowser(),
     },
   ],

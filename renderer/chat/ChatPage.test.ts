@@ -241,6 +241,16 @@ test('a new chat begins with a tile, also by its keys, and with one of the folde
   await page.close();
 });
 
+test('on Windows a new chat offers nothing that needs the Local Runner', async () => {
+  const page = await pages.open({ scene: 'chat-new-windows' });
+  await page.waitFor(() => document.querySelector('.EmptyChat section:not([data-hidden])') !== null);
+  const offered = await page.evaluate(() =>
+    [...document.querySelectorAll('.EmptyChat li b')].map(one => one.textContent),
+  );
+  assert.deepEqual(offered, ['Files', 'Your services', 'Your voice']);
+  await page.close();
+});
+
 test('the open chat is renamed in its header, from its menu and by F2', async () => {
   const page = await pages.open({ scene: 'chat' });
   await shown(page);

@@ -1,5 +1,6 @@
 import { lazy } from 'react';
 import { FolderIcon } from '../design/icons.tsx';
+import { hasRunner } from '../page/hasRunner.ts';
 import { say } from '../page/say.ts';
 import type { Offers } from '../page/slots.ts';
 import { isRefusal, markPerson } from '../state/bridge.ts';
@@ -33,6 +34,7 @@ export const offers: Offers = {
         const problems: Partial<Record<string, Text>> = folderProblems;
         say(chat, 'folder', problems[refusal.code ?? ''] ?? folderWords.refused);
       },
+      isThere: () => hasRunner,
       needsCore: true,
       watch: folders.subscribe,
     },
