@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import type { SecretGrantRequest } from '../../core-contracts/mcp/grants.ts';
 import { recordingLog } from '../../shared/log.ts';
 import { makeKeychainTool } from '../../stand-ins/keychain/keychainTool.ts';
+import { whileUnreadable } from '../shared/files/testing/whileUnreadable.ts';
 import { openConnectorSignIn } from './connectorSignIn.ts';
 import { createAccountKeychains } from './credentials/accountKeychains.ts';
 import { createServersFile } from './credentials/credentialRegistrar.ts';
@@ -30,35 +31,40 @@ function setUp() {
     join(folder, 'servers.json'),
     JSON.stringify({ v: 1, servers: { notes: { deviceId: null, credentials: [] } } }),
   );
-  const signIn = openConnectorSignIn({
-    keychains: createAccountKeychains({
-      account: () => here.account,
-      keychainOf,
-      keys: createNamesFile(join(folder, 'keys.json')),
-      signIns: createNamesFile(join(folder, 'sign-ins.json')),
-    }),
-    servers: createServersFile(join(folder, 'servers.json')),
-    registrar: { deviceId: () => null, log: recordingLog(), grant: async request => granted.push(request) },
-    oauth: { forgetAll: async () => void (here.oauthForgotten = true) } as never,
-    coreConfigs: async () => here.rows,
-    isStopping: () => false,
-    importFrom: {
-      env: () => 'key of mia',
-      homeDir: folder,
-      rootPath: () => null,
-      async coreWrite(_endpointId, ref) {
-        stored.push([here.account, ref]);
-        here.account = 'ada';
-        return { ok: true, code: null };
+  /** As after a restart. */
+  const open = () =>
+    openConnectorSignIn({
+      keychains: createAccountKeychains({
+        account: () => here.account,
+        keychainOf,
+        keys: createNamesFile(join(folder, 'keys.json')),
+        signIns: createNamesFile(join(folder, 'sign-ins.json')),
+      }),
+      servers: createServersFile(join(folder, 'servers.json')),
+      registrar: { deviceId: () => null, log: recordingLog(), grant: async request => granted.push(request) },
+      oauth: { forgetAll: async () => void (here.oauthForgotten = true) } as never,
+      coreConfigs: async () => here.rows,
+      isStopping: () => false,
+      importFrom: {
+        env: () => 'key of mia',
+        homeDir: folder,
+        rootPath: () => null,
+        async coreWrite(_endpointId, ref) {
+          stored.push([here.account, ref]);
+          here.account = 'ada';
+          return { ok: true, code: null };
+        },
       },
-    },
-  });
+    });
+  const signIn = open();
   const enable = async (config: unknown) => {
     const answer = await signIn.handlers['localRunner:enableDeviceMcpCredentials'](null, config);
     return answer.ok ? answer.results.map(({ outcome, code }) => code ?? outcome) : answer.code;
   };
   return {
     ...signIn,
+    open,
+    folder,
     tool,
     keychainOf,
     here,
@@ -114,6 +120,28 @@ test('keys that one person imports go to nobody else’s connectors, whoever sig
   );
   assert.deepEqual(desk.stored, [['mia', 'cred:core:a']]);
   assert.deepEqual([desk.here.account, await desk.enable(NOTES)], ['ada', ['keychain_item_missing']]);
+});
+
+test('what each person has here is kept while it can’t be read, and nothing is stored that nobody would find', async () => {
+  using desk = setUp();
+  await desk.keychain()!.write(KEY, 'key of mia');
+  await desk.enable(NOTES);
+  const before = desk.tool.items();
+  const again = desk.open();
+  const other = 'cred:keychain:other';
+  for (const file of ['keys.json', 'servers.json']) {
+    await whileUnreadable(join(desk.folder, file), async () => {
+      await assert.rejects(again.allDataClearing(), file);
+      if (file === 'keys.json')
+        await assert.rejects(again.keychain()!.write(other, 'x'), { code: 'keychain_read_failed' });
+      else await again.handlers['localRunner:enableDeviceMcpCredentials'](null, connector('more', KEY).config);
+    });
+  }
+  assert.deepEqual(desk.tool.items(), before);
+  const report = { serverId: 'notes', status: 'needs_auth', reason: 'keychain_credential_missing' };
+  assert.ok(await again.noteServerState(report));
+  await again.allDataClearing();
+  assert.deepEqual(desk.tool.items(), []);
 });
 
 test('clearing this computer takes everybody’s keys, also those of connectors that are off', async () => {

@@ -9,6 +9,7 @@ import { TestClock } from '../../shared/testClock.ts';
 import { until } from '../../shared/testing/until.ts';
 import type { ReleaseFiles } from '../../stand-ins/releases/releaseServer.ts';
 import type { HotState } from '../../window-contract/requests/updates.ts';
+import { whileUnreadable } from '../shared/files/testing/whileUnreadable.ts';
 import { createHotFiles, type FileFunctions } from './hotFiles.ts';
 import { HotUpdateManager, type HotUpdateOptions } from './hotUpdateManager.ts';
 
@@ -285,6 +286,24 @@ test('a full disk or a cut-off file costs neither the running pages nor the upda
   assert.deepEqual([shown(after), seen()], ['built in', ['error stored_bundle_invalid_or_core_unavailable']]);
   await after.check();
   assert.equal(shown(after), 'pages 1');
+});
+
+test('which updates are bad is still known after a start at which that could not be read', async t => {
+  const { start, publish, seen, root, stored } = await desk(t);
+  const bad = await update(1);
+  publish(bad);
+  const first = await start();
+  await first.check();
+  await first.rollback('renderer_load_failed', false);
+  let next = first;
+  await whileUnreadable(join(root, 'state.json'), async () => {
+    next = await start();
+    await next.check();
+    assert.equal(await next.useBuiltin(), false);
+  });
+  seen();
+  await next.check();
+  assert.deepEqual([seen(), (await stored()).bad], [['checking', 'error known_bad_bundle'], [bad.id]]);
 });
 
 test('a return to the built-in pages drops what a check is just bringing', async t => {

@@ -54,6 +54,7 @@ export class HotUpdateManager {
   readonly #options: HotUpdateOptions;
   readonly #clock: Clock;
   #stored = NO_HOT_STATE;
+  #isStateRead = false;
   #shown: HotState = { phase: 'builtin', active: null, pending: null, lastGood: null };
   #mount: { id: string; files: HotFiles } | null = null;
   /** Empty when nothing is on trial. */
@@ -88,7 +89,7 @@ export class HotUpdateManager {
   /** Called once, before any page is asked for. It never fails: then the built-in pages are shown. */
   async init(): Promise<void> {
     try {
-      this.#stored = readHotState(await this.#options.files.readState());
+      await this.#readState();
       const { trial, active } = this.#stored;
       // The process ended before these pages could say that they work.
       if (trial !== null) return await this.rollback('previous_trial_not_ready', false);
@@ -101,6 +102,17 @@ export class HotUpdateManager {
       this.#options.log.warn('The stored pages are not used.', messageOf(error));
       this.#emit('error', 'stored_bundle_invalid_or_core_unavailable');
     }
+  }
+
+  /** Throws while it can't be read: which updates are bad, and how new the last one was, is not written over then. */
+  async #readState() {
+    if (this.#isStateRead) return;
+    const text = await this.#options.files.readState().catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT') throw error;
+      return null;
+    });
+    this.#isStateRead = true;
+    if (text !== null) this.#stored = readHotState(text);
   }
 
   check(): Promise<void> {
@@ -157,7 +169,7 @@ export class HotUpdateManager {
 
   /** The person wants the pages that came with the application. */
   async useBuiltin(): Promise<boolean> {
-    if (this.#applying || this.#rollingBack || !this.#options.idle()) return false;
+    if (this.#applying || this.#rollingBack || !this.#isStateRead || !this.#options.idle()) return false;
     this.#epoch++;
     this.#endTrial();
     this.#change({ pending: null, active: null, trial: null });
@@ -176,6 +188,9 @@ export class HotUpdateManager {
     this.#shown = { ...this.#shown, checkedAt: new Date(this.#clock.now()).toISOString() };
     this.#emit('checking');
     try {
+      await this.#readState();
+      // It could only be read now. The next start gives those up.
+      if (this.#stored.trial !== null) throw new Error('previous_trial_not_ready');
       const raw = await fetchBytes(`${trust.source}/hot/stable/manifest.json`, MAX_MANIFEST_BYTES);
       // Found by the manifest's own digest: a release in between cannot pair one with the signature of another.
       const signature = await fetchBytes(`${trust.source}/hot/manifests/${digest(raw)}.sig`, SIGNATURE_BYTES);

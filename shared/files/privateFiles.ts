@@ -34,6 +34,11 @@ export interface PrivateFiles {
   readText(path: string, trust?: FileTrust): { state: 'found'; text: string } | UnreadFile;
   /** Text that is not JSON is `unreadable` with the code `invalid_json`. */
   readJson(path: string, trust?: FileTrust): { state: 'found'; value: unknown } | UnreadFile;
+  /**
+   * The value of a file that is to be changed and written back. Undefined where there is none, or nothing that reads as
+   * JSON. Throws where it can't be read just now: nobody may write over what is still in it.
+   */
+  readToChange(path: string): unknown;
   /** Replaces the file in one step. A missing folder is made; an existing one keeps its mode, since it may be the user's. */
   writeText(path: string, text: string): void;
   writeJson(path: string, value: unknown): void;
@@ -121,6 +126,12 @@ export function createPrivateFiles({ fs, dirname, processId, userId }: PrivateFi
       } catch {
         return { state: 'unreadable', code: 'invalid_json' };
       }
+    },
+    readToChange(path) {
+      const read = files.readJson(path);
+      if (read.state === 'found') return read.value;
+      if (read.state === 'missing' || read.code === 'invalid_json') return undefined;
+      throw Object.assign(new Error('A file of this application cannot be read now.'), { code: read.code });
     },
     writeText(path, text) {
       makeMissingFolders(dirname(path));

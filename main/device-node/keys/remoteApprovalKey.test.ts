@@ -8,6 +8,7 @@ import { deviceBffRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import { createLocalCore } from '../../../stand-ins/core/localCore.ts';
 import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
+import { whileUnreadable } from '../../shared/files/testing/whileUnreadable.ts';
 import { generateIdentity, publicKeyRawBase64UrlFromPem } from './deviceIdentityCore.ts';
 import {
   parseRemoteApprovalKeyResponse,
@@ -129,6 +130,8 @@ test("Core's key is trusted at first, then only along its own rotations", async 
     core.steer(remoteApprovalKey, { status, body, times: 1 });
     assert.equal(await trust(), expected, `${status}`);
   }
+  await whileUnreadable(file, () => assert.rejects(resolve()));
+  assert.equal(await trust(), 'same');
   for (const damaged of ['{', `{"${core.gatewayUrl}":{"keyId":"rak_1","publicKey":"x"}}`]) {
     fs.writeFileSync(file, damaged);
     assert.deepEqual([await trust(), pinned()], ['first_use', second]);

@@ -64,7 +64,7 @@ const none = (reason: Refused): RemoteApprovalKeyPlan => ({ state: 'none', reaso
 export function createRemoteApprovalKeySource(options: RemoteApprovalKeySourceOptions) {
   const { fetchKey, origin, store, log = silentLog, clock = systemClock } = options;
 
-  /** Only a pin that cannot be written throws. */
+  /** Only a pin that cannot be read or written throws. */
   async function resolve(): Promise<RemoteApprovalKeyPlan> {
     let answer: Awaited<ReturnType<typeof fetchKey>>;
     try {
@@ -116,14 +116,17 @@ function refusalOf(answer: { status: number; body: unknown } | null): Refused | 
 
 const readPin = record({ keyId: text(), publicKey: text(), pinnedAt: or(number(), 0) });
 
-/** A private file in a private folder: an object by Core origin. A file that cannot be read counts as empty. */
+/**
+ * A private file in a private folder: an object by Core origin. One that is no such object counts as empty. While it can't be
+ * read at all, both throw: else the next key would be trusted as the first.
+ */
 export function createJsonFileRemoteApprovalKeyStore(
   path: string,
-  files: Pick<typeof privateFiles, 'readJson' | 'writeJson' | 'makeFolder'> = privateFiles,
+  files: Pick<typeof privateFiles, 'readToChange' | 'writeJson' | 'makeFolder'> = privateFiles,
 ): RemoteApprovalKeyStore {
   const all = (): JsonRecord => {
-    const file = files.readJson(path);
-    return file.state === 'found' && isRecord(file.value) ? file.value : {};
+    const value = files.readToChange(path);
+    return isRecord(value) ? value : {};
   };
   return {
     get: origin => readPin(own(all(), origin)) ?? null,

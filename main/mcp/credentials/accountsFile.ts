@@ -16,6 +16,7 @@ export function ofEachAccount<One>(make: (account: string) => One): (account: st
   };
 }
 
+/** Each of them throws where the file can't be read just now: it holds what is everybody's. */
 export interface AccountsFile {
   /** All who have something in it. */
   accounts(): string[];
@@ -26,10 +27,7 @@ export interface AccountsFile {
 
 /** What belongs to nobody lies under a name of its own, where it was written before. */
 export function createAccountsFile(path: string, ofNobody: string): AccountsFile {
-  function read(): JsonRecord {
-    const file = privateFiles.readJson(path);
-    return (file.state === 'found' && object(file.value)) || {};
-  }
+  const read = (): JsonRecord => object(privateFiles.readToChange(path)) ?? {};
   const partsOf = (file: JsonRecord) => object(own(file, 'accounts')) ?? {};
 
   return {

@@ -17,7 +17,7 @@ import { orNull, own, type Read, readable, record, where } from '../../../shared
 import { object, oneOf } from '../../../shared/reading/values.ts';
 import { createWorkInTurn } from '../../../shared/workByKey.ts';
 import type { HandedCredential, ServerEnabled } from '../../../window-contract/requests/runner/connectorSignIn.ts';
-import { codeOfFailure } from '../../runner/connection/hostError.ts';
+import { codeOfFailure, hostError } from '../../runner/connection/hostError.ts';
 import { type AccountsFile, createAccountsFile, NOBODY } from './accountsFile.ts';
 import type { DeviceKeychain } from './keychain.ts';
 
@@ -118,6 +118,7 @@ export class DeviceMcpCredentialRegistrar {
   readonly #options: CredentialRegistrarOptions;
   /** Oldest first. */
   readonly #servers = new Map<string, DeviceMcpServerCredentials>();
+  #hasLoaded = false;
   readonly #attempts = new Map<string, number>();
   readonly #running = new Map<string, Promise<ServerEnabled>>();
   readonly #inTurn = createWorkInTurn<string>();
@@ -130,22 +131,32 @@ export class DeviceMcpCredentialRegistrar {
       ttlMs: Math.min(Math.max(wholeOr(ttlMs, 0), 1_000), DEVICE_MCP_SECRET_LIMITS.ttlMs),
       maxUses: Math.min(Math.max(wholeOr(maxUses, 1), 1), DEVICE_MCP_SECRET_LIMITS.maxUses),
     };
-    for (const [serverId, value] of Object.entries(this.#load())) {
+    this.#isLoaded();
+  }
+
+  /** False while what is stored can't be read. Nothing is written over it then, and it is read again when it is next needed. */
+  #isLoaded(): boolean {
+    if (this.#hasLoaded) return true;
+    let stored: Readonly<Record<string, unknown>>;
+    try {
+      stored = this.#options.store?.load() ?? {};
+    } catch {
+      return false;
+    }
+    this.#hasLoaded = true;
+    const since = [...this.#servers];
+    this.#servers.clear();
+    for (const [serverId, value] of Object.entries(stored)) {
       const read = mcpServerId(serverId) === undefined ? undefined : readStored(value);
       if (read && this.#servers.size < MAX_SERVERS) this.#servers.set(serverId, { serverId, ...read });
     }
-  }
-
-  #load() {
-    try {
-      return this.#options.store?.load() ?? {};
-    } catch {
-      return {};
-    }
+    for (const [serverId, server] of since) this.#servers.set(serverId, server);
+    return true;
   }
 
   #persist() {
     try {
+      if (!this.#isLoaded()) throw hostError('credential_references_unread');
       this.#options.store?.save(Object.fromEntries(this.#servers));
     } catch {
       this.#options.log.warn(
@@ -157,6 +168,7 @@ export class DeviceMcpCredentialRegistrar {
   async enableServer(config: unknown): Promise<ServerEnabled> {
     const server = deviceMcpCredentialsOf(config);
     if (!server) return { ok: false, code: 'mcp_server_config_invalid' };
+    this.#isLoaded();
     const { serverId, deviceId } = server;
     const own = this.#options.deviceId();
     if (deviceId !== null && own && own !== deviceId) return { ok: false, code: 'mcp_server_not_on_this_device' };
@@ -171,20 +183,23 @@ export class DeviceMcpCredentialRegistrar {
 
   /** A value is another one now: whoever uses it gets it. */
   async valueStored(credentialRef: string): Promise<void> {
+    this.#isLoaded();
     for (const { serverId, credentials } of this.#servers.values()) {
       if (credentials.some(one => one.credentialRef === credentialRef)) await this.#register(serverId);
     }
   }
 
   forgetServer(serverId: string): void {
+    this.#isLoaded();
     if (this.#servers.has(serverId)) {
       this.#forget(serverId);
       this.#persist();
     }
   }
 
-  /** Gives back what they had named. */
+  /** Gives back what they had named. Throws where that can't be read: nobody could clear it away any more. */
   forgetAll(): string[] {
+    if (!this.#isLoaded()) throw hostError('credential_references_unread');
     const named = [...this.#servers.values()].flatMap(({ credentials }) => credentials);
     this.#servers.clear();
     this.#attempts.clear();
@@ -207,6 +222,7 @@ export class DeviceMcpCredentialRegistrar {
     status: unknown;
     reason: unknown;
   }): Promise<ServerEnabled | null> {
+    this.#isLoaded();
     if (status !== 'needs_auth' || reason !== KEYCHAIN_CREDENTIAL_MISSING || !this.#servers.has(serverId)) return null;
     const running = this.#running.get(serverId);
     if (running) return running;

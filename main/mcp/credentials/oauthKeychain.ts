@@ -22,7 +22,12 @@ export const createJsonFileMcpOAuthNameIndex = (
   isName: (name: unknown) => name is string = isMcpOAuthKeychainName,
 ): McpOAuthNameIndex => ({
   load() {
-    const names = file.load(account);
+    let names: unknown;
+    try {
+      names = file.load(account);
+    } catch {
+      throw new DeviceKeychainError('keychain_read_failed');
+    }
     return Array.isArray(names) ? names.filter(isName).slice(0, MAX_NAMES) : [];
   },
   save: names => file.save(account, names.length > 0 ? names : null),
@@ -60,6 +65,8 @@ export function createMcpOAuthKeychain({
   function requireName(name: string) {
     if (!isMcpOAuthKeychainName(name)) throw new DeviceKeychainError('keychain_reference_invalid');
     if (!keychain.available()) throw new DeviceKeychainError('keychain_unavailable');
+    // First: what stands there under a name that can't be noted is never found again.
+    names();
   }
 
   return {
