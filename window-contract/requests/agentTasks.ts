@@ -14,7 +14,7 @@ import type { AgentTaskPendingConfirmation } from '../../core-adapter/tasks/pend
 import { optional, orNull, type Read, record } from '../../shared/reading/read.ts';
 import { bool, digest, oneOf } from '../../shared/reading/values.ts';
 import { idOrNull, numberOrNull, parsed } from './arguments.ts';
-import { plainRequest, refusedWith, request } from './request.ts';
+import { plainRequest, refusedWith, rejectingRequest, request } from './request.ts';
 
 export interface AgentTaskUpdate {
   sessionId: string;
@@ -101,7 +101,7 @@ export const agentTaskRequests = {
   'notifications:markRead': request<[id: string], NotificationsAnswer>()(idOrNull),
   'notifications:markAllRead': request<[], NotificationsAnswer>()(),
   /** A long task is stuck, or has nearly used up its budget. True when the person is reminded now. */
-  'notifications:raiseLocal': refusedWith(false, plainRequest<boolean>()(readLongTaskEscalation)),
+  'notifications:raiseLocal': rejectingRequest(refusedWith(false, plainRequest<boolean>()(readLongTaskEscalation))),
   /** It goes on: the same may remind again. */
-  'notifications:rearmLocal': refusedWith(false, plainRequest<boolean>()(readLongTaskEscalation)),
+  'notifications:rearmLocal': rejectingRequest(refusedWith(false, plainRequest<boolean>()(readLongTaskEscalation))),
 };

@@ -24,7 +24,7 @@ import {
   textIfGiven,
   textOf,
 } from './group.ts';
-import { guardedRequest, plainRequest, refusedWith, request } from './request.ts';
+import { guardedRequest, plainRequest, refusedWith, rejectingRequest, request } from './request.ts';
 
 const id = text(300, 0);
 
@@ -44,37 +44,47 @@ export const browserRequests = {
   'inAppBrowser:openTab': guardedRequest(
     request<[input?: Read<typeof openedTab>], InAppBrowserOpenResult>()(or(openedTab, {})),
   ),
-  'inAppBrowser:closeTab': guardedRequest(request<[tabId: string], boolean>()(id)),
-  'inAppBrowser:activateTab': guardedRequest(request<[tabId: string], boolean>()(id)),
-  'inAppBrowser:moveTab': guardedRequest(request<[tabId: string, toIndex: number], boolean>()(id, orNull(int()))),
+  'inAppBrowser:closeTab': rejectingRequest(guardedRequest(request<[tabId: string], boolean>()(id))),
+  'inAppBrowser:activateTab': rejectingRequest(guardedRequest(request<[tabId: string], boolean>()(id))),
+  'inAppBrowser:moveTab': rejectingRequest(
+    guardedRequest(request<[tabId: string, toIndex: number], boolean>()(id, orNull(int()))),
+  ),
   'inAppBrowser:reopenClosedTab': guardedRequest(request<[], InAppBrowserOpenResult>()()),
   'inAppBrowser:navigate': guardedRequest(
     request<[tabId: string, typed: string], InAppBrowserOpenResult>()(id, or(text(undefined, 0), '')),
   ),
-  'inAppBrowser:command': guardedRequest(refusedWith(false, plainRequest<boolean>()(id, oneOf(COMMANDS)))),
+  'inAppBrowser:command': rejectingRequest(
+    guardedRequest(refusedWith(false, plainRequest<boolean>()(id, oneOf(COMMANDS)))),
+  ),
   /** Where the page is to lie in the window; null takes it out. */
-  'inAppBrowser:setBounds': guardedRequest(request<[bounds: Bounds | null], boolean>()(boundsOrNull)),
+  'inAppBrowser:setBounds': rejectingRequest(guardedRequest(request<[bounds: Bounds | null], boolean>()(boundsOrNull))),
   /** Something of the application lies over the page. */
-  'inAppBrowser:setObscured': guardedRequest(request<[obscured: boolean], boolean>()(flag)),
+  'inAppBrowser:setObscured': rejectingRequest(guardedRequest(request<[obscured: boolean], boolean>()(flag))),
   /** The keyboard's focus is within the pane of the browser. */
-  'inAppBrowser:setKeyboardScope': guardedRequest(request<[focused: boolean], boolean>()(flag)),
-  'inAppBrowser:resolveNotice': guardedRequest(
-    request<[tabId: string, noticeId: string, action: NoticeAction], boolean>()(
-      id,
-      id,
-      or(oneOf(NOTICE_ACTIONS), 'dismiss' as const),
+  'inAppBrowser:setKeyboardScope': rejectingRequest(guardedRequest(request<[focused: boolean], boolean>()(flag))),
+  'inAppBrowser:resolveNotice': rejectingRequest(
+    guardedRequest(
+      request<[tabId: string, noticeId: string, action: NoticeAction], boolean>()(
+        id,
+        id,
+        or(oneOf(NOTICE_ACTIONS), 'dismiss' as const),
+      ),
     ),
   ),
-  'inAppBrowser:group': guardedRequest(refusedWith(false, plainRequest<boolean>()(id, readGroupOperation))),
-  'inAppBrowser:removeFromGroup': guardedRequest(request<[tabId: string], boolean>()(id)),
+  'inAppBrowser:group': rejectingRequest(
+    guardedRequest(refusedWith(false, plainRequest<boolean>()(id, readGroupOperation))),
+  ),
+  'inAppBrowser:removeFromGroup': rejectingRequest(guardedRequest(request<[tabId: string], boolean>()(id))),
   /** Groups are called as their chats are. */
-  'inAppBrowser:noteConversation': guardedRequest(refusedWith(false, plainRequest<boolean>()(notedConversation))),
+  'inAppBrowser:noteConversation': rejectingRequest(
+    guardedRequest(refusedWith(false, plainRequest<boolean>()(notedConversation))),
+  ),
   'inAppBrowser:handoff': guardedRequest(
     refusedWith({ ok: false, code: 'browser_tab_not_found' }, plainRequest<InAppBrowserHandoffResult>()(handoffTarget)),
   ),
   'inAppBrowser:getSettings': guardedRequest(request<[], InAppBrowserSettings>()()),
   'inAppBrowser:setSettings': guardedRequest(plainRequest<InAppBrowserSettings>()(readBrowserSettings)),
-  'inAppBrowser:clearData': guardedRequest(request<[], boolean>()()),
+  'inAppBrowser:clearData': rejectingRequest(guardedRequest(request<[], boolean>()())),
   'inAppBrowser:control': guardedRequest(
     refusedWith(
       { ok: false, code: 'browser_control_invalid' },

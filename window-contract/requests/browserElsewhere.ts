@@ -4,7 +4,7 @@ import { nullable } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { routed } from './arguments.ts';
 import { event } from './group.ts';
-import { type Refusal, request } from './request.ts';
+import { type Refusal, rejectingRequest, request } from './request.ts';
 
 export type BrowserElsewhereNews =
   | BrowserSessionEvent
@@ -15,7 +15,7 @@ export const browserElsewhereRequests = {
   /** Core's routes about these browsers, and no others. 404 where Core has switched them off. */
   'browserElsewhere:request': routed(),
   /** Tells what happens in this session, in place of the one before; null in none. */
-  'browserElsewhere:watch': request<[sessionId: string | null], boolean>()(nullable(text(200))),
+  'browserElsewhere:watch': rejectingRequest(request<[sessionId: string | null], boolean>()(nullable(text(200)))),
   /** Saves what was downloaded there where the person wants it; null when they closed the box. */
   'browserElsewhere:saveFile': request<
     [sessionId: string, fileId: string, fileName: string],

@@ -20,7 +20,7 @@ import { NAMED_AGENT_ID } from '../../core-contracts/conversation-facts/messages
 import { ifReads, orNull, record } from '../../shared/reading/read.ts';
 import { bool, like } from '../../shared/reading/values.ts';
 import { idOrNull, tried } from './arguments.ts';
-import { type Refusal, type RequestRow, request } from './request.ts';
+import { type Refusal, type RequestRow, rejectingRequest, request } from './request.ts';
 
 /** In whose name it is asked; the default agent without one. `fresh`: the person has just opened what needs it. */
 export interface KnowledgeScope {
@@ -120,6 +120,6 @@ export const knowledgeRequests = {
   'knowledgeFoundation:call': foundationCall,
 
   /** Whatever belongs to the conversation is asked for in the agent's name from now on. False for what is no id. */
-  'veskArea:scope': request<[conversationId: string, veskId: string], boolean>()(idOrNull, idOrNull),
+  'veskArea:scope': rejectingRequest(request<[conversationId: string, veskId: string], boolean>()(idOrNull, idOrNull)),
   'veskArea:request': agentRequest,
 };

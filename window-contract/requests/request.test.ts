@@ -1,8 +1,24 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type WindowChannel, windowChannels } from '../channels.ts';
-import type { RequestRow } from './request.ts';
+import { type WindowChannel, type WindowChannels, windowChannels } from '../channels.ts';
+import type { Answer, RequestRow } from './request.ts';
 import { TERMINAL_COMMAND_INVALID } from './terminal.ts';
+
+type IsPlain<Value> = [Extract<Value, string | number | boolean>] extends [never]
+  ? false
+  : [Extract<Value, object>] extends [never]
+    ? true
+    : false;
+/** Requests whose failure would be taken for a yes, or for a word. */
+type WithoutRoomForFailure = {
+  [C in WindowChannel]: WindowChannels[C] extends { readonly rejects: true }
+    ? never
+    : IsPlain<Answer<WindowChannels[C]>> extends true
+      ? C
+      : never;
+}[WindowChannel];
+/** Does not compile while there is one: make it a `rejectingRequest`. */
+export const everyFailureIsHeard: [WithoutRoomForFailure] extends [never] ? true : WithoutRoomForFailure = true;
 
 test('a request reaches its handler with arguments of its own kind, or not at all', () => {
   const invalid = (code: string, error = code) => ({ success: false, error, code });

@@ -67,7 +67,7 @@ export const refusedWith = <Asked extends unknown[], Given extends unknown[], An
   row: RequestRow<Asked, Given, Answer>,
 ): RequestRow<Asked, Given, Answer> => ({ ...row, refusal });
 
-/** For the few requests whose answer has no room for a failure. */
+/** For requests whose answer has no room for a failure: a yes, a word. `request.test.ts` asks for it. */
 export const rejectingRequest = <Row extends object>(row: Row): Row & { readonly rejects: true } => ({
   ...row,
   rejects: true,

@@ -13,7 +13,7 @@ import {
 } from '../terminal/localTerminalContracts.ts';
 import { boundsOrNull, flag, parsed } from './arguments.ts';
 import { type Bounds, boundsOf, event, type PlainGroup, textOf } from './group.ts';
-import { guardedRequest, type Refusal, refusal, refusedWith, request } from './request.ts';
+import { guardedRequest, type Refusal, refusal, refusedWith, rejectingRequest, request } from './request.ts';
 
 /** Which page may write is proven by a token that the bridge keeps to itself. */
 interface WithToken {
@@ -65,10 +65,10 @@ export const terminalRequests = {
       id,
     ),
   ),
-  'localTerminal:resize': guardedRequest(
-    request<[sessionId: string, size: TerminalSize], boolean>()(id, or(record(size), {})),
+  'localTerminal:resize': rejectingRequest(
+    guardedRequest(request<[sessionId: string, size: TerminalSize], boolean>()(id, or(record(size), {}))),
   ),
-  'localTerminal:close': guardedRequest(request<[sessionId: string], boolean>()(id)),
+  'localTerminal:close': rejectingRequest(guardedRequest(request<[sessionId: string], boolean>()(id))),
   'localTerminal:list': guardedRequest(request<[projectId: string], LocalTerminalSessionView[]>()(id)),
   'localTerminal:replay': guardedRequest(request<[sessionId: string], TerminalOpened | Refusal>()(id)),
   'localTerminal:revealFolder': guardedRequest(
@@ -90,9 +90,9 @@ export const terminalRequests = {
       ),
     ),
   ),
-  'localTerminal:viewBounds': guardedRequest(request<[bounds: Bounds], boolean>()(boundsOrNull)),
-  'localTerminal:viewHide': guardedRequest(request<[], boolean>()()),
-  'localTerminal:viewObscured': guardedRequest(request<[isObscured: boolean], boolean>()(flag)),
+  'localTerminal:viewBounds': rejectingRequest(guardedRequest(request<[bounds: Bounds], boolean>()(boundsOrNull))),
+  'localTerminal:viewHide': rejectingRequest(guardedRequest(request<[], boolean>()())),
+  'localTerminal:viewObscured': rejectingRequest(guardedRequest(request<[isObscured: boolean], boolean>()(flag))),
 };
 
 export const terminalEvents = {

@@ -1,7 +1,7 @@
 /** New pages of the window, and new versions of the whole application. */
 import { orNull } from '../../shared/reading/read.ts';
 import { bool, text } from '../../shared/reading/values.ts';
-import { request } from './request.ts';
+import { rejectingRequest, request } from './request.ts';
 
 /** `pending`: new pages wait for a moment at which nobody would notice. `rolled_back`: the earlier ones are back. */
 export type HotPhase = 'builtin' | 'checking' | 'pending' | 'active' | 'rolled_back' | 'error';
@@ -48,20 +48,20 @@ export const updateRequests = {
   'hot:getState': request<[], HotState>()(),
   'hot:check': request<[], HotState>()(),
   /** Empty unless these pages are on trial. */
-  'hot:readyNonce': request<[], string>()(),
+  'hot:readyNonce': rejectingRequest(request<[], string>()()),
   /** The pages say that they work. */
-  'hot:ready': request<[nonce: string], boolean>()(text(48)),
+  'hot:ready': rejectingRequest(request<[nonce: string], boolean>()(text(48))),
   /** Whether a reload would lose something. To be told every few seconds: what is older counts as busy. */
   'hot:activity': request<[isBusy: boolean], void>()(orNull(bool)),
   /** Back to the pages that came with the application. False when that is not possible right now. */
-  'hot:useBuiltin': request<[], boolean>()(),
+  'hot:useBuiltin': rejectingRequest(request<[], boolean>()()),
 
   'update:getState': request<[], UpdateState>()(),
   'update:check': request<[], { status: 'checking' | 'unavailable' | 'dev_build' }>()(),
   'update:cancel': request<[], UpdateState>()(),
   'update:retry': request<[], UpdateState>()(),
   /** Ends the application and starts the new one. False when there is none. */
-  'update:apply': request<[], boolean>()(),
+  'update:apply': rejectingRequest(request<[], boolean>()()),
 };
 
 /** The shell answers them, all others the hub. */

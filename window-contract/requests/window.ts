@@ -4,7 +4,7 @@ import { bool, cut } from '../../shared/reading/values.ts';
 import { flag } from './arguments.ts';
 import { rendererContextMenuItems } from './contextMenuItems.ts';
 import { event } from './group.ts';
-import { refusedWith, request } from './request.ts';
+import { refusedWith, rejectingRequest, request } from './request.ts';
 import { type RendererSettings, rendererSettings, settingReaders } from './settings.ts';
 
 interface Summary<Mode extends string = string> {
@@ -128,8 +128,10 @@ export const windowRequests = {
   'appearance:setThemePreference': request<[theme: 'light' | 'dark' | 'system'], unknown>()(
     orNull(settingReaders.theme),
   ),
-  'dialog:confirmChoice': refusedWith(false, request<[choice: ConfirmChoice], boolean>()(readConfirmChoice)),
-  'contextMenu:popup': request<[items: PageMenuItem[]], string | null>()(rendererContextMenuItems),
+  'dialog:confirmChoice': rejectingRequest(
+    refusedWith(false, request<[choice: ConfirmChoice], boolean>()(readConfirmChoice)),
+  ),
+  'contextMenu:popup': rejectingRequest(request<[items: PageMenuItem[]], string | null>()(rendererContextMenuItems)),
   'developer:coreRequestRate': request<[], CoreRequestRate>()(),
-  'developer:setTimelineDiagnosticsForwarding': request<[on: boolean], boolean>()(or(bool, false)),
+  'developer:setTimelineDiagnosticsForwarding': rejectingRequest(request<[on: boolean], boolean>()(or(bool, false))),
 };

@@ -14,9 +14,17 @@ test('a handler that fails answers a record, and gets no more than its arguments
       seen.push([event, ...args]);
       throw new Error('Not now.');
     },
+    'dialog:confirmChoice': async () => {
+      throw new Error('No box can be shown.');
+    },
+    'hot:ready': () => true,
   });
   assert.deepEqual(await handlers.get('run:get')?.('event', 'run-1', 'more'), { success: false, error: 'Not now.' });
   assert.deepEqual(seen, [['event', 'run-1']]);
+  // Any record would be taken for a yes.
+  const choice = { message: 'Delete it?', confirmLabel: 'Delete' };
+  await assert.rejects(async () => handlers.get('dialog:confirmChoice')?.('event', choice), /No box/);
+  await assert.rejects(async () => handlers.get('hot:ready')?.('event', 5), /request_arguments_invalid/);
   assert.equal(INVALID_ARGUMENTS.success, false);
 });
 

@@ -68,14 +68,19 @@ export function registerRequests<Event>(
   for (const [channel, handler] of Object.entries(handlers)) {
     const row = windowChannels[channel as WindowChannel];
     const answer = handler as (event: Event, ...args: unknown[]) => unknown;
+    /** Where a refusal would read as a yes, the page's promise rejects. */
+    const refused = (why: unknown) => {
+      if (row.rejects && isRecord(why)) throw new Error(String(why['code']));
+      return why;
+    };
     gate.handle(channel, async (event, ...sent) => {
       if (row.guarded && !(await isAdmitted(event))) {
-        return guard?.refused?.(channel as WindowChannel) ?? untrustedSenderResult();
+        return refused(guard?.refused?.(channel as WindowChannel) ?? untrustedSenderResult());
       }
       const work = followingLoss(async () => {
         try {
           const args = row.readArguments(sent);
-          return args ? await answer(event, ...args) : (row.refusal ?? INVALID_ARGUMENTS);
+          return args ? await answer(event, ...args) : (row.refusal ?? refused(INVALID_ARGUMENTS));
         } catch (error) {
           if (row.rejects) throw error;
           return failureAnswer(error);

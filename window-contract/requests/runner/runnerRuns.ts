@@ -19,7 +19,7 @@ import type { AgentReflection } from '../../../core-contracts/runner/runs/reflec
 import { either, list, orNull, type Read, readable, record, where } from '../../../shared/reading/read.ts';
 import { is, like, oneOf, text } from '../../../shared/reading/values.ts';
 import { event } from '../group.ts';
-import { guardedRequest, plainRequest, refusedWith, request } from '../request.ts';
+import { guardedRequest, plainRequest, refusedWith, rejectingRequest, request } from '../request.ts';
 import { type OperationResult, refused } from './operation.ts';
 import { id, path, rootId, word } from './runnerArguments.ts';
 
@@ -139,10 +139,9 @@ export const runnerRunRequests = {
 
   /** The page then keeps a place for the view `runner-preview`. */
   'localRunner:openPreview': request<[previewId: string], Asked<LocalRunnerPreviewState>>()(id),
-  'localRunner:reloadPreview': request<[previewId: string], boolean>()(id),
-  'localRunner:navigatePreview': request<[previewId: string, direction: 'back' | 'forward'], boolean>()(
-    id,
-    oneOf(['back', 'forward']),
+  'localRunner:reloadPreview': rejectingRequest(request<[previewId: string], boolean>()(id)),
+  'localRunner:navigatePreview': rejectingRequest(
+    request<[previewId: string, direction: 'back' | 'forward'], boolean>()(id, oneOf(['back', 'forward'])),
   ),
   /** Nothing stays of the page: cookies, storage and cache go with it. */
   'localRunner:closePreview': request<[], LocalRunnerPreviewState>()(),

@@ -12,7 +12,7 @@ import {
 } from '../../viewers/isolatedImage.ts';
 import { boundsOrNull, flag, idOrNull, recordOrNone } from '../arguments.ts';
 import { boundsOf, choiceOf, event, type PlainGroup, shaped, textIfGiven, textOf } from '../group.ts';
-import { guardedRequest, request } from '../request.ts';
+import { guardedRequest, rejectingRequest, request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
 
 export const isolatedImageRequests = {
@@ -29,12 +29,12 @@ export const isolatedImageRequests = {
       attachedImage,
     ),
   ),
-  'isolatedImage:setBounds': guardedRequest(request<[bounds: ViewBounds], boolean>()(boundsOrNull)),
+  'isolatedImage:setBounds': rejectingRequest(guardedRequest(request<[bounds: ViewBounds], boolean>()(boundsOrNull))),
   'isolatedImage:close': guardedRequest(request<[], IsolatedImageViewState>()()),
   /** Takes the view out of the window while a dialog of the page lies over it. */
   'isolatedImage:setObscured': guardedRequest(request<[isObscured: boolean], { obscured: boolean }>()(flag)),
   /** Gives the keys to the view. Escape gives them back. */
-  'isolatedImage:focus': guardedRequest(request<[], boolean>()()),
+  'isolatedImage:focus': rejectingRequest(guardedRequest(request<[], boolean>()())),
   'isolatedImage:state': guardedRequest(request<[], IsolatedImageViewState>()()),
   'isolatedImage:inlinePolicy': guardedRequest(request<[], CardInlineImagePolicy>()()),
   'isolatedImage:zoom': guardedRequest(

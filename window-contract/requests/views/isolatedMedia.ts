@@ -3,7 +3,7 @@ import { isRecord } from '../../../shared/reading/read.ts';
 import type { IsolatedMediaOpenRequest, IsolatedMediaViewState } from '../../viewers/isolatedMedia.ts';
 import { boundsOrNull, flag, recordOrNone } from '../arguments.ts';
 import { boundsOf, event, type PlainGroup, shaped, textIfGiven, textOf } from '../group.ts';
-import { guardedRequest, request } from '../request.ts';
+import { guardedRequest, rejectingRequest, request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
 
 export const isolatedMediaRequests = {
@@ -14,12 +14,12 @@ export const isolatedMediaRequests = {
       boundsOrNull,
     ),
   ),
-  'isolatedMedia:setBounds': guardedRequest(request<[bounds: ViewBounds], boolean>()(boundsOrNull)),
+  'isolatedMedia:setBounds': rejectingRequest(guardedRequest(request<[bounds: ViewBounds], boolean>()(boundsOrNull))),
   'isolatedMedia:close': guardedRequest(request<[], IsolatedMediaViewState>()()),
   /** Takes the player out of the window while a dialog of the page lies over it. It plays on. */
   'isolatedMedia:setObscured': guardedRequest(request<[isObscured: boolean], { obscured: boolean }>()(flag)),
   /** Gives the keys to the view. Escape gives them back. */
-  'isolatedMedia:focus': guardedRequest(request<[], boolean>()()),
+  'isolatedMedia:focus': rejectingRequest(guardedRequest(request<[], boolean>()())),
   'isolatedMedia:state': guardedRequest(request<[], IsolatedMediaViewState>()()),
 };
 
