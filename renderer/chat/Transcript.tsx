@@ -29,8 +29,8 @@ const HEAD = 48;
 
 /** A guess that keeps the scroll bar honest until the message has been drawn. */
 const heightOf = ({ role, content = '' }: ChatMessage) => {
-  const lines = content.length / (role === 'user' ? 65 : 90) + content.split('\n', 200).length * 0.6;
-  return role === 'user' ? 70 + 24 * Math.min(lines, 10) : 80 + 24 * lines;
+  const lines = content.length / (role === 'user' ? 60 : 85) + content.split('\n', 200).length * 0.6;
+  return role === 'user' ? 50 + 26 * Math.min(lines, 10) : 70 + 26 * lines;
 };
 
 /** The messages of a chat. Only those in sight are drawn. */

@@ -18,17 +18,19 @@ export interface PageHeaderProps {
   field?: ReactNode;
   /** Where the page leads back to, if anywhere. The side leads there too, while it is open. */
   back?: () => void;
+  /** The title names a place, and heads its column. */
+  isPlace?: boolean;
   /** Buttons at the end. */
   children?: ReactNode;
 }
 
 /** The line at the top of every page. It also brings the sidebar back when that is hidden. */
-export function PageHeader({ title, field, back, children }: PageHeaderProps) {
+export function PageHeader({ title, field, back, isPlace, children }: PageHeaderProps) {
   const t = useWords(frameWords);
   const { isOpen, isOver } = useSidebar();
   const isOffline = useStore(connection, held => held.offline);
   return (
-    <header className="PageHeader">
+    <header className="PageHeader" data-place={isPlace || undefined}>
       {(!isOpen || isOver) && (
         <>
           <SidebarButton />

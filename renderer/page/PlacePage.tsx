@@ -3,7 +3,7 @@ import { route } from '../state/stores.ts';
 import { PageHeader, type PageHeaderProps } from './PageHeader.tsx';
 import './PlacePage.css';
 
-export interface PlacePageProps extends PageHeaderProps {
+export interface PlacePageProps extends Omit<PageHeaderProps, 'isPlace'> {
   /** Cards and lists, under each other in one column. */
   children: ReactNode;
   /** What stands at the end of the header. */
@@ -18,7 +18,9 @@ export function PlacePage({ children, actions, ...header }: PlacePageProps) {
   useLayoutEffect(() => void scroller.current?.scrollTo(0, 0), []);
   return (
     <>
-      <PageHeader {...header}>{actions}</PageHeader>
+      <PageHeader {...header} isPlace>
+        {actions}
+      </PageHeader>
       <div className="PlacePage" ref={scroller}>
         <div className="PlacePage-column">{children}</div>
       </div>
