@@ -48,7 +48,7 @@ export const permissionWords = {
     zh: '这个对话里自行决定的程度没有更改。',
     en: 'How far VeskBrell decides in this chat wasn’t changed.',
   },
-  decided: { zh: 'Vesk 自行决定的事', en: 'Decided by itself' },
+  decided: { zh: 'Vesk 自行决定的事', en: 'What it decided' },
   noneDecided: {
     zh: 'Vesk 在这个对话里还没有自行决定过。',
     en: 'VeskBrell has decided nothing by itself in this chat.',

@@ -39,7 +39,7 @@ import { route } from '../../state/stores.ts';
 import type { LineDetail, LineIcon, Speech, WorkEntry } from '../state/lines.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { ProjectUpdate } from './ProjectUpdate.tsx';
-import { type Stretch, stretchLine, timeTold, workItems } from './stretches.ts';
+import { listedIn, type Stretch, stretchLine, timeTold, workItems } from './stretches.ts';
 import './Work.css';
 
 const ICONS: Readonly<Record<LineIcon, Icon>> = {
@@ -85,6 +85,8 @@ export const Work = memo(function Work({ entries, now }: WorkProps) {
 function stretch(item: Stretch, speech: Speech, now: string | undefined) {
   const { icon, title, quote, about, end, only } = stretchLine(item, speech, now);
   const [first] = item.inside;
+  const [one, ...more] = listedIn(item);
+  const { view } = one!;
   return (
     <Disclosure
       key={item.key}
@@ -97,7 +99,9 @@ function stretch(item: Stretch, speech: Speech, now: string | undefined) {
       status={only?.status}
       isInside={first!.parentKey !== null}
     >
-      {item.inside.map(entry => entryLine(entry, speech, { isListed: true }))}
+      {more.length > 0
+        ? [one!, ...more].map(entry => entryLine(entry, speech, { isListed: true }))
+        : view.type === 'line' && view.details.length > 0 && view.details.map(detail)}
     </Disclosure>
   );
 }

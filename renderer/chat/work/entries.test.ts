@@ -15,7 +15,7 @@ import { chatWords } from '../state/chatWords.ts';
 import { type Line, type Speech, type WorkEntry, workEntry } from '../state/lines.ts';
 import { mayHaveWork, workEntries } from './entries.ts';
 import { answerWithSteps, stepCounts } from './stepsText.ts';
-import { stretchLine, workItems } from './stretches.ts';
+import { listedIn, stretchLine, workItems } from './stretches.ts';
 
 const speech: Speech = { t: wordsIn(chatWords, 'en'), language: 'en' };
 
@@ -163,6 +163,12 @@ test('neighbouring steps of one kind are one line, and what was allowed, refused
     });
     assert.deepEqual(shown, lines, name);
   }
+  const [looked] = workItems(
+    [['a'], ['s', 'browser', { isLook: true }], ['b'], ['t', 'thought']].map(one => entry(one as Told)),
+  );
+  assert.ok(looked?.type === 'stretch');
+  const listed = listedIn(looked).map(({ key }) => key);
+  assert.deepEqual(listed, ['a', 'b', 't'], 'it opens to as many steps as it counts');
   const growing = workItems([entry(['a']), entry(['Writing to the crew'])])[0]!;
   assert.ok(growing.type === 'stretch');
   const live = (now: string) => stretchLine(growing, speech, now);

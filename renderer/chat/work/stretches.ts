@@ -50,6 +50,12 @@ function itemsOf(run: readonly WorkEntry[]): WorkItem[] {
 
 export const workItems = (entries: readonly WorkEntry[]): readonly WorkItem[] => runsOf(entries).flatMap(itemsOf);
 
+/** What it opens to, as many as it counts: a look with nothing to show is a part of the act that it was for. */
+export function listedIn({ inside }: Stretch): readonly WorkEntry[] {
+  if (!inside.some(entry => partOf(entry) && !partOf(entry)?.isLook)) return inside;
+  return inside.filter(entry => !partOf(entry)?.isLook || lineOf(entry).details.length > 0);
+}
+
 export interface StretchLine {
   icon: LineIcon;
   title: string;
