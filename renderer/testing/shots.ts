@@ -3,6 +3,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { faintTexts } from './faintTexts.ts';
 import { openPages } from './pages.ts';
 import { scenes } from './scenes.ts';
 
@@ -53,7 +54,9 @@ async function take(scene: string, variant: (typeof variants)[number]) {
   }
   await settled(page);
   const png = await page.screenshot();
-  for (const complaint of new Set(page.complaints)) console.log(`  ${complaint}`);
+  for (const complaint of new Set([...page.complaints, ...(await page.evaluate(faintTexts))])) {
+    console.log(`  ${variant.theme} ${complaint}`);
+  }
   await page.close();
   return png;
 }
