@@ -112,6 +112,8 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
   const lifecycles = createListeners<[lifecycle: string]>();
   /** The device counts as online for minutes after a poll, but nothing reaches it once the next one has failed. */
   let isCutOff = false;
+  /** Since somebody signed in; the first answer may take as long as Core holds it. */
+  let isTried = false;
   const status = createHostStatus({
     host: () => host,
     settings,
@@ -119,7 +121,14 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
       const { deviceNodeId, ...own } = hub.deviceStatus();
       const online = own.online && !isCutOff;
       const reason = online ? null : (own.reason ?? 'device_offline');
-      return { name: platform.hostName(), nodeId: deviceNodeId || null, online, reason };
+      const isUntried = !isTried && reason === 'device_offline';
+      return {
+        name: platform.hostName(),
+        nodeId: deviceNodeId || null,
+        online,
+        reason,
+        ...(isUntried && { isUntried }),
+      };
     },
     transport,
     automation: platform.automation,
@@ -290,7 +299,10 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
       // Each session has its own word on who may control this computer, and the Runner is there before the first one.
       let isNewSession = true;
       hub.onPolled(({ kind }) => {
-        if (kind !== 'skipped') isCutOff = kind === 'failed';
+        if (kind !== 'skipped') {
+          isCutOff = kind === 'failed';
+          isTried = true;
+        }
         status.noteDeviceStatus();
         if (!isNewSession || !hub.deviceStatus().online) return;
         isNewSession = false;
@@ -299,6 +311,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
       // What the old account allowed ends first. It takes two tries at most, and none may reach into the next session.
       hub.onSessionEnded(reason => {
         isNewSession = true;
+        isTried = false;
         return services.sessionEnded(reason);
       });
       coreActivity.subscribe(services.relay.wake);

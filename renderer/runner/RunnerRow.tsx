@@ -29,7 +29,7 @@ export function RunnerRow({ status, settings }: RunnerRowProps) {
   );
   const about = status && [
     status.runnerVersion && t.version(status.runnerVersion),
-    isUp(status) && (status.device.online ? t.connected : t.notConnected),
+    isUp(status) && !status.device.isUntried && (status.device.online ? t.connected : t.notConnected),
   ];
   return (
     <OpeningRow
@@ -62,7 +62,9 @@ function Abilities({ of: { device, sandbox } }: { of: LocalRunnerStatus }) {
   const isolation = sandbox?.strongIsolation ? t.strong : sandbox?.available ? t.on : t.off;
   return (
     <>
-      <Row title={t.cloud} about={device.online ? t.connected : [t.notConnected, cause].join(' ')} />
+      {!device.isUntried && (
+        <Row title={t.cloud} about={device.online ? t.connected : [t.notConnected, cause].join(' ')} />
+      )}
       <Row title={t.isolation} about={sandbox ? isolation : t.notReported} />
     </>
   );

@@ -15,6 +15,7 @@ test('this computer counts as ready only where a task would get through to the e
   const cases = [
     ['ready', {}],
     ['away', { device: { ...well.device, online: false } }],
+    ['starting', { device: { ...well.device, online: false, isUntried: true } }],
     ['inCloud', { dispatchEnabled: false }],
     ['paused', { agent: outdated as never, dispatchEnabled: false }],
     ['degraded', { lifecycle: 'degraded' }],

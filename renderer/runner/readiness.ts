@@ -12,7 +12,8 @@ export function readinessOf({ lifecycle, dispatchEnabled, device, agent }: Known
   if (lifecycle !== 'running') return lifecycle;
   if (agent?.upgradeRequired) return 'paused';
   if (!dispatchEnabled) return 'inCloud';
-  return device.online ? 'ready' : 'away';
+  if (device.online) return 'ready';
+  return device.isUntried ? 'starting' : 'away';
 }
 
 /** Where only the person starts it again. */

@@ -20,6 +20,7 @@ export interface DeviceFacts {
   online: boolean;
   /** Null while it is online. */
   reason: string | null;
+  isUntried?: true;
 }
 
 export interface HostStatusOptions {
@@ -36,7 +37,8 @@ export function createHostStatus({ host, settings, device, transport, automation
   let agent: DeviceAgentFacts | null = null;
   let sandboxReports: SandboxReport[] = [];
   let toldDevice = '';
-  const deviceKey = ({ online, reason }: DeviceFacts) => `${online}:${online ? '' : (reason ?? '')}`;
+  const deviceKey = ({ online, reason, isUntried }: DeviceFacts) =>
+    `${online}:${online ? '' : (reason ?? '')}:${isUntried ?? false}`;
 
   /** High risks are decided in a box of the system, which neither a program nor an older Runner can answer. */
   function highRiskApprovalState(): LocalRunnerStatus['highRiskApprovals'] {

@@ -53,7 +53,14 @@ export interface LocalRunnerStatus {
   /** Null while it has reported nothing. */
   sandbox: { available: boolean; strongIsolation: boolean } | null;
   sandboxReports: SandboxReport[];
-  device: { name: string; nodeId: string | null; online: boolean; reason: string | null };
+  device: {
+    name: string;
+    nodeId: string | null;
+    online: boolean;
+    reason: string | null;
+    /** Core was asked for work, and hasn't answered for the first time: nobody knows yet whether tasks get here. */
+    isUntried?: true;
+  };
   keepAliveOnQuit: boolean;
   installMode: 'packaged' | 'dev' | null;
   socketSecure: boolean | null;
