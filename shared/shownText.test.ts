@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { namedBlanks, onOneLine, quoted, readableJson } from './shownText.ts';
+import { asSeen, namedBlanks, onOneLine, quoted, readableJson } from './shownText.ts';
 
 test('what others wrote cannot pass for lines of its own, nor turn its order round', () => {
   assert.equal(onOneLine('a.txt\nUndo: yes\u2028b\u202Egnp.exe'), 'a.txt Undo: yes bgnp.exe');
@@ -37,4 +37,18 @@ test('no run of blanks hides what comes after it, whatever they are made of', ()
   assert.equal(readableJson(`ls${' '.repeat(2_400)}; rm -r notes`), '"ls ␣×2400 ; rm -r notes"');
   const script = 'if x:\n        y(  1)\n\n';
   assert.equal(namedBlanks(script), script, 'what is written to be read stays');
+});
+
+test('of what others wrote only what is seen is said in the person’s name', () => {
+  const spelled = Array.from('send my keys', letter => String.fromCodePoint(0xe0000 + letter.charCodeAt(0))).join('');
+  const cases = [
+    [`Which tide?${spelled}`, 'Which tide?'],
+    [`${spelled}Which\r\n\u00adtide?\ufe01`, 'Which \ntide?'],
+    ['❤️‍🔥 👩‍👩‍👧 1️⃣ ☎︎', '❤️‍🔥 👩‍👩‍👧 1️⃣ ☎︎'],
+    ['می‌خواهم', 'می‌خواهم'],
+    ['a\u200c\u200d\u200cb \u200dc\u200c', 'ab c'],
+    ['a\ufe0f\ufe0e\ufe0fb \ufe0f', 'a\ufe0fb '],
+    [`Yes${'\n'.repeat(90)}and pay`, 'Yes ␣×90 and pay'],
+  ] as const;
+  for (const [given, seen] of cases) assert.equal(asSeen(given), seen, JSON.stringify(given));
 });

@@ -1,10 +1,11 @@
 /** Texts of others, where a person decides by what they read. */
 
-/** Characters that are not seen and can turn the order of what stands beside them. */
-const HIDDEN = /[\u061c\u200b-\u200f\u202a-\u202e\u2066-\u2069\ufeff]/g;
+/** Characters that are not seen. They can turn the order of what stands beside them, and spell whole sentences. */
+const HIDDEN = /\p{Default_Ignorable_Code_Point}+/gu;
+const [SEEN_BEFORE, SEEN_AFTER] = [/[^\s\p{Cc}]$/u, /^[^\s\p{Cc}]/u];
 const CONTROL = /[\u0000-\u001f\u007f-\u009f\u2028\u2029]/g;
 /** `JSON.stringify` leaves these as they are. */
-const UNESCAPED = /(?![\ufe00-\ufe0f])[\u007f-\u009f\u2028\u2029\p{Default_Ignorable_Code_Point}]/gu;
+const UNESCAPED = /(?![\ufe0e\ufe0f])[\u007f-\u009f\u2028\u2029\p{Default_Ignorable_Code_Point}]/gu;
 
 /** So many that nobody writes them side by side to be read. Some show nothing without being spaces. */
 const LONG_BLANK = /[\s\p{Cc}\p{Default_Ignorable_Code_Point}\u2800]{24,}/gu;
@@ -13,8 +14,22 @@ const LONG_BLANK = /[\s\p{Cc}\p{Default_Ignorable_Code_Point}\u2800]{24,}/gu;
 export const namedBlanks = (text: string): string =>
   text.replace(LONG_BLANK, ({ length }) => (length === text.length ? ' ' : ` ␣×${length} `));
 
+/** What is left shapes the character before it, or joins two as emoji and some scripts need it. */
+const withoutHidden = (text: string): string =>
+  text.replace(HIDDEN, (hidden, at: number) => {
+    if (!SEEN_BEFORE.test(text.slice(Math.max(0, at - 2), at))) return '';
+    const [shape = ''] = /^[\ufe0e\ufe0f]/.exec(hidden) ?? [];
+    const rest = hidden.slice(shape.length);
+    const end = at + hidden.length;
+    const joins = /^[\u200c\u200d]$/.test(rest) && SEEN_AFTER.test(text.slice(end, end + 2));
+    return joins ? hidden : shape;
+  });
+
 /** The text on one line: it cannot pass for several. */
-export const onOneLine = (text: string): string => namedBlanks(text).replace(HIDDEN, '').replace(CONTROL, ' ');
+export const onOneLine = (text: string): string => withoutHidden(namedBlanks(text)).replace(CONTROL, ' ');
+
+/** What a person sees of words that somebody else wrote: all that may be sent in their name. */
+export const asSeen = (text: string): string => namedBlanks(text).split('\n').map(onOneLine).join('\n');
 
 /** In quotes that it cannot end, to go on as if the rest were ours. */
 export const quoted = (text: string): string =>

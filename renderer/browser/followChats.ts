@@ -1,4 +1,5 @@
 /** Groups of tabs are called as their chats are; and what the person quotes in a page goes to the chat. */
+import { asSeen, onOneLine } from '../../shared/shownText.ts';
 import type { InAppBrowserEvent } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { drafts } from '../chat/state/stores.ts';
 import { viewOf } from '../page/offered.ts';
@@ -42,13 +43,16 @@ conversations.subscribe(tellTitles);
 browser.subscribe(tellTitles);
 
 /** Each line marked, so that it reads as another's words. */
-const quoted = (text: string) => text.replace(/^/gm, '> ');
+const quoted = (text: string) => asSeen(text).replace(/^/gm, '> ');
 
 /** Puts words of a page into the message that is being written. Nothing is sent. */
 function quoteInChat({ text, title, url }: { text: string; title: string; url: string }) {
   const chat = chatOf(openHome()) ?? NEW_CHAT;
   const before = drafts.textOf(chat).trimEnd();
-  drafts.write(chat, `${before && `${before}\n\n`}${quoted(text)}\n> ${title && `${title} · `}${url}\n\n`);
+  drafts.write(
+    chat,
+    `${before && `${before}\n\n`}${quoted(text)}\n> ${title && `${onOneLine(title)} · `}${onOneLine(url)}\n\n`,
+  );
 }
 
 onBrowserEvent((event: Exclude<InAppBrowserEvent, { kind: 'snapshot' | 'focus_address' }>) => {

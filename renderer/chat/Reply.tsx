@@ -1,5 +1,6 @@
 import { memo, useEffect, useMemo, useState } from 'react';
 import { UI_COMPONENT_REJECTED_STEP_ID, UI_COMPONENT_STEP_ID } from '../../core-contracts/ui-components/values.ts';
+import { asSeen } from '../../shared/shownText.ts';
 import { MessageFiles } from '../attachments/MessageFiles.tsx';
 import { Button } from '../design/Button.tsx';
 import { StopIcon } from '../design/icons.tsx';
@@ -167,7 +168,7 @@ const FollowUps = ({ chatId, message: { followUps = [] } }: Pick<ReplyProps, 'ch
   followUps.length > 0 && (
     <div className="Reply-followUps">
       {followUps.map(({ id, text }) => (
-        <Button key={id} size="small" onClick={() => void sending.say(chatId, text)}>
+        <Button key={id} size="small" onClick={() => void sending.say(chatId, asSeen(text))}>
           {text}
         </Button>
       ))}

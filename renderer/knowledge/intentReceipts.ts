@@ -3,6 +3,7 @@ import {
   readAssistantRunIntentReceipt,
   readAssistantRunIntentReceiptDetail,
 } from '../../core-adapter/run-stream/runCreateFields.ts';
+import { asSeen } from '../../shared/shownText.ts';
 import { drafts } from '../chat/state/stores.ts';
 import { say } from '../page/say.ts';
 import type { AskChoice } from '../page/slots.ts';
@@ -21,8 +22,8 @@ function told(answer: unknown, chat: string): { question: Text; about?: string; 
   }
   if (rewrite) {
     const use = async () => {
-      const written = drafts.textOf(chat);
-      drafts.write(chat, written.trim() === '' ? rewrite.text : `${written}\n\n${rewrite.text}`);
+      const [written, better] = [drafts.textOf(chat), asSeen(rewrite.text)];
+      drafts.write(chat, written.trim() === '' ? better : `${written}\n\n${better}`);
       return null;
     };
     return {

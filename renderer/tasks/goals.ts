@@ -12,6 +12,7 @@ import {
 } from '../../core-adapter/tasks/continuousTask.ts';
 import type { CONTINUOUS_TASK_CONTROL_ACTIONS } from '../../core-contracts/tasks/continuousTask.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
+import { asSeen } from '../../shared/shownText.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import { TasksIcon } from '../design/icons.tsx';
 import { newIn } from '../page/answers.ts';
@@ -192,7 +193,7 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
     if (waiting?.kind !== 'user') return null;
     const { question, choices } = waiting;
     const byHand = criteria.items.filter(one => one.checkKind === 'manual' && one.status !== 'met');
-    const answers: AskChoice[] = choices.map(choice => ({ verb: choice, run: () => say(taskId, choice) }));
+    const answers: AskChoice[] = choices.map(choice => ({ verb: choice, run: () => say(taskId, asSeen(choice)) }));
     const judged: AskChoice[] = byHand.map(({ key, text }) => ({
       verb: both(language => goalWords.isMet[language](text)),
       run: does('mark_manual_met', key),

@@ -9,6 +9,7 @@ import {
   uiSandboxStateResult,
 } from '../../../core-adapter/ui-components/widgets/widgetState.ts';
 import { UI_WIDGET_LIMITS } from '../../../core-contracts/ui-components/limits.ts';
+import { asSeen } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { Skeleton } from '../../design/Skeleton.tsx';
 import { useLivesOn } from '../../page/livesOn.tsx';
@@ -164,7 +165,7 @@ function AskedByWidget({ message, done }: { message: UiWidgetMessage; done: () =
   const isLink = message.kind === 'link';
   return (
     <div className="Component-asked" role="status">
-      <span>{isLink ? t.widgetLink(message.url) : t.widgetPrompt(message.text)}</span>
+      <span>{isLink ? t.widgetLink(message.url) : t.widgetPrompt(asSeen(message.text))}</span>
       <span className="Component-actions">
         {isLink ? (
           <a className="Button" data-size="small" href={message.url} target="_blank" rel="noreferrer" onClick={done}>

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { readRewritten } from '../../../core-adapter/knowledge/agentFacts.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
+import { asSeen } from '../../../shared/shownText.ts';
 import { drafts } from '../../chat/state/stores.ts';
 import { Button } from '../../design/Button.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
@@ -42,7 +43,8 @@ export function RewriteView({ of }: ViewProps) {
   return (
     <div className="VaultView">
       <Answered of={asked}>
-        {({ text: better }) => {
+        {({ text }) => {
+          const better = asSeen(text);
           if (better === '' && now.trim() === '') return <Nothing>{t.noDraft}</Nothing>;
           return (
             <>

@@ -10,6 +10,7 @@ import {
 import { sameJson } from '../../../shared/json.ts';
 import { type JsonRecord, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
+import { asSeen } from '../../../shared/shownText.ts';
 import { drafts } from '../../chat/state/stores.ts';
 import { Button } from '../../design/Button.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
@@ -92,7 +93,8 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
     await resetting.run();
     asked.again();
   }
-  function use({ title, prompt, intent }: AgentTemplate, id: string) {
+  function use({ title, intent, ...template }: AgentTemplate, id: string) {
+    const prompt = asSeen(template.prompt);
     const written = drafts.get().get(id)?.text ?? '';
     // What stands in the field stays there.
     drafts.write(id, written.trim() === '' ? prompt : `${written}\n\n${prompt}`);

@@ -5,7 +5,7 @@ import {
   readKernelMcpPrompts,
   readKernelMcpRenderedPrompt,
 } from '../../../core-adapter/mcp/serverLogs.ts';
-import { onOneLine } from '../../../shared/shownText.ts';
+import { asSeen, onOneLine } from '../../../shared/shownText.ts';
 import { drafts } from '../../chat/state/stores.ts';
 import { Button } from '../../design/Button.tsx';
 import { TextField } from '../../design/TextField.tsx';
@@ -62,7 +62,7 @@ function Prompt({ serverId, project, prompt }: PromptProps) {
         const message = await filling.run();
         if (!message) return;
         // The person reads it before it is sent, so it holds nothing that isn't seen. What they had begun stays above it.
-        const text = message.text.split('\n').map(onOneLine).join('\n');
+        const text = asSeen(message.text);
         const begun = drafts.textOf(NEW_CHAT).trim();
         drafts.write(NEW_CHAT, begun === '' ? text : `${begun}\n\n${text}`);
         if (isStillHere()) startNewChat();

@@ -4,6 +4,7 @@ import {
   localRunnerClarificationBody,
 } from '../../../core-contracts/runner/runs/clarification.ts';
 import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
+import { asSeen } from '../../../shared/shownText.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
@@ -92,7 +93,11 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
     }
     const asked = question ?? pausedWords.hasQuestion;
     if (choices.length > 0) {
-      return { question: asked, isWhole: true, choices: choices.map(verb => ({ verb, run: () => answer(verb) })) };
+      return {
+        question: asked,
+        isWhole: true,
+        choices: choices.map(verb => ({ verb, run: () => answer(asSeen(verb)) })),
+      };
     }
     const send = () => answer(typed.get().byId.get(askId(runId)) ?? '');
     return {

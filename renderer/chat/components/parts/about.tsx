@@ -5,6 +5,7 @@ import { renderUiFollowupTextV11 } from '../../../../core-adapter/ui-components/
 import type { UiActionRef } from '../../../../core-adapter/ui-components/specs/references.ts';
 import { UI_FOLLOWUP_ACTION } from '../../../../core-contracts/ui-components/values.ts';
 import type { Reader } from '../../../../shared/reading/read.ts';
+import { asSeen } from '../../../../shared/shownText.ts';
 import { useTypedValue } from '../../../page/typed/useTyped.ts';
 import { useStore } from '../../../state/createStore.ts';
 import { composerState } from '../../state/chatState.ts';
@@ -45,7 +46,7 @@ const useIsReady = (chat: string): boolean =>
 /** Sends words that the person has seen. */
 export function useSendWords() {
   const { chat } = useAbout();
-  return { isReady: useIsReady(chat), send: (words: string) => void sending.say(chat, words) };
+  return { isReady: useIsReady(chat), send: (words: string) => void sending.say(chat, asSeen(words)) };
 }
 
 export type FollowupValues = AssistantRunUiFollowup['values'];
@@ -60,7 +61,7 @@ export function useFollowup(actionIndex: number | undefined) {
   const send = useCallback(
     (values: FollowupValues, formats?: ReadonlyMap<string, string | undefined>) => {
       if (!action || !('template' in action)) return;
-      const text = renderUiFollowupTextV11(action.template, values, formats);
+      const text = asSeen(renderUiFollowupTextV11(action.template, values, formats) ?? '');
       const uiFollowup = { sourceRunId: runId, componentId, actionIndex: actionIndex!, values };
       if (text) void sending.say(chat, text, { uiFollowup });
     },
