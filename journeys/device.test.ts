@@ -44,7 +44,9 @@ test('a signed-in computer proves its key, shows that it is there, and owns up t
   const capability = 'test.unserved';
   const { taskId } = core.deviceTasks.handOut({ deviceId, capability });
   const work = await core.deviceTasks.claim(deviceId, [capability], 0, new AbortController().signal);
-  core.steer(claim, { body: { ok: true, work }, times: 1 });
+  // The Local Runner asks on a lane of its own.
+  const isOurs = ({ text }: { text: string }) => !text.includes('runnerLane');
+  core.steer(claim, { body: { ok: true, work }, when: isOurs, times: 1 });
   await stir(page);
   const { task } = await core.deviceTasks.settled(taskId);
   assert.deepEqual([task.lifecycle, task.failureCode], ['failed', 'desktop_task_capability_unavailable']);

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { attachmentRoutes } from '../core-contracts/attachments/routes.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import { until } from '../shared/testing/until.ts';
 import { emptyFilm } from '../stand-ins/core/chat/films.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
@@ -129,12 +130,9 @@ test('a video goes up in parts, and is shown with its length once Core has looke
   await page.waitForText('1:23 · 1280×720 · 33 MB');
   await page.waitFor(() => (document.querySelector<HTMLImageElement>('.MessageFiles-file img')?.naturalWidth ?? 0) > 0);
   await wholeAnswer(page);
-  await application.close();
-  const logs = join(desk.folder, 'user-data', 'logs');
-  const log = readdirSync(logs)
-    .map(name => readFileSync(join(logs, name), 'utf8'))
-    .join('');
-  assert.match(log, /Video attachment probe finished \(stored=false, reason=already_probed\)/);
+  // Nobody waits for the Local Runner, which reads the whole film.
+  const told = 'Video attachment probe finished (stored=false, reason=already_probed)';
+  await until('The Local Runner has looked into the film', () => application.log().includes(told));
 });
 
 test('what a run kept of pages, desktops and programs can be looked at', async () => {

@@ -1,28 +1,15 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { until } from '../shared/testing/until.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { launch } from './testing/launch.ts';
 
 declare const veskBrell: WindowApi;
 
 const inUserData = (folder: string, name: string) => join(folder, 'user-data', name);
-
-function logOf(folder: string): string {
-  const logs = inUserData(folder, 'logs');
-  return readdirSync(logs)
-    .map(name => readFileSync(join(logs, name), 'utf8'))
-    .join('');
-}
-
-async function waitForLog(folder: string, text: string, times = 1) {
-  for (const end = Date.now() + 5000; logOf(folder).split(text).length <= times; ) {
-    assert.ok(Date.now() < end, `The log does not say “${text}”:\n${logOf(folder)}`);
-    await new Promise(resolve => setTimeout(resolve, 20));
-  }
-}
 
 test('the window opens in its sandbox, is answered at once, and the application ends in order', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'journey-'));
@@ -49,11 +36,12 @@ test('the window opens in its sandbox, is answered at once, and the application 
   assert.ok(menu?.some(item => item.label === '编辑'));
 
   // A link that came with the start, then one that a second start hands over before it ends.
-  await waitForLog(folder, 'Deep link ignored: Unsupported VeskBrell link');
+  const refusals = () => application.log().split('Deep link ignored: Unsupported VeskBrell link').length - 1;
+  await until('The log tells of the first link', () => refusals() === 1);
   const second = await launch({ folder, args: ['veskbrell://late'], opensPage: false });
   assert.equal(await second.ended, 0);
-  await waitForLog(folder, 'Deep link ignored: Unsupported VeskBrell link', 2);
-  assert.doesNotMatch(logOf(folder), /veskbrell:\/\/(?:early|late)/);
+  await until('The log tells of the second link', () => refusals() === 2);
+  assert.doesNotMatch(application.log(), /veskbrell:\/\/(?:early|late)/);
 
   await application.close();
   assert.equal(await application.ended, 0);

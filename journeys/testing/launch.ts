@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { after } from 'node:test';
+import { until } from '../../shared/testing/until.ts';
 import type { Control } from '../../stand-ins/electron/control.ts';
 import { controlOf, type Remote } from '../../stand-ins/electron/controlClient.ts';
 import type { macControl } from '../../stand-ins/electron/macControl.ts';
@@ -42,6 +43,8 @@ export interface LaunchedApplication extends AsyncDisposable {
   /** What the process has written so far. */
   output(): string;
   waitForOutput(text: string): Promise<void>;
+  /** What it has written into its log so far. */
+  log(): string;
   /** Resolves when the process has ended, with its exit code or signal. */
   ended: Promise<number | NodeJS.Signals>;
   /** Ends the process as a crash of the computer would. */
@@ -52,7 +55,6 @@ export interface LaunchedApplication extends AsyncDisposable {
 
 const standIn = resolve(import.meta.dirname, '../../stand-ins/electron/run.mjs');
 const QUIT_WITHIN_MS = 10_000;
-const OUTPUT_WITHIN_MS = 10_000;
 
 /** A test that fails may leave its application behind, which would keep the whole run waiting. */
 const running = new Set<() => Promise<void>>();
@@ -114,11 +116,17 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
   }
 
   async function waitForOutput(text: string) {
-    const late = AbortSignal.timeout(OUTPUT_WITHIN_MS);
-    while (!output.includes(text)) {
-      if (late.aborted || child.exitCode !== null) throw new Error(`It never wrote ${text}. It wrote:\n${output}`);
-      await new Promise(resolve => setTimeout(resolve, 10));
-    }
+    await until(
+      () => `It writes ${text}. It wrote:\n${output}`,
+      () => output.includes(text) || child.exitCode !== null,
+    );
+    if (!output.includes(text)) throw new Error(`It ended, and never wrote ${text}. It wrote:\n${output}`);
+  }
+  function log() {
+    const logs = join(userData, 'logs');
+    return readdirSync(logs)
+      .map(name => readFileSync(join(logs, name), 'utf8'))
+      .join('');
   }
 
   const pageAt = async (inAddress: string) => new Page(electron, await electron.loadedPage(inAddress));
@@ -131,6 +139,7 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
       folder,
       output: () => output,
       waitForOutput,
+      log,
       ended,
       kill,
       close,
