@@ -15,6 +15,10 @@ export type Target = string | { role: string; name?: string };
 const LOOKED_AT = 'looked at';
 const describe = (target: Target) => (typeof target === 'string' ? target : `${target.role} “${target.name ?? ''}”`);
 
+interface ClickOptions {
+  button?: 'left' | 'right';
+  count?: number;
+}
 interface Point {
   x: number;
   y: number;
@@ -22,6 +26,8 @@ interface Point {
 interface Place extends Point {
   /** A text field takes a press at any time. */
   isField: boolean;
+  /** Of the element. */
+  objectId: string;
 }
 /** What has come in the place of something that was pressed is seen before it is pressed, too. */
 const SEES_AFTER_MS = 300;
@@ -94,22 +100,22 @@ export class Page {
     return this.evaluate(() => document.body?.innerText ?? '');
   }
 
-  /** Waits for a visible element that stands still and that nothing covers, brings the pointer there, and clicks it. */
-  async click(target: Target, options: { button?: 'left' | 'right'; count?: number } = {}): Promise<void> {
-    const place = await until(
+  /**
+   * Waits for a visible element that takes a click, stands still and is not covered, brings the pointer there, and clicks.
+   * Where something else comes there in that moment, the click counts for nothing, and is made again.
+   */
+  async click(target: Target, options: ClickOptions = {}): Promise<void> {
+    await until(
       async () => `A click on ${describe(target)}. The page shows:\n${await this.text()}`,
       async () => {
         const found = await this.#placeOf(target);
-        if (!found) return undefined;
+        if (!found) return false;
         await this.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x: found.x, y: found.y });
         // It may have moved on the way; under the pointer it stays.
-        return this.#placeOf(target, 0);
+        const place = await this.#placeOf(target, 0);
+        return place !== undefined && this.#press(place, options);
       },
     );
-    const { isField, ...point } = place;
-    if (!isField && this.#pressed && isBeside(point, this.#pressed)) await pause(SEES_AFTER_MS);
-    this.#pressed = point;
-    await this.#control.click(this.id, { ...point, ...options });
   }
 
   /** Types into the element that has the focus, or clicks the given one first. */
@@ -167,6 +173,44 @@ export class Page {
     return (await this.protocol('DOM.resolveNode', { backendNodeId, objectGroup: LOOKED_AT })).object.objectId;
   }
 
+  /** False where the click would have met something else. */
+  async #press({ isField, objectId, ...point }: Place, options: ClickOptions): Promise<boolean> {
+    if (!isField && this.#pressed && isBeside(point, this.#pressed)) await pause(SEES_AFTER_MS);
+    this.#pressed = point;
+    const { result } = await this.protocol('Runtime.callFunctionOn', {
+      functionDeclaration: String(function (this: Element) {
+        const press = { isAstray: false, end: new AbortController() };
+        let isBegun = false;
+        const hear = (event: Event) => {
+          const met = event.composedPath();
+          const isMet = met.includes(this) || met.some(one => one instanceof HTMLLabelElement && one.control === this);
+          if (!isBegun) press.isAstray = !isMet || this.ariaDisabled === 'true';
+          isBegun = true;
+          if (!press.isAstray) return;
+          event.preventDefault();
+          event.stopImmediatePropagation();
+        };
+        const options = { capture: true, signal: press.end.signal };
+        for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'contextmenu'])
+          addEventListener(type, hear, options);
+        return press;
+      }),
+      objectId,
+      objectGroup: LOOKED_AT,
+    });
+    await this.#control.click(this.id, { ...point, ...options });
+    const isAstray = await this.protocol('Runtime.callFunctionOn', {
+      functionDeclaration: String(function (this: { isAstray: boolean; end: AbortController }) {
+        this.end.abort();
+        return this.isAstray;
+      }),
+      objectId: result.objectId!,
+      returnByValue: true,
+    }).catch(() => null);
+    // The page may have gone by this click.
+    return isAstray?.result.value !== true;
+  }
+
   async #placeOf(target: Target, stillForFrames = 2): Promise<Place | undefined> {
     const objectId = await this.#find(target).catch(() => undefined);
     if (!objectId) return undefined;
@@ -181,6 +225,7 @@ export class Page {
         const [x, y] = [now.x + now.width / 2, now.y + now.height / 2];
         const hit = document.elementFromPoint(x, y);
         if (!hit || !(this.contains(hit) || hit.closest('label')?.control === this)) return null;
+        if (this.ariaDisabled === 'true') return null;
         return { x, y, isField: this.matches('input, textarea, [contenteditable]') };
       }),
       objectId,
@@ -188,6 +233,6 @@ export class Page {
       awaitPromise: true,
       returnByValue: true,
     }).catch(() => ({ result: { value: undefined } }));
-    return result.value ?? undefined;
+    return result.value ? { ...result.value, objectId } : undefined;
   }
 }

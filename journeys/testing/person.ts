@@ -97,15 +97,8 @@ export async function answersSeen(page: Page): Promise<() => Promise<string[]>> 
 export const openConversation = (page: Page, title: string): Promise<void> =>
   page.click({ role: 'button', name: title });
 
-/** Answers what waits on the message field, as soon as a click counts there. */
-export async function decide(page: Page, name: string): Promise<void> {
-  await page.waitFor(
-    verb =>
-      [...document.querySelectorAll('.AskChoices .Button:not([aria-disabled])')].some(one => one.textContent === verb),
-    name,
-  );
-  await page.click({ role: 'button', name });
-}
+/** Answers what waits for the person, as soon as a click counts there. */
+export const decide = (page: Page, name: string): Promise<void> => page.click({ role: 'button', name });
 
 /** Allows more than this once, by a row of the menu: what is allowed, and its rule. */
 export async function allowMore({ page, electron }: LaunchedApplication, row: string): Promise<void> {
