@@ -98,28 +98,23 @@ test('a press meets the task that was under the pointer, and none that has just 
       .getBoundingClientRect();
     return { x: x + width / 2, y: y + height / 2 };
   }, more(HEATING).name);
-  const mouse = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased') =>
-    page.protocol('Input.dispatchMouseEvent', {
-      type,
-      ...place,
-      ...(type !== 'mouseMoved' && { button: 'left', clickCount: 1 }),
-    });
-  await mouse('mouseMoved');
+  await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place });
   // By then the hand has come to rest.
   await pause(400);
-  const under = await page.evaluate(async ({ x, y }) => {
+  const before = await page.drawn();
+  await page.evaluate(() => {
     const { asks } = window as unknown as { asks: typeof pile };
     asks.put({ id: 'new', chat: 'c5', since: Date.now(), question: 'Another one?', choices: [] });
-    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
-    return document.elementFromPoint(x, y)?.closest('button')?.getAttribute('aria-label');
-  }, place);
+  });
+  await page.drawn();
+  const under = await page.evaluate(
+    ({ x, y }) => document.elementFromPoint(x, y)?.closest('button')?.getAttribute('aria-label'),
+    place,
+  );
   assert.equal(under, more(LONG).name);
-  await mouse('mousePressed');
-  await mouse('mouseReleased');
+  await page.pressAt(before + 100, place);
   assert.equal(await isOpen(), false);
-  await pause(400);
-  await mouse('mousePressed');
-  await mouse('mouseReleased');
+  await page.pressAt((await page.drawn()) + 400, place);
   await page.waitFor(() => document.querySelector('[role="menu"]') !== null);
   await page.close();
 });

@@ -121,6 +121,21 @@ export class ScenePage extends Page {
   emit = <C extends RendererEventChannel>(channel: C, payload: EventPayload<C>) =>
     this.evaluate((name, value) => fake.emit(name as RendererEventChannel, value), channel as string, payload);
 
+  /** Waits until all that has changed is drawn, and gives the time by the page's own clock. */
+  drawn = (): Promise<number> =>
+    this.evaluate(async () => {
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+      return performance.timeOrigin + performance.now();
+    });
+
+  /** The resting pointer is pressed at this moment of the page's clock, however slow the computer is. */
+  async pressAt(moment: number, { x, y }: { x: number; y: number }, clickCount = 1) {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const timestamp = moment / 1_000;
+      await this.protocol('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount, timestamp });
+    }
+  }
+
   /** The network of the computer goes, or comes back. */
   async setOnline(isOnline: boolean) {
     const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 };

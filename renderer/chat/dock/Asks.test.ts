@@ -80,7 +80,7 @@ const step = (page: ScenePage, of: string, about = `Step ${of}`) =>
       const { asks, done } = window as unknown as { asks: typeof pile; done: string[] };
       const run = async () => {
         done.push(of);
-        await new Promise(resolve => setTimeout(resolve, of === 'slow' ? 4_000 : 0));
+        if (of === 'slow') await new Promise(() => {});
         return null;
       };
       asks.clear();
@@ -97,22 +97,32 @@ const step = (page: ScenePage, of: string, about = `Step ${of}`) =>
     of,
     about,
   );
-const isReady = (page: ScenePage) =>
-  page.waitFor(() => document.querySelector('.AskChoices > :first-child:not([aria-disabled])') !== null);
+const isReady = (page: ScenePage, of: string) =>
+  page.waitFor(about => {
+    const isEnabled = document.querySelector('.AskChoices > :first-child:not([aria-disabled])') !== null;
+    return isEnabled && document.querySelector('.Ask')?.textContent?.includes(about);
+  }, `Step ${of}`);
 
 test('a press that was meant for one step of a task decides no other, and the next one can be answered', async () => {
   const page = await pages.open({ scene: 'dock' });
   await asks(page, 'Change build.json?');
   await step(page, '1');
-  await isReady(page);
+  await isReady(page, '1');
+  // In the same moment in which the next step is drawn.
+  await page.evaluate(() => {
+    new MutationObserver((_, drawing) => {
+      if (!document.querySelector('.Ask')?.textContent?.includes('Step 2')) return;
+      drawing.disconnect();
+      document.querySelector<HTMLElement>('.AskChoices > :first-child')!.click();
+      document.title = 'pressed';
+    }).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
   await step(page, '2');
-  await page.click('.AskChoices > :first-child');
+  await page.waitFor(() => document.title === 'pressed');
   assert.deepEqual(await done(page), []);
-  await isReady(page);
   await page.click('.AskChoices > :first-child');
   // The first one stays as it is for a while after it was answered.
   await step(page, '3');
-  await isReady(page);
   await page.click('.AskChoices > :first-child');
   assert.deepEqual(await done(page), ['2', '3']);
   await page.close();
@@ -122,7 +132,6 @@ test('an answer on its way is seen at once and after a look elsewhere, and is no
   const page = await pages.open({ scene: 'dock' });
   await asks(page, 'Change build.json?');
   await step(page, 'slow');
-  await isReady(page);
   const isTaken = () => page.evaluate(() => document.querySelector('.AskChoices [aria-busy="true"]') !== null);
   await page.click('.AskChoices > :first-child');
   assert.equal(await isTaken(), true);
@@ -131,7 +140,7 @@ test('an answer on its way is seen at once and after a look elsewhere, and is no
   await page.click('[data-conversation="c0"]');
   await page.waitFor(() => document.querySelector('.Ask') !== null);
   assert.equal(await isTaken(), true);
-  await page.click('.AskChoices > :first-child');
+  await page.evaluate(() => document.querySelector<HTMLElement>('.AskChoices > :first-child')!.click());
   assert.deepEqual(await done(page), ['slow']);
   await page.close();
 });
@@ -199,70 +208,43 @@ test('what comes under a resting pointer is not pressed by mistake', async () =>
   const goesOn = (id: string) =>
     page.evaluate(id => {
       const { ongoingWork, done } = window as unknown as { ongoingWork: typeof work; done: string[] };
-      const now = performance.now();
       ongoingWork.clear();
       ongoingWork.put({ id, chat: 'c0', words: 'Working', stop: async () => done.push(id) });
-      return now;
     }, id);
   const stop = '.NowLine .IconButton';
   await goesOn('first');
-  const { x, y } = await page.evaluate(selector => {
-    const place = document.querySelector(selector)!.getBoundingClientRect();
-    return { x: place.x + 8, y: place.y + 8 };
+  const place = await page.evaluate(selector => {
+    const { x, y } = document.querySelector(selector)!.getBoundingClientRect();
+    return { x: x + 8, y: y + 8 };
   }, stop);
-  const press = (clickCount = 1) =>
-    Promise.all(
-      (['mousePressed', 'mouseReleased'] as const).map(type =>
-        page.protocol('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount }),
-      ),
-    );
-  await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
-  await page.evaluate(() =>
-    addEventListener('pointerdown', ({ timeStamp }) => Object.assign(window, { timeStamp }), true),
-  );
-  /** A busy computer gives the person time to see it: then it counts, and shows nothing here. */
-  async function isDropped(change: (id: string) => Promise<number>) {
-    for (let tries = 0; tries < 20; tries++) {
-      const changedAt = await change(`soon ${tries}`);
-      await press();
-      const isSoon = (await page.evaluate(() => Reflect.get(window, 'timeStamp') as number)) - changedAt < 200;
-      if (isSoon) return !(await done(page)).includes(`soon ${tries}`);
-      await new Promise(resolve => setTimeout(resolve, 400));
-    }
-    return true;
-  }
-  assert.ok(await isDropped(goesOn));
-  await page.evaluate(() => Reflect.get(window, 'done').splice(0));
-  await goesOn('second');
-  await new Promise(resolve => setTimeout(resolve, 400));
-  await press();
-  assert.deepEqual(await done(page), ['second']);
-  await new Promise(resolve => setTimeout(resolve, 400));
-  await goesOn('third');
-  await new Promise(resolve => setTimeout(resolve, 400));
-  await press(2);
-  assert.deepEqual(await done(page), ['second']);
+  const pressSoonAfter = async (change: () => Promise<unknown>) => {
+    const before = await page.drawn();
+    await change();
+    await page.drawn();
+    await page.pressAt(before + 100, place);
+  };
+  const pressLater = async (clickCount?: number) => page.pressAt((await page.drawn()) + 400, place, clickCount);
+  await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place });
+  await pressSoonAfter(() => goesOn('soon'));
+  assert.deepEqual(await done(page), []);
+  await pressLater();
+  assert.deepEqual(await done(page), ['soon']);
+  await goesOn('next');
+  await pressLater(2);
+  assert.deepEqual(await done(page), ['soon'], 'the second press of two was meant for what stood there');
 
   // What loads above a question moves its answers.
-  const answersMove = async (id: string) => {
-    await page.evaluate(() => (window as unknown as { ongoingWork: typeof work }).ongoingWork.clear());
-    await step(page, id);
-    await isReady(page);
-    return page.evaluate(
-      (x, y) => {
-        const now = performance.now();
-        const place = document.querySelector('.AskChoices .Button')!.getBoundingClientRect();
-        document.querySelector<HTMLElement>('.AskChoices')!.style.translate =
-          `${x - place.x - 8}px ${y - place.y - 8}px`;
-        return now;
-      },
-      x,
-      y,
-    );
-  };
-  assert.ok(await isDropped(answersMove));
-  await new Promise(resolve => setTimeout(resolve, 400));
-  await press();
-  assert.match((await done(page)).join(), /^second,soon \d+$/, 'what was there to be seen is answered');
+  await page.evaluate(() => (window as unknown as { ongoingWork: typeof work }).ongoingWork.clear());
+  await step(page, 'asked');
+  await isReady(page, 'asked');
+  const answersMove = () =>
+    page.evaluate(({ x, y }) => {
+      const place = document.querySelector('.AskChoices .Button')!.getBoundingClientRect();
+      document.querySelector<HTMLElement>('.AskChoices')!.style.translate = `${x - place.x - 8}px ${y - place.y - 8}px`;
+    }, place);
+  await pressSoonAfter(answersMove);
+  assert.deepEqual(await done(page), ['soon']);
+  await pressLater();
+  assert.deepEqual(await done(page), ['soon', 'asked'], 'what was there to be seen is answered');
   await page.close();
 });
