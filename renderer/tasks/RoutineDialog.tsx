@@ -1,6 +1,6 @@
 import { ROUTINE_RECURRENCES, type Routine, type RoutineRecurrence } from '../../core-adapter/tasks/routines.ts';
 import { FormDialog } from '../design/FormDialog.tsx';
-import { Select } from '../design/Select.tsx';
+import { SelectField } from '../design/Select.tsx';
 import { TextArea } from '../design/TextArea.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
@@ -82,14 +82,14 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
     >
       <TextField label={t.name} value={name} maxLength={200} onValue={value => change({ name: value })} />
       <TextArea label={t.prompt} rows={4} value={prompt} onValue={value => change({ prompt: value })} />
-      <Select<RoutineRecurrence>
+      <SelectField<RoutineRecurrence>
         label={t.when}
         value={recurrence}
         options={ROUTINE_RECURRENCES.map(value => ({ value, label: t[value] }))}
         onValue={value => change({ recurrence: value })}
       />
       {recurrence === 'weekly' && (
-        <Select
+        <SelectField
           label={t.day}
           value={String(weekday)}
           options={days.map((label, day) => ({ value: String(day), label }))}
