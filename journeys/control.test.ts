@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -16,6 +16,13 @@ const answered = (page: Page, words: string) =>
     const answer = [...document.querySelectorAll('article[aria-label="Assistant"]')].at(-1);
     return answer?.getAttribute('aria-busy') === 'false' && answer.textContent?.includes(wanted);
   }, words);
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0);
+  } catch {
+    return false;
+  }
+}
 const askedForComputer = (page: Page) => page.waitForText('Let VeskBrell use this computer?');
 
 test('the person allows the use of their computer, and takes it back in the middle', async t => {
@@ -58,14 +65,17 @@ test('the person allows the use of their computer, and takes it back in the midd
   });
 
   await t.test('who signs out ends it, and the next account is asked anew', async () => {
-    const [early, late] = [join(desk.folder, 'early'), join(desk.folder, 'late')];
-    await say(page, `/computer \`touch ${early}; sleep 4; touch ${late}\``);
-    while (!existsSync(early)) await pause(20);
+    const begun = join(desk.folder, 'begun by the user');
+    await say(page, `/computer \`echo $$ > '${begun}'; sleep 600; echo late\``);
+    const idOf = () => (existsSync(begun) ? Number(readFileSync(begun, 'utf8')) : 0);
+    while (idOf() === 0) await pause(20);
     await electron.answerMessageBox('Sign out');
     await signOut(page);
     await signIn(page, desk.core.people.admin);
-    await pause(4000);
-    assert.equal(existsSync(late), false);
+    for (let left = 600; isRunning(idOf()); left--) {
+      assert.ok(left > 0, 'The command goes on.');
+      await pause(50);
+    }
     const status = await page.evaluate(() => veskBrell.desktopControlGrant.status(true));
     assert.equal('grant' in status && status.grant?.state, 'never');
     await signOut(page);

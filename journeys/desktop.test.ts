@@ -74,7 +74,9 @@ test('the assistant writes a note on the desktop, and the person has the last wo
     // On the other display: the window lies over the apps of this one since the person wrote there.
     await electron.macClick({ x: 2000, y: 400 });
     await page.waitForText('Hand back');
-    await new Promise(resolve => setTimeout(resolve, 1500));
+    // The pause is reported once the step that was under way has ended.
+    const [device] = desk.core.devices.of(desk.core.people.user.userId);
+    await until('the step ends', async () => desk.core.controlSteps.isPaused(device!.deviceId));
     assert.notEqual((await note())['Text'], 'After you');
     await electron.setCompanion({});
     await page.click({ role: 'button', name: 'Hand back' });
@@ -92,8 +94,13 @@ test('the assistant writes a note on the desktop, and the person has the last wo
     await inTheMiddleOf('Never');
     await page.click({ role: 'button', name: 'Stop' });
     await electron.setCompanion({});
-    await new Promise(resolve => setTimeout(resolve, 3000));
-    assert.notEqual((await note())['Text'], 'Never');
+    // One step comes after the other: when the next run is through, nothing of this one is left.
+    assert.equal(await answerTo('Something else'), DONE);
+    const written = (await electron.companionAsked()).map(({ params }) => JSON.stringify(params));
+    assert.deepEqual(
+      [written.some(one => one.includes('Something else')), written.some(one => one.includes('Never'))],
+      [true, false],
+    );
   });
 
   await t.test('without its companion it says that it cannot', async () => {
