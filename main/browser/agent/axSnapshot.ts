@@ -121,7 +121,7 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     );
   const signed = ({ role, backendDOMNodeId: id, name }: AxNode) =>
     id === undefined || textOf(role) === 'StaticText' ? '' : oneLine(signOf?.(id, textOf(name)) ?? '');
-  /** Without those of the controls in it, and of its signs. */
+  /** Without those of the controls in it. `isSigned`: with what its signs are called. */
   function wordsIn(tree: Tree, node: AxNode, isSigned = false, max = MAX_NAME): string {
     let words = '';
     for (const child of childrenOf(tree, node)) {
@@ -155,8 +155,11 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
         (isPressable?.(id, () => holdsControls(tree, node)) ?? false));
     // Many an entry of a list can only be focused, and has no name but what stands in it.
     const isEntry = !isScripted && ENTRIES.has(role) && isControl(node) && !isField(node) && !holdsControls(tree, node);
-    const isNamed = isScripted || isEntry;
-    const ownWords = isNamed ? wordsIn(tree, node) || wordsIn(tree, node, true) : '';
+    const isWhole = isScripted || isEntry || (isControl(node) && /row$/i.test(role));
+    const unsigned = isWhole && sign === '' ? wordsIn(tree, node) : '';
+    // What says nothing without its signs is called after them.
+    const isRow = /\p{L}/u.test(unsigned);
+    const ownWords = !isScripted && !isEntry ? '' : isRow ? unsigned : wordsIn(tree, node, true);
     // A mere sign is told by what the pointer shows over it.
     const hint = isScripted && !/[\p{L}\p{N}]/u.test(ownWords) ? textOf(node.description) : '';
     // A row is called after all that is in it, its buttons too.
@@ -216,9 +219,12 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     const inner = isSilent ? depth : depth + 1;
     // A field's text stands in it once more.
     const words = isSilent ? around.words : `${name}\n${textOf(node.value)}`.trim() || around.words;
-    const isWhole = isPressed || (isActionable && (ENTRIES.has(role) || /row$/i.test(role)));
-    const isRow = isWhole ? sign === '' && wordsIn(tree, node) !== '' : around.isRow && !isActionable;
-    const next = { words, ref: held, isField: around.isField || isField(node), isRow };
+    const next = {
+      words,
+      ref: held,
+      isField: around.isField || isField(node),
+      isRow: isActionable ? isRow : around.isRow,
+    };
     for (const child of childrenOf(tree, node)) walk(tree, child, inner, next);
     const frame = id === undefined ? undefined : frames?.get(id);
     if (frame) walkTree(frame, inner);

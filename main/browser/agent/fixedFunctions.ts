@@ -93,12 +93,13 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     const up = node => node.parentElement || node.getRootNode().host || null;
     const isPart = node => node && !/^(html|body)$/.test(node.localName);
     const own = wordsOf(textIn(start));
-    let around = row && row.contains(start) ? row : null;
+    if (row && !row.contains(start)) row = null;
+    let around = row;
     for (let at = up(start); !around && isPart(at); at = up(at)) if (wordsOf(textIn(at)).some(word => !own.includes(word))) around = at;
     const besides = around && around.parentNode ? [...around.parentNode.children] : [];
     const place = besides.indexOf(around);
     const stands = () => {
-      const all = textIn(start) + ' ' + (around ? textIn(around) : '');
+      const all = textIn(start) + ' ' + (row ? textIn(row) : '');
       return all.replace(/[\\p{N}\\p{P}\\p{S}\\s]+/gu, ' ').trim() || all;
     };
     const before = stands();

@@ -6,7 +6,13 @@ import type { InspectFacts } from './pageAccess.ts';
 type Words = ReadonlySet<string>;
 /** Scripts without blanks count by their signs. */
 const WORD = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{N}+|[\p{L}\p{M}]+/gu;
-const wordsOf = (text: string): Words => new Set(text.toLowerCase().match(WORD));
+const wordsOf = (text: string): Words =>
+  new Set(
+    text
+      .replace(/\p{Cf}/gu, '')
+      .toLowerCase()
+      .match(WORD),
+  );
 const isNumber = (word: string) => /^\p{N}/u.test(word);
 /** Counters tick and prices change: numbers tell something only where nothing else does. */
 const lettersOf = (words: Iterable<string>) => [...words].filter(word => !isNumber(word));
