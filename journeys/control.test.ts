@@ -69,6 +69,7 @@ test('the person allows the use of their computer, and takes it back in the midd
     await say(page, `/computer \`echo $$ > '${begun}'; sleep 600; echo late\``);
     const idOf = () => (existsSync(begun) ? Number(readFileSync(begun, 'utf8')) : 0);
     while (idOf() === 0) await pause(20);
+    assert.ok(isRunning(idOf()));
     await electron.answerMessageBox('Sign out');
     await signOut(page);
     await signIn(page, desk.core.people.admin);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { signedDeviceRoutes } from '../core-contracts/device-node/routes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -31,14 +32,22 @@ test('the assistant writes a note on the desktop, and the person has the last wo
     await ask(text);
     return wholeAnswer(page, { waits: 6 });
   };
-  /** A step is under way, and every look at the app in front takes long. */
+  /** The text is about to be written: only the picture of what was there is not kept yet. Answers what lets it go on. */
   async function inTheMiddleOf(text: string) {
-    await electron.setCompanion({ lateMs: { 'frontmost-app': 400 } });
-    const { length } = await electron.companionAsked();
+    const [begun, kept] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    desk.core.steer(signedDeviceRoutes.controlAttachments, {
+      body: { attachment: { attachmentId: 'kept' } },
+      until: kept.promise,
+      times: 1,
+      when(request) {
+        const isIt = request.text.includes('"screenshot_before"');
+        if (isIt) begun.resolve();
+        return isIt;
+      },
+    });
     await ask(text);
-    const isLooked = async () =>
-      (await electron.companionAsked()).slice(length).some(one => one.method === 'frontmost-app');
-    await until('a step looks what is in front', isLooked);
+    await begun.promise;
+    return kept.resolve;
   }
   const DONE = 'The note stands in TextEdit, and is saved.';
 
@@ -62,23 +71,23 @@ test('the assistant writes a note on the desktop, and the person has the last wo
   });
 
   await t.test('a click into the chat stops nothing', async () => {
-    await inTheMiddleOf('While you read');
+    const goOn = await inTheMiddleOf('While you read');
     await page.click({ role: 'textbox', name: 'Message' });
-    await electron.setCompanion({});
+    goOn();
     assert.equal(await wholeAnswer(page, { waits: 6 }), DONE);
     assert.equal((await note())['Text'], 'While you read');
   });
 
   await t.test('the person’s hand stops it until they hand back', async () => {
-    await inTheMiddleOf('After you');
+    const goOn = await inTheMiddleOf('After you');
     // On the other display: the window lies over the apps of this one since the person wrote there.
     await electron.macClick({ x: 2000, y: 400 });
     await page.waitForText('Hand back');
+    goOn();
     // The pause is reported once the step that was under way has ended.
     const [device] = desk.core.devices.of(desk.core.people.user.userId);
     await until('the step ends', async () => desk.core.controlSteps.isPaused(device!.deviceId));
     assert.notEqual((await note())['Text'], 'After you');
-    await electron.setCompanion({});
     await page.click({ role: 'button', name: 'Hand back' });
     assert.equal(await wholeAnswer(page, { waits: 6 }), DONE);
     assert.equal((await note())['Text'], 'After you');
@@ -91,9 +100,10 @@ test('the assistant writes a note on the desktop, and the person has the last wo
   });
 
   await t.test('a run that the person stops does nothing more', async () => {
-    await inTheMiddleOf('Never');
+    const goOn = await inTheMiddleOf('Never');
     await page.click({ role: 'button', name: 'Stop' });
-    await electron.setCompanion({});
+    await page.waitFor(() => document.querySelector('.Composer-send') !== null);
+    goOn();
     // One step comes after the other: when the next run is through, nothing of this one is left.
     assert.equal(await answerTo('Something else'), DONE);
     const written = (await electron.companionAsked()).map(({ params }) => JSON.stringify(params));
