@@ -179,8 +179,12 @@ test('the menu hides and shows the sidebar, over the page where that is narrow',
 test('a lost network is told, and what is missing comes by itself when it is back', async () => {
   const page = await pages.open({ scene: 'frame' });
   await appears(page, row('c1'));
+  const { length: asked } = await page.asked('conversation:list');
   await page.setOnline(false);
-  await page.waitFor(() => fake.asked.filter(([channel]) => channel === 'conversation:list').length === 2);
+  await page.waitFor(
+    before => fake.asked.filter(([channel]) => channel === 'conversation:list').length > before,
+    asked,
+  );
   assert.doesNotMatch(await page.text(), /offline/, 'Core still answers');
   await page.setOnline(true);
   await page.answer('conversation:list', { success: false, error: 'fetch failed' });
