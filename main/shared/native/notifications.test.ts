@@ -36,6 +36,8 @@ test('each notification has a click and an answer of its own', async () => {
   created[0]?.emit('click');
   assert.deepEqual(seen, ['one', 'two', 'three', 'window', 'clicked one']);
   assert.equal(clock.waiting, 0);
+  // Its time on the screen is up: from then on it is in the system’s list.
+  created[2]?.emit('close');
   notifications.closeAll();
   notifications.closeAll();
   assert.deepEqual(seen.slice(5), ['closed three']);

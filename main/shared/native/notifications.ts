@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 
 /** A notification of the system. */
 export interface SystemNotification {
-  on(event: 'show' | 'click' | 'close' | 'failed', heard: () => void): unknown;
+  on(event: 'show' | 'click' | 'failed', heard: () => void): unknown;
   show(): void;
   close(): void;
 }
@@ -40,7 +40,8 @@ const MAX_HELD = 64;
 
 export function createNotifications(options: NotificationsOptions): Notifications {
   const { supported, create, focusWindow, log, clock = systemClock } = options;
-  // Held, or a click on one would find nobody. The oldest go: not every system says when one was put away.
+  // Held, or a click on one would find nobody. The oldest go: `close` doesn’t say that one was put away, since Windows also
+  // sends it when it moves from the screen into the list.
   const held = new Set<SystemNotification>();
 
   const present = (words: NotificationWords, onClick?: () => void) =>
@@ -60,7 +61,6 @@ export function createNotifications(options: NotificationsOptions): Notification
         forget();
         settle(false);
       });
-      notification.on('close', forget);
       notification.on('click', () => {
         forget();
         focusWindow();
