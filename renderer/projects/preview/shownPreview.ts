@@ -54,6 +54,8 @@ export async function restartPreview(previewId: string): Promise<void> {
   else shownPreview.set(held => ({ ...held, status: 'error', code }));
 }
 
+const NO_FOLDER: Refusal = { success: false, code: 'no_folder' };
+
 /** Opens what a tab names; else what a program of its project serves; else the files of its folder. */
 export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState | Refusal> {
   const { previewId: named = null } = readRef(ref) ?? {};
@@ -71,12 +73,13 @@ export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState
   if (isRefusal(folders)) return folders;
   const folder = folderOf(folders, ref);
   const served = await ask(operationAnswer(localRunner.listPreviews()));
-  if (isRefusal(served)) return served;
+  // What Core serves needs nothing of this computer, where the Runner may not even exist.
+  if (isRefusal(served)) return folder || named !== null ? served : NO_FOLDER;
   const running =
     served.find(one => one.previewId === named) ??
     served.findLast(one => one.kind === 'dev_server' && one.rootId === folder?.rootId);
   if (running) return show(running.previewId, running.kind === 'dev_server');
-  if (!folder) return { success: false, code: 'no_folder' };
+  if (!folder) return NO_FOLDER;
   if (folder.workspaceBindingId === null) return { success: false, code: 'preview_binding_not_found' };
   const started = await ask(operationAnswer(localRunner.startPreviewForBinding(folder.workspaceBindingId)));
   if (!isRefusal(started)) {
