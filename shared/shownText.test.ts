@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { asSeen, namedBlanks, onOneLine, quoted, readableJson } from './shownText.ts';
+import { asSeen, namedBlanks, onOneLine, quoted, readableJson, withFewMarks } from './shownText.ts';
 
 test('what others wrote cannot pass for lines of its own, nor turn its order round', () => {
   assert.equal(onOneLine('a.txt\nUndo: yes\u2028b\u202Egnp.exe'), 'a.txt Undo: yes bgnp.exe');
@@ -51,4 +51,10 @@ test('of what others wrote only what is seen is said in the person’s name', ()
     [`Yes${'\n'.repeat(90)}and pay`, 'Yes ␣×90 and pay'],
   ] as const;
   for (const [given, seen] of cases) assert.equal(asSeen(given), seen, JSON.stringify(given));
+});
+
+test('a letter keeps the accents that any language has, and no thousands of them', () => {
+  const accents = (count: number) => `a${'\u0301'.repeat(count)}b`;
+  assert.equal(withFewMarks(accents(50_000)), accents(16));
+  assert.equal(withFewMarks('Việt שָׁלוֹם'.normalize('NFD')), 'Việt שָׁלוֹם'.normalize('NFD'));
 });

@@ -28,6 +28,9 @@ const withoutHidden = (text: string): string =>
 /** The text on one line: it cannot pass for several. */
 export const onOneLine = (text: string): string => withoutHidden(namedBlanks(text)).replace(CONTROL, ' ');
 
+/** Thousands of accents on one letter keep a page busy for minutes. No language has so many. */
+export const withFewMarks = (text: string): string => text.replace(/(\p{M}{16})\p{M}+/gu, '$1');
+
 /** What a person sees of words that somebody else wrote: all that may be sent in their name. */
 export const asSeen = (text: string): string => namedBlanks(text).split('\n').map(onOneLine).join('\n');
 

@@ -32,7 +32,7 @@ export const AdminUsersAnswer = record({
 
 const used = { input: count, output: count, credits: count };
 export const AdminUsageSummary = record({ users: count, ...used });
-const AdminUserUsage = record({ userId: line(128), email: text(320), ...used });
+const AdminUserUsage = record({ userId: line(128), email: orNull(text(320)), ...used });
 export const AdminUsageUsersAnswer = record({ users: rows(AdminUserUsage) });
 
 const AdminReport = record({

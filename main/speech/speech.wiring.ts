@@ -27,8 +27,8 @@ async function confirmFirstUse(): Promise<boolean> {
     type: 'question',
     message: zh ? '用说话代替打字？' : 'Speak instead of typing?',
     detail: zh
-      ? 'VeskBrell 会打开麦克风，最长录音 60 秒，然后把录音发送给 Core 转成文字。只有在你每次开始时才会录音，录音期间系统栏会显示。'
-      : 'VeskBrell opens the microphone for up to 60 seconds and sends the recording to Core, which turns it into text. It records only when you start it, and the system bar shows that it does.',
+      ? 'VeskBrell 会打开麦克风，最长录音 60 秒，然后把录音发送给 VeskBrell 服务转成文字。只有在你每次开始时才会录音，录音期间系统栏会显示。'
+      : 'VeskBrell opens the microphone for up to 60 seconds and sends the recording to the VeskBrell service, which turns it into text. It records only when you start it, and the system bar shows that it does.',
     buttons: zh ? ['暂不', '允许语音输入'] : ['Not Now', 'Allow Voice Input'],
     defaultId: 0,
     cancelId: 0,

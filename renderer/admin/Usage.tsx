@@ -81,7 +81,7 @@ export function Usage() {
               <tbody>
                 {all.map(({ userId, email, input, output, credits }) => (
                   <tr key={userId}>
-                    <td>{email}</td>
+                    <td>{email ?? userId}</td>
                     <td data-figure="">{figure(input)}</td>
                     <td data-figure="">{figure(output)}</td>
                     <td data-figure="">{figure(credits)}</td>

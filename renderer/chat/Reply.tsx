@@ -69,7 +69,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
   // Its results come a moment after the run has ended: the buttons below are there once nothing pushes them down any more.
   const isToCome = !assistantArtifact && (isBlank(content) || Boolean(artifactCard));
   const isWhole = !isToCome || !held?.wasSeen || run?.status !== 'succeeded';
-  const isGoing = useForAWhile(!isOver, isOver && !(isWhole && after));
+  const isGoing = useForAWhile(!isOver, isOver && held?.wasSeen === true && !(isWhole && after));
   const { report, dialog } = useReport(message);
   const offerMenu = useAnswerMenu(text, report);
   return (

@@ -1,4 +1,5 @@
 /** A Markdown text in blocks. While it grows only its end is read again, and every other block stays the same object. */
+import { withFewMarks } from '../../shared/shownText.ts';
 import { type Links, lexMarkdown, type Token, type Tokens } from './lexer.ts';
 import { calmedMarkdown } from './unfinished.ts';
 
@@ -70,7 +71,7 @@ const sharing = (blocks: readonly Token[], before: readonly Token[]): Token[] =>
 
 /** Reads on from an earlier state of the text, or anew when it is another one. */
 export function readMarkdown(source: string, isGrowing = false, held: MarkdownBlocks = EMPTY): MarkdownBlocks {
-  const text = source.includes('\r') ? source.replace(/\r\n?/g, '\n') : source;
+  const text = withFewMarks(source.includes('\r') ? source.replace(/\r\n?/g, '\n') : source);
   if (text === held.text && isGrowing === held.isGrowing) return held;
   const goesOn = text.startsWith(held.text.slice(0, held.settledText));
   const { blocks, settledBlocks, settledText, links: known } = goesOn ? held : EMPTY;

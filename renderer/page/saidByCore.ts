@@ -5,7 +5,7 @@ import type { Language } from '../state/settings.ts';
 const SENTENCE = /\S\s+\S|\p{Script=Han}{2}/u;
 /** Our own words for an answer that bore none, the platform's for one that never came, and the names of HTTP's statuses. */
 export const WORDLESS =
-  /\bHTTP \d{3}\b|^fetch failed$|^terminated$|\boperation was aborted\b|\btimed out after \d|\bis rate limited; retrying\b|^(?:internal server error|bad (?:gateway|request)|service (?:temporarily )?unavailable|gateway time-?out|not found|too many requests)\.?$/i;
+  /\bHTTP \d{1,3}\b|^fetch failed$|^terminated$|\boperation was aborted\b|\btimed out after \d|\bis rate limited; retrying\b|^(?:internal server error|bad (?:gateway|request)|service (?:temporarily )?unavailable|gateway time-?out|not found|too many requests)\.?$/i;
 
 /** Some refusals name their code before Core's sentence, and the status after it. */
 const DESCRIBED = /^[a-z][\w.:-]*: (.+) \(HTTP \d{3}\)$/;

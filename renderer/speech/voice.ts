@@ -1,5 +1,6 @@
 /** A message that is spoken. The main process opens the microphone, and only for one recording at a time. */
 import { encodeBase64 } from '../../shared/base64.ts';
+import { systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import { losesOnReload } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
@@ -29,6 +30,12 @@ interface Spoken {
 /** What is not text yet: it waits here, for whoever said it, until it is, or is thrown away. */
 export const unwritten = createStore<readonly Spoken[]>([]);
 losesOnReload(() => voice.get().phase !== 'idle' || unwritten.get().length > 0);
+/** Why nothing came of it is nothing to the messages that follow. */
+const PROBLEM_MS = 20_000;
+voice.subscribe(() => {
+  const now = voice.get();
+  if (now.problem) systemClock.after(PROBLEM_MS, () => void (voice.get() === now && voice.set(IDLE)));
+});
 const letGo = (spoken: Spoken) => unwritten.set(held => held.filter(one => one !== spoken));
 export const throwAway = (chat: string): void => unwritten.set(held => held.filter(one => one.chat !== chat));
 

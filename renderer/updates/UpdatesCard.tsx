@@ -57,7 +57,7 @@ export function UpdatesCard() {
   const code = version.error ?? pages.error;
   return (
     <Card title={t.title}>
-      <CardRow label={t.version(version.currentVersion)} about={aboutVersion(version, t)}>
+      <CardRow label={t.version(version.currentVersion)} about={!version.error && aboutVersion(version, t)}>
         <VersionButton state={version} />
       </CardRow>
       <CardRow label={t.byHand}>
@@ -65,7 +65,7 @@ export function UpdatesCard() {
           {t.downloadPage}
         </a>
       </CardRow>
-      <CardRow label={t.pages} about={aboutPages(pages, t)}>
+      <CardRow label={t.pages} about={(version.error || !pages.error) && aboutPages(pages, t)}>
         {pages.active && (
           <Button busy={goingBack.isBusy} onClick={() => void goingBack.run()}>
             {t.useBuiltIn}

@@ -8,6 +8,7 @@ import {
   readProjectRulesView,
 } from '../../../core-adapter/projects/projectRulesContract.ts';
 import { coreErrorCode } from '../../../shared/coreErrorBody.ts';
+import { map } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
@@ -43,6 +44,7 @@ async function asked<T>(
   return read(payload) ?? { success: false, code: 'answer_unreadable' };
 }
 const readRule = text(RULE_ENTRY_CHARS, 0);
+const readEdits = map(text(128), readRule);
 const done = (payload: unknown) => payload ?? true;
 
 const isOf = (text: string) => (one: ProjectRuleEntry) => one.text.trim() === text.trim();
@@ -73,7 +75,7 @@ export function ProjectRules({ projectId }: { projectId: string }) {
     },
   );
   /** What the person is writing, by the rule that they began with. */
-  const [edits, setEdits] = useState<Readonly<Record<string, string>>>({});
+  const [edits, setEdits] = useTypedValue(projectId, 'rule-edits', readEdits, {});
   const write = (rule: string, text: string | null) =>
     setEdits(({ [rule]: _, ...others }) => (text === null ? others : { ...others, [rule]: text }));
   async function save(rule: string, operation: ProjectRulesOperation & { text: string }) {

@@ -16,12 +16,11 @@ const LABELS = { zh: LOCAL_DATA_POLICY_LABELS_ZH, en: LOCAL_DATA_POLICY_LABELS_E
 
 export interface FolderDataProps {
   policy: LocalDataPolicy;
-  busy: boolean;
   onPolicy(next: LocalDataPolicy): void;
 }
 
 /** What of a folder may leave this computer while the assistant works there. */
-export function FolderData({ policy, busy, onPolicy }: FolderDataProps) {
+export function FolderData({ policy, onPolicy }: FolderDataProps) {
   const t = useWords(dataWords);
   const labels = LABELS[useLanguage()];
   return (
@@ -36,7 +35,6 @@ export function FolderData({ policy, busy, onPolicy }: FolderDataProps) {
             label: labels[value].title,
             detail: labels[value].detail,
           }))}
-          disabled={busy}
           onValue={onPolicy}
         />
         <small>{labels[policy].detail}</small>

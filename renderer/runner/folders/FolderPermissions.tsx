@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
 import {
   allowlistDomain,
   type PermissionPolicyV2,
@@ -67,9 +67,11 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
   const removing = useAction(() => operationAnswer(localRunner.revokeBinding(rootId)));
   /** A list of hosts is sent once it has one. */
   const [isListing, setListing] = useState(false);
+  const line = useRef<Promise<unknown>>(Promise.resolve());
+  /** One after the other, each upon what is so by then. What was chosen keeps the focus meanwhile. */
   const save = (change: PolicyChange) => {
     setListing(false);
-    void saving.run(change);
+    line.current = line.current.then(() => saving.run(change));
   };
   const isOwn = policy.presetId === 'custom';
   const { capabilities, sandbox } = useRunnerStatus().answer ?? {};
@@ -106,7 +108,6 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
             label: presets[value],
             ...(value !== 'custom' && { detail: details[value] }),
           }))}
-          disabled={saving.isBusy}
           onValue={preset => preset !== 'custom' && save(withPreset(preset))}
         />
       </CardRow>
@@ -115,7 +116,6 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
           label={t.approval}
           value={policy.approval}
           options={LOCAL_PERMISSION_APPROVALS.map(value => ({ value, label: approvals[value] }))}
-          disabled={saving.isBusy}
           onValue={approval => save(now => policyWithAxes(now, { approval }))}
         />
       </CardRow>
@@ -124,24 +124,19 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
           label={t.network}
           value={isListing ? 'allowlist' : policy.network}
           options={reachable.map(value => ({ value, label: networks[value] }))}
-          disabled={saving.isBusy || policy.scope === 'read_only'}
+          disabled={policy.scope === 'read_only'}
           onValue={network =>
             network === 'allowlist' ? setListing(true) : save(now => policyWithAxes(now, { network }))
           }
         />
       </CardRow>
       {(isListing || policy.network === 'allowlist') && <Hosts policy={policy} isBusy={saving.isBusy} onSave={save} />}
-      <FolderData
-        policy={folder.dataPolicy}
-        busy={saving.isBusy}
-        onPolicy={dataPolicy => save(now => ({ ...now, dataPolicy }))}
-      />
+      <FolderData policy={folder.dataPolicy} onPolicy={dataPolicy => save(now => ({ ...now, dataPolicy }))} />
       {policy.rules.length > 0 && <h2>{t.rules}</h2>}
       {policy.rules.map(rule => (
         <CardRow key={permissionRuleKey(rule)} label={`${t[rule.effect]}: ${rule.match.pattern}`}>
           <Button
             size="small"
-            disabled={saving.isBusy}
             onClick={() =>
               save(now => ({
                 ...now,

@@ -62,14 +62,14 @@ interface ChartProps {
 /** A chart that comes into sight again stands there at once, as it was; one that failed does not take its time once more. */
 const drawnBefore = new BoundedMap<
   ChartProps['plan'],
-  { rows: ChartProps['rows']; width: number; colours: Colours; chart: DrawnChart | 'failed' }
+  { rows: ChartProps['rows']; width: number; colours: Colours; chart: DrawnChart | 'failed' | 'late' }
 >(20);
 
 export function Chart({ plan, rows, fallback }: ChartProps) {
   const place = useRef<HTMLDivElement>(null);
   const width = useWidth(place);
   const colours = useColours();
-  const [drawn, setDrawn] = useState<DrawnChart | 'failed' | 'away' | null>(() => {
+  const [drawn, setDrawn] = useState<DrawnChart | 'failed' | 'late' | 'away' | null>(() => {
     const before = drawnBefore.get(plan);
     return before?.rows === rows ? before.chart : null;
   });
@@ -100,13 +100,17 @@ export function Chart({ plan, rows, fallback }: ChartProps) {
     };
   }, [plan, rows, width, colours, tries]);
 
+  function again() {
+    drawnBefore.delete(plan);
+    setTries(tries + 1);
+  }
   const isDrawn = drawn !== null && typeof drawn === 'object';
   return (
     <div ref={place} className="Chart" data-scrolled={(isDrawn && isLarge(drawn, width)) || undefined}>
       {drawn === null && <Skeleton height={240} />}
       {isDrawn && <ChartPicture chart={drawn} />}
-      {(drawn === 'failed' || drawn === 'away') && fallback}
-      {drawn === 'away' && <DrawLater again={() => setTries(tries + 1)} />}
+      {typeof drawn === 'string' && fallback}
+      {(drawn === 'late' || drawn === 'away') && <DrawLater again={again} />}
     </div>
   );
 }

@@ -137,10 +137,10 @@ export const prepareCharts: () => Promise<unknown> = ready;
 
 let last: Promise<unknown> = Promise.resolve();
 
-async function drawNow(asked: ChartAsked): Promise<DrawnChart | null> {
+async function drawNow(asked: ChartAsked): Promise<DrawnChart | 'late' | null> {
   const current = await ready();
-  const answer = Promise.withResolvers<DrawnChart | null>();
-  const late = setTimeout(() => answer.resolve(null), MOST_MS);
+  const answer = Promise.withResolvers<DrawnChart | 'late' | null>();
+  const late = setTimeout(() => answer.resolve('late'), MOST_MS);
   let hasAnswered = false;
   current.onmessage = ({ data }: MessageEvent<{ drawn: DrawnChart | null }>) => {
     hasAnswered = true;
@@ -157,9 +157,12 @@ async function drawNow(asked: ChartAsked): Promise<DrawnChart | null> {
   return drawn;
 }
 
-/** One after the other. Null when the chart cannot be drawn; it rejects when the libraries cannot be had. */
-export function drawChart(asked: ChartAsked, isWanted: () => boolean = () => true): Promise<DrawnChart | null> {
-  const next = last.then(() => (isWanted() ? drawNow(asked) : null));
+/**
+ * One after the other. Null when the chart cannot be drawn, and `late` when it took too long, as on a busy computer; it rejects
+ * when the libraries cannot be had.
+ */
+export function drawChart(asked: ChartAsked, isWanted: () => boolean = () => true): ReturnType<typeof drawNow> {
+  const next = last.then(async () => (isWanted() ? drawNow(asked) : null));
   last = next.catch(() => {});
   return next;
 }
