@@ -186,6 +186,8 @@ export function createApprovalReviewGate(options: ApprovalReviewGateOptions): Ap
     const { nativeApproval: _, ...body } = sent;
     if (isRejection(key, body)) return { action: 'forward', body };
     const review = await readReview(key);
+    // Whoever is there by now has allowed nothing.
+    if (session.aborted) return REFUSALS.superseded;
     if (!review) return REFUSALS.unavailable;
     const shownDigest = own(body, 'reviewDigest');
     if (shownDigest !== undefined && shownDigest !== review.binding.bindingDigest) return REFUSALS.stale;

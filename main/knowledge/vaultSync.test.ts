@@ -220,6 +220,20 @@ test('no note leaves the computer, and none is written, once the vault is discon
       assert.equal(events.at(-1)?.phase, 'task_failed');
     }
   }
+  // Somebody else signs in while Core refuses what was read: they neither answer for it nor hear of it.
+  const { vault, steps, state, answers, queue, events } = setUp();
+  await vault.connect();
+  await settle();
+  queue('claim', 'vault.read_batch', { files: [{ path: 'a.md' }] });
+  answers['tasks/read-batch'] = () => {
+    state.owner = 'ada';
+    throw new NativeArtifactError('evidence_invalid', 'No.', { status: 400 });
+  };
+  steps();
+  await vault.poll();
+  const told = steps();
+  assert.deepEqual([told.includes('tasks/read-batch'), told.includes('tasks/fail')], [true, false]);
+  assert.equal(events.at(-1)?.phase, 'task_started');
 });
 
 test('while the drive of a vault is gone, Core hears of no missing note and writes none', async () => {

@@ -116,7 +116,10 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
       loop.notTaken();
       return { ok: false, status: 409, code: 'conversation_busy' };
     }
+    const owner = ownerKey();
     const listed = await queue.list(conversationId);
+    // It would be noted as the next one's, text and all.
+    if (ownerKey() !== owner) return { ok: false, status: 0, code: 'remote_control_auth_changed' };
     const item = listed.ok ? listed.items.find(one => one.queueId === queueId) : undefined;
     const answer = await claims.claim(conversationId, queueId, item);
     return answer.ok ? { ok: true, item: answer.item } : answer;

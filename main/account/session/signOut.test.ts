@@ -135,6 +135,21 @@ test('a sign-in during a sign-out stands, and what the session before allowed st
   assert.equal(system.badge, '');
 });
 
+test('who is back while their work from before is still being stopped keeps their views and this computer', async t => {
+  const { account, core, runs, views, signIn, endedWith } = await signedIn(t);
+  const stopped = Promise.withResolvers<void>();
+  runs.stopped = stopped.promise;
+  const leaving = account.signOut.handleAuthLogout();
+  runs.stopped = Promise.resolve();
+  assert.equal((await signIn()).success, true);
+  const closed: string[] = [];
+  views.push({ close: async reason => closed.push(reason) });
+  stopped.resolve();
+  await leaving;
+  assert.deepEqual([closed, core.requests(deviceBffRoutes.unlink)], [[], []]);
+  assert.equal(endedWith(), 'auth_token_revoked');
+});
+
 test('the devices of the account are listed, and one of them signed out', async t => {
   const { account, core, token } = await signedIn(t);
   const { handleAuthSessions, handleAuthRevokeSession } = account.signOut;

@@ -117,7 +117,7 @@ test('a link that takes the place of a folder while it is listed or read leads t
 test('only a folder that was shown is listed, and nothing outside it is read', async t => {
   const files = await startTestFiles(t);
   const { home, boxes, endSession } = files;
-  const { choose, drop, list, read } = ask(files);
+  const { choose, drop, list, read, paste } = ask(files);
   fill(home, {
     'flat/b.txt': 'b',
     'flat/a.txt': 'a',
@@ -179,6 +179,19 @@ test('only a folder that was shown is listed, and nothing outside it is read', a
   boxes.answer = 'cancelled';
   assert.equal(codeOf(await drop(flat)), 'cancelled');
   boxes.answer = 'confirmed';
+  assert.ok((await drop(flat)).success);
+
+  // Somebody else is there before it was looked at.
+  boxes.copied = flat;
+  for (const show of [() => drop(flat), choose, paste]) {
+    const shown = show();
+    await endSession();
+    await shown;
+    assert.equal(codeOf(await list(flat)), 'folder_not_granted');
+  }
+  Object.defineProperty(boxes, 'answer', { get: () => (void endSession(), 'confirmed'), configurable: true });
+  assert.equal(codeOf(await drop(flat)), 'cancelled');
+  Object.defineProperty(boxes, 'answer', { value: 'confirmed' });
   assert.ok((await drop(flat)).success);
 
   fill(

@@ -39,10 +39,14 @@ export function createShownFolders({ pickFolder, confirmFolder, sensitivePathRea
 
   return {
     isGranted: (folder: string): boolean => grants.has(folder),
-    /** The person has pasted it. */
-    allow(folder: string): void {
-      evidence.noteConfirmedFolder(folder);
-      grants.grant(folder);
+    /** For what the person pastes now. It is looked at first, and they may be gone by then. */
+    pasting() {
+      const by = session;
+      return (folder: string): void => {
+        if (by !== session) return;
+        evidence.noteConfirmedFolder(folder);
+        grants.grant(folder);
+      };
     },
     async choose(): Promise<ShownFolder | Refusal> {
       const by = session;
@@ -57,6 +61,7 @@ export function createShownFolders({ pickFolder, confirmFolder, sensitivePathRea
     },
     /** The bridge says where it lies. That alone is no proof, so the person is asked once. */
     async dropped(path: string): Promise<ShownFolder | Refusal> {
+      const by = session;
       const refused = refusal(path);
       if (refused) return refused;
       try {
@@ -65,8 +70,8 @@ export function createShownFolders({ pickFolder, confirmFolder, sensitivePathRea
         const code = attachmentDescribeErrorCode(error) ?? 'attachment_path_missing';
         return { success: false, code, error: attachmentDescribeErrorMessage(code) };
       }
+      if (by !== session) return CANCELLED;
       if (!evidence.folderHasEvidence(path, realPathOf(path))) {
-        const by = session;
         const outcome = await confirmFolder(path);
         if (by !== session) return CANCELLED;
         if (outcome !== 'confirmed') return { success: false, code: outcome };

@@ -121,10 +121,11 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
     platform: process.platform,
   };
   async function pastedPaths(asked: { maxBytes: number }) {
+    const allow = folders.pasting();
     const answer = await resolvePastedPaths(asked, pasteDeps);
     if (!answer.success) return answer;
     for (const { kind, path } of answer.items) {
-      if (kind === 'folder') folders.allow(path);
+      if (kind === 'folder') allow(path);
       revealable.note(path);
     }
     return answer;
