@@ -39,6 +39,7 @@ const administration: readonly Change[] = [
       await page.type('50', { role: 'textbox', name: 'Credits' });
       await page.click(button('Give'));
     },
+    again: ({ page }) => page.click(button('Give')),
     shown: theUser,
     by: /\/credits$/,
   },

@@ -25,7 +25,12 @@ const ofChat = (of: Pick<Change, 'name' | 'act' | 'by'> & Partial<Change>): Chan
 });
 
 const chats: readonly Change[] = [
-  ofChat({ name: 'a chat is begun', act: ({ page }) => dash(page, 'Hello from nowhere'), by: /\/conversations$/ }),
+  ofChat({
+    name: 'a chat is begun',
+    act: ({ page }) => dash(page, 'Hello from nowhere'),
+    by: /\/conversations$/,
+    isPressedOnce: true,
+  }),
   ofChat({
     name: 'a chat is renamed',
     async act(at) {
@@ -44,6 +49,7 @@ const chats: readonly Change[] = [
       await byMenu('Delete…', 'Comparing two flats')(at);
     },
     by: /\/conversations\/[^/]+$/,
+    isPressedOnce: true,
   }),
   ofChat({
     name: 'a chat is carried on in a new one',
@@ -52,6 +58,7 @@ const chats: readonly Change[] = [
       await page.click({ role: 'menuitem', name: 'Continue in a new chat' });
     },
     by: /\/carry-over$/,
+    isPressedOnce: true,
   }),
   ofChat({
     name: 'another model answers in a chat',
@@ -72,6 +79,8 @@ const chats: readonly Change[] = [
       await page.click('article[aria-label="Assistant"] .Markdown', { button: 'right' });
       await page.click('input[name="reason"]');
       await page.click(button('Send report'));
+    },
+    async end({ page }) {
       await page.waitForText('Thank you, your report was sent');
       await page.click(button('Close'));
     },
@@ -89,7 +98,10 @@ const chats: readonly Change[] = [
     async act({ page }) {
       await page.click(button('Add models…'));
       await page.click('.Catalog li .Button');
-      await page.waitFor(() => document.querySelector('.Catalog-added') !== null);
+    },
+    again: ({ page }) => page.click('.Catalog li .Button'),
+    async end({ page }) {
+      await page.waitFor(() => !document.querySelector('.Catalog [aria-busy="true"]'));
       await page.press('Escape');
     },
     shown: ({ page }) =>

@@ -98,6 +98,7 @@ const knowledge: readonly Change[] = [
       return sources(at);
     },
     by: /\/attachments$/,
+    isPressedOnce: true,
   },
   {
     name: 'a folder of notes connected',
@@ -112,6 +113,7 @@ const knowledge: readonly Change[] = [
     // What is read there is counted while the window is open.
     shown: async at => (await listed('Notes')(at)).length,
     by: /\/vault\/connect$/,
+    isPressedOnce: true,
   },
   aSwitch(open, 'Use memories in answers', /\/memory\/settings$/),
   aSwitch(open, 'Web pages', /\/knowledge\/settings$/),

@@ -90,6 +90,7 @@ const work: readonly Change[] = [
       await page.type('Write short lists.', field('New rule'));
       await page.click(button('Add'));
     },
+    again: ({ page }) => page.click(button('Add')),
     shown: textsOf('.Card:has(.ProjectRules-edit) .Card-words > div:first-child'),
     by: /\/memory$/,
   },
@@ -133,7 +134,8 @@ const work: readonly Change[] = [
       await page.click('.PaneMenu');
       await page.click(button('Go back to this'));
     },
-    shown: textsOf('.PaneMenu'),
+    // The view beside the project comes a moment after the page.
+    shown: ({ page }) => page.waitFor(() => document.querySelector('.PaneMenu')?.textContent),
     by: /\/checkpoint\/restore$/,
   },
 ];

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../../shared/testing/until.ts';
 import { setSwitches } from '../../stand-ins/runner/switches.ts';
 import { setUpDesk } from './desk.ts';
 import type { LaunchedApplication } from './launch.ts';
@@ -24,6 +25,12 @@ export interface Change {
   shown(at: Place): Promise<unknown>;
   /** The request that does it: its path at Core, or its method at the Runner. */
   by: RegExp | string;
+  /** The second press, where that differs and is no dialog's main button. */
+  again?(at: Place): Promise<unknown>;
+  /** What is left to press once it is done. */
+  end?(at: Place): Promise<unknown>;
+  /** Not pressed in vain first: the application sends it once more by itself, or tells on the button that it failed. */
+  isPressedOnce?: true;
 }
 
 const STANDS_MS = 400;
@@ -61,33 +68,80 @@ export async function changeAllInSilence(
   }
 }
 
-/** The person changes it, the other side does it, and its answer is lost: then the window says what is so, and nothing else. */
+/** All that the window has said of failures since, without what it had said before. */
+async function listenForFailures({ page }: Place, before: readonly string[] = []): Promise<() => Promise<string[]>> {
+  await page.evaluate(() => {
+    const told = () => [...document.querySelectorAll('.Notice[data-kind="error"], [role="alert"]')];
+    const texts = () => told().map(one => one.textContent);
+    const said = new Set<string>();
+    new MutationObserver(() => {
+      for (const text of texts()) said.add(text);
+    }).observe(document.body, { subtree: true, childList: true });
+    Object.assign(window, { failures: () => ({ said: [...said], now: texts() }) });
+  });
+  return async () => {
+    const { said, now } = await page.evaluate(() =>
+      (window as unknown as { failures(): { said: string[]; now: string[] } }).failures(),
+    );
+    return [...new Set([...said.filter(text => !before.includes(text)), ...now])];
+  };
+}
+
+/** What happens to the next request that does this change. Resolves once it has come. */
+function disturb({ desk }: Place, { by }: Change, how: Loss | 'dropped'): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  if (typeof by === 'string') {
+    setSwitches(desk.runnerFolder, { lose: { [by]: how === 'cut' ? 'cut' : 'late' } });
+    resolve();
+  } else {
+    const isIt = (request: { method: string; path: string }) => request.method !== 'GET' && by.test(request.path);
+    const when = (request: { method: string; path: string }) => isIt(request) && resolve() === undefined;
+    desk.core.steerAll({ ...(how === 'dropped' ? { drop: true } : { lose: how }), times: 1, when });
+  }
+  return promise;
+}
+
+const MAIN_BUTTON = '[role="dialog"] button[data-kind="primary"]';
+const isDialogOpen = ({ page }: Place) => page.evaluate(() => document.querySelector('[role="dialog"]') !== null);
+
+const quoted = (words: string) => JSON.stringify(words).slice(1, -1);
+
+/** Its request never arrives. The window doesn't say that it was done. Gives what it says instead. */
+async function changeInVain(at: Place, change: Change, before: unknown): Promise<string[]> {
+  const failures = await listenForFailures(at);
+  const dropped = disturb(at, change, 'dropped');
+  await change.act(at);
+  await dropped;
+  await until(`${change.name}: the window says that it was not done`, async () => (await failures()).length > 0);
+  await until(`${change.name}: the window rests`, async () => !(await isBusy(at)));
+  const said = await failures();
+  if (!(await isDialogOpen(at))) {
+    const shown = said.reduce((text, words) => text.replace(quoted(words), ''), JSON.stringify(await change.shown(at)));
+    assert.equal(shown, JSON.stringify(before), `${change.name}: told as done, and never was`);
+  }
+  return said;
+}
+
+/**
+ * The person changes it, and it never arrives. They press again, the other side does it, and its answer is lost: then the
+ * window says what is so, and nothing else.
+ */
 async function changeInSilence(at: Place, change: Change, lose: Loss): Promise<void> {
   const { page, desk } = at;
   const { name, by } = change;
   await change.open(at);
   const before = await change.shown(at);
-  await page.evaluate(() => {
-    const said = new Set<string>();
-    const look = () => {
-      for (const one of document.querySelectorAll('.Notice[data-kind="error"], [role="alert"]'))
-        said.add(one.textContent);
-    };
-    new MutationObserver(look).observe(document.body, { subtree: true, childList: true });
-    Object.assign(window, { said });
-  });
-  const lost = Promise.withResolvers<void>();
-  if (typeof by === 'string') {
-    setSwitches(desk.runnerFolder, { lose: { [by]: lose === 'cut' ? 'cut' : 'late' } });
-    lost.resolve();
-  } else {
-    const isIt = (request: { method: string; path: string }) => request.method !== 'GET' && by.test(request.path);
-    desk.core.steerAll({ lose, times: 1, when: request => isIt(request) && lost.resolve() === undefined });
-  }
-  await change.act(at);
-  await lost.promise;
+  const isInVain = !change.isPressedOnce && typeof by !== 'string';
+  const saidFirst = isInVain ? await changeInVain(at, change, before) : [];
+  const failures = await listenForFailures(at, saidFirst);
+  const lost = disturb(at, change, lose);
+  if (isInVain && change.again) await change.again(at);
+  else if (isInVain && (await isDialogOpen(at))) await page.click(MAIN_BUTTON);
+  else await change.act(at);
+  await lost;
+  await change.end?.(at);
   const told = await settledView(at, change, before);
-  const said = await page.evaluate(() => [...(window as unknown as { said: Set<string> }).said]);
+  const said = await failures();
   if (typeof by === 'string') setSwitches(desk.runnerFolder, {});
   await page.evaluate(() => location.reload());
   // The list at the side may be folded away.

@@ -14,10 +14,14 @@ export const chatProblem = createStore<{ text: string | null }>({ text: null });
 session.onIdentity(() => chatProblem.set({ text: null }));
 
 const words = () => wordsIn(frameWords, settings.get().language);
-const tell = (refusal: Refusal | null, text: string) =>
-  chatProblem.set({
-    text: refusal && (isUnclear(refusal) ? wordsIn(commonWords, settings.get().language).unclear : text),
-  });
+/** Does it, and says why where it was not done. What the try before had to say is over. */
+async function tried(deed: () => Promise<Refusal | null>, text: string): Promise<Refusal | null> {
+  chatProblem.set({ text: null });
+  const refusal = await deed();
+  const { unclear } = wordsIn(commonWords, settings.get().language);
+  chatProblem.set({ text: refusal && (isUnclear(refusal) ? unclear : text) });
+  return refusal;
+}
 
 const SAID = 80;
 
@@ -33,9 +37,7 @@ export async function removeChat({ id }: Conversation, title: string): Promise<b
     }),
   );
   if (isSure !== true) return false;
-  const refusal = await conversations.remove(id);
-  tell(refusal, t.notDeleted(title));
-  if (refusal) return false;
+  if (await tried(() => conversations.remove(id), t.notDeleted(title))) return false;
   // What was still being written in it goes as well.
   drafts.write(id, '');
   const { route: now } = route.get();
@@ -44,9 +46,9 @@ export async function removeChat({ id }: Conversation, title: string): Promise<b
 }
 
 export async function pinChat({ id, pinned }: Conversation, title: string): Promise<void> {
-  tell(await conversations.pin(id, !pinned), words().notPinned(title));
+  await tried(() => conversations.pin(id, !pinned), words().notPinned(title));
 }
 
 export async function renameChat({ id }: Conversation, before: string, title: string): Promise<void> {
-  tell(await conversations.rename(id, title), words().notRenamed(before));
+  await tried(() => conversations.rename(id, title), words().notRenamed(before));
 }

@@ -29,6 +29,7 @@ test('a question that could not be answered says why in the language of the wind
     [{ error: own }, own, own],
     [{ error: 'policy_denied' }, null, null],
     [{ error: 'fetch failed' }, null, null],
+    [{ error: 'Vesk returned HTTP 0.', status: 0 }, null, null],
     [{ error: 'Request timed out after 10000ms' }, null, null],
     [{ error: 'It was decided elsewhere.', status: 409 }, 'It was decided elsewhere.', 'It was decided elsewhere.'],
   ];

@@ -189,7 +189,11 @@ test('only a folder that was shown is listed, and nothing outside it is read', a
     await shown;
     assert.equal(codeOf(await list(flat)), 'folder_not_granted');
   }
-  Object.defineProperty(boxes, 'answer', { get: () => (void endSession(), 'confirmed'), configurable: true });
+  const leave = () => {
+    void endSession();
+    return 'confirmed';
+  };
+  Object.defineProperty(boxes, 'answer', { get: leave, configurable: true });
   assert.equal(codeOf(await drop(flat)), 'cancelled');
   Object.defineProperty(boxes, 'answer', { value: 'confirmed' });
   assert.ok((await drop(flat)).success);

@@ -19,6 +19,8 @@ export interface Steer {
   until?: Promise<unknown>;
   /** The work is done, and nobody hears of it: the line is cut, something on the way says 503, or no answer ever comes. */
   lose?: 'cut' | 'error' | 'late';
+  /** The line is cut on the way here: nothing is done. */
+  drop?: true;
   /** Cuts the connection once so many bytes of the body are out. */
   cutAfterBytes?: number;
   /** Cuts the connection in the middle of this text, once the body has it; of a single character, inside it. */
@@ -126,6 +128,7 @@ export async function startServer(of: {
     if (wait > 0) await pause(clock, wait / 2, gone.signal);
     if (steer?.delayMs) await pause(clock, steer.delayMs, gone.signal);
     if (steer?.until) await Promise.race([steer.until, end.promise]);
+    if (steer?.drop) return cut();
 
     let reply: Reply;
     if (steer && (steer.status !== undefined || steer.body !== undefined)) {
