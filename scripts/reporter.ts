@@ -1,4 +1,4 @@
-// Prints what failed, and one closing line: a passing run stays short.
+// Prints what failed, and gives one closing line: a passing run stays short.
 import { relative } from 'node:path';
 import type { TestEvent } from 'node:test/reporters';
 import { inspect } from 'node:util';
@@ -8,10 +8,11 @@ export interface Told {
   failed: Set<string>;
   /** How long each file took. */
   tookMs: Map<string, number>;
+  closing: string;
 }
 
 export async function report(events: AsyncIterable<TestEvent>): Promise<Told> {
-  const told: Told = { failed: new Set(), tookMs: new Map() };
+  const told: Told = { failed: new Set(), tookMs: new Map(), closing: '' };
   const here = (file: string) => relative(process.cwd(), file);
   let passed = 0;
   let failed = 0;
@@ -46,6 +47,6 @@ export async function report(events: AsyncIterable<TestEvent>): Promise<Told> {
   // A test that stands in a function of its own has failed in the file that called it.
   if (hasFailedOutside) for (const file of around) told.failed.add(file);
   if (failed > 0 && told.failed.size === 0) told.failed.add('a file that nobody named');
-  console.log(`${passed} passed, ${failed} failed${leftOut > 0 ? `, ${leftOut} left out` : ''}`);
+  told.closing = `${passed} passed, ${failed} failed${leftOut > 0 ? `, ${leftOut} left out` : ''}`;
   return told;
 }

@@ -11,11 +11,8 @@ import { report } from './reporter.ts';
 
 const given = process.argv.slice(2);
 const wanted = given.filter(one => one !== '--electron');
-/** For each test that names no limit of its own. One that hangs fails then, and the others go on. */
-const LIMIT_MS = 300_000;
 const env: NodeJS.ProcessEnv = {
   ...process.env,
-  TEST_LIMIT_MS: String(LIMIT_MS + 10_000),
   // Most of a short test would be translating our own modules.
   NODE_COMPILE_CACHE: resolve('node_modules/.cache/compiled'),
 };
@@ -53,19 +50,21 @@ const guessMs = (file: string) => tookMs.get(file) ?? statSync(file).size * 4;
 /** Tests here start browsers. These need room beside them: people do not click before they see. */
 const inBrowsers = ['journeys', 'renderer', join('stand-ins', 'electron')];
 const opensBrowsers = (file: string) => inBrowsers.some(folder => isUnder(file, folder));
-const rounds: [string[], number][] = [
-  [files.filter(file => !opensBrowsers(file)), availableParallelism()],
-  [files.filter(opensBrowsers), Math.max(1, Math.floor(availableParallelism() * 0.75))],
+/** The limit is for each test that names none of its own. One that hangs fails then, and the others go on. */
+const rounds: [some: string[], atOnce: number, limitMs: number][] = [
+  [files.filter(file => !opensBrowsers(file)), availableParallelism(), 90_000],
+  [files.filter(opensBrowsers), Math.max(1, Math.floor(availableParallelism() * 0.75)), 300_000],
 ];
+const passedLater: string[] = [];
 let allPassed = true;
-for (const [some, atOnce] of rounds) {
+for (const [some, atOnce, limitMs] of rounds) {
   if (some.length === 0) continue;
-  let left = await runTests(some, atOnce);
+  let left = await runTests(some, atOnce, limitMs);
   // A busy machine can hold a browser up for longer than a test waits. What fails alone as well has a fault.
   for (let tries = 0; tries < 2 && wanted.length === 0 && left.length <= 8 && left.some(opensBrowsers); tries++) {
     const again = left.filter(opensBrowsers);
     console.log(`Once more, by itself: ${again.join(', ')}`);
-    left = [...left.filter(file => !opensBrowsers(file)), ...(await runTests(again, 1))];
+    left = [...left.filter(file => !opensBrowsers(file)), ...(await runTests(again, 1, limitMs, true))];
   }
   if (left.length > 0) allPassed = false;
 }
@@ -74,16 +73,19 @@ writeFileSync(TIMES, JSON.stringify([...tookMs]));
 process.exit(allPassed ? 0 : 1);
 
 /** Answers the files in which something failed. The longest begin first, so that none is left over at the end. */
-async function runTests(some: string[], concurrency: number): Promise<string[]> {
+async function runTests(some: string[], concurrency: number, limitMs: number, isAgain = false): Promise<string[]> {
   const told = await report(
     run({
       files: some.toSorted((a, b) => guessMs(b) - guessMs(a)),
       concurrency,
-      timeout: LIMIT_MS,
+      timeout: limitMs,
       execArgv: ['--import', './scripts/loadTsx.mjs', '--import', './scripts/testLimit.mjs'],
-      env,
+      env: { ...env, TEST_LIMIT_MS: String(limitMs + 10_000) },
     }),
   );
   for (const [file, ms] of told.tookMs) tookMs.set(file, ms);
+  if (isAgain) passedLater.push(...some.filter(file => !told.failed.has(file)));
+  if (passedLater.length > 0) console.log(`Passed only at a later try: ${passedLater.join(', ')}`);
+  console.log(told.closing);
   return [...told.failed];
 }
