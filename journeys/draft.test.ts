@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { previewRoutes } from '../core-contracts/previews/routes.ts';
+import { until } from '../shared/testing/until.ts';
 import { nativeImage } from '../stand-ins/electron/surfaces/nativeImage.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { LaunchedApplication } from './testing/launch.ts';
@@ -8,14 +9,12 @@ import { say, signIn, wholeAnswer } from './testing/person.ts';
 
 /** Waits until the page in the pane has the dark green of its header. */
 async function seesHeader({ electron }: LaunchedApplication) {
-  for (let left = 100; left > 0; left--) {
+  await until('The page is in sight', async () => {
     const picture = nativeImage.createFromBuffer(Buffer.from(await electron.windowPicture(), 'base64'));
     const { width } = picture.getSize();
     const [blue, green, red] = picture.crop({ x: width - 12, y: 120, width: 1, height: 1 }).toBitmap();
-    if (red! < 90 && green! > 80 && blue! > 80) return;
-    await new Promise(resolve => setTimeout(resolve, 50));
-  }
-  assert.fail('The page is not in sight.');
+    return red! < 90 && green! > 80 && blue! > 80;
+  });
 }
 
 test('a page comes beside the chat while it is written, and the finished one takes its place', async () => {

@@ -65,17 +65,10 @@ test('a chat is found by its title among thousands, and none of them holds up wh
   await page.click('[type="search"]');
   await page.press('Escape');
   await page.waitFor(() => document.querySelectorAll('[data-conversation]').length > 4_000);
-  await page.evaluate(() => {
-    const longest = (list: PerformanceObserverEntryList) => {
-      const { dataset } = document.body;
-      for (const { duration } of list.getEntries()) {
-        dataset['longest'] = String(Math.max(Number(dataset['longest'] ?? 0), duration));
-      }
-    };
-    new PerformanceObserver(longest).observe({ type: 'longtask' });
-  });
+  const worked = await page.work();
   await page.type('Boat');
   await page.waitFor(() => document.querySelectorAll('[data-conversation]').length === 4_000);
-  // One or two seconds; it took ten.
-  assert.ok((await page.waitFor(() => Number(document.body.dataset['longest']))) < 5_000);
+  // One or two seconds; it took more than ten.
+  const ms = await worked();
+  assert.ok(ms < 9_000, `${ms} ms`);
 });

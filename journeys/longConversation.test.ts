@@ -108,8 +108,10 @@ test('a list of any length holds up nothing while it is written', async () => {
       last = now;
     }, 10);
   });
+  const worked = await page.work();
   await say(page, 'All that we need');
   await wholeAnswer(page);
+  console.log('worked', await worked());
   // Some tenths of a second; it took more than twenty.
   assert.ok((await page.waitFor(() => Number(document.body.dataset['longest']))) < 5_000);
 });

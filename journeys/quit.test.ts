@@ -3,8 +3,8 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { attachmentRoutes } from '../core-contracts/attachments/routes.ts';
+import { until } from '../shared/testing/until.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
@@ -63,8 +63,10 @@ test('who quits in the middle of everything leaves nothing running, and finds ev
       [],
     );
     // It may finish what it does.
-    for (let tries = 0; tries < 50 && running(desk.folder).length > 0; tries++) await pause(100);
-    assert.deepEqual(running(desk.folder), []);
+    await until(
+      () => `Everything has ended: ${running(desk.folder)}`,
+      () => running(desk.folder).length === 0,
+    );
     never.resolve();
 
     await using next = await desk.start({ sites });

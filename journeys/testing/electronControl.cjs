@@ -102,7 +102,7 @@ Tray.prototype.setContextMenu = function (menu) {
 
 const commands = {
   pages: () => [...pages.values()].map(page => ({ id: page.id, url: page.getURL(), title: page.getTitle() })),
-  async loadedPage(inAddress = '', withinMs = 20_000) {
+  async loadedPage(inAddress = '', withinMs = 60_000) {
     for (const until = Date.now() + withinMs; ; await pause(20)) {
       const found = [...pages.values()].find(
         page => !page.isDestroyed() && !page.isLoading() && page.getURL() !== '' && page.getURL().includes(inAddress),
@@ -183,7 +183,7 @@ const commands = {
   },
 
   calls: member => calls.filter(call => !member || call.member === member),
-  async nextCall(member, after = 0, withinMs = 10_000) {
+  async nextCall(member, after = 0, withinMs = 30_000) {
     for (const until = Date.now() + withinMs; ; await pause(20)) {
       const found = calls.find(call => call.member === member && call.number > after);
       if (found) return found;

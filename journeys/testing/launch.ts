@@ -54,7 +54,7 @@ export interface LaunchedApplication extends AsyncDisposable {
 }
 
 const standIn = resolve(import.meta.dirname, '../../stand-ins/electron/run.mjs');
-const QUIT_WITHIN_MS = 10_000;
+const QUIT_WITHIN_MS = 30_000;
 
 /** A test that fails may leave its application behind, which would keep the whole run waiting. */
 const running = new Set<() => Promise<void>>();

@@ -140,6 +140,17 @@ export class Page {
     return (await this.protocol('Runtime.getHeapUsage')).usedSize;
   }
 
+  /** Begins to count the time for which the page works, however long it waits for a processor. Gives the milliseconds so far. */
+  async work(): Promise<() => Promise<number>> {
+    await this.protocol('Performance.enable', { timeDomain: 'threadTicks' });
+    const soFar = async () => {
+      const { metrics } = await this.protocol('Performance.getMetrics');
+      return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1_000;
+    };
+    const before = await soFar();
+    return async () => (await soFar()) - before;
+  }
+
   /** The page as it looks, as a PNG file. */
   async screenshot(file?: string): Promise<Buffer> {
     const { data } = await this.protocol('Page.captureScreenshot', { format: 'png' });

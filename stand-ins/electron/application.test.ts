@@ -251,9 +251,7 @@ test('the profile stays, a killed application leaves no process, and its lock is
   assert.ok(browsersOf(profile) > 0);
   third.kill();
   assert.equal(await third.ended, 'SIGKILL');
-  for (const end = Date.now() + 5000; browsersOf(profile) > 0; await new Promise(resolve => setTimeout(resolve, 20))) {
-    assert.ok(Date.now() < end, 'The browser outlives the application.');
-  }
+  await until('The browser ends with the application', () => browsersOf(profile) === 0);
   await using fourth = await launch({ main: application, folder });
   assert.equal(await fourth.page.evaluate(() => document.title), 'File');
 });

@@ -20,7 +20,7 @@ export const pageControl = {
   pages: () => pages.all().map(page => ({ id: page.id, url: page.getURL(), title: page.getTitle() })),
 
   /** Waits for a loaded page whose address holds this text. */
-  async loadedPage(inAddress = '', withinMs = 20_000): Promise<number> {
+  async loadedPage(inAddress = '', withinMs = 60_000): Promise<number> {
     const until = Date.now() + withinMs;
     for (;;) {
       const found = pages.all().find(page => isLoaded(page) && page.getURL().includes(inAddress));

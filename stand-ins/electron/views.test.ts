@@ -70,25 +70,25 @@ test('views lie over the window in their order, and get the clicks, keys and pic
   await using running = await launch({ main });
   const { electron } = running;
   const shared = { x: 250, y: 250 };
-  const pixel = async ({ x, y }: { x: number; y: number }) => {
-    const picture = nativeImage.createFromBuffer(Buffer.from(await electron.windowPicture(), 'base64'));
-    assert.deepEqual(picture.getSize(), { width: 600, height: 400 });
-    const [blue, green, red] = picture.crop({ x, y, width: 1, height: 1 }).toBitmap();
-    return [red, green, blue].join();
-  };
+  /** Each view is drawn in its own time. */
+  const shows = (colour: string, { x, y } = shared) =>
+    until(`${colour} at ${x}, ${y}`, async () => {
+      const picture = nativeImage.createFromBuffer(Buffer.from(await electron.windowPicture(), 'base64'));
+      assert.deepEqual(picture.getSize(), { width: 600, height: 400 });
+      const [blue, green, red] = picture.crop({ x, y, width: 1, height: 1 }).toBitmap();
+      return [red, green, blue].join() === colour;
+    });
   await running.waitForOutput('laid');
-  assert.deepEqual(await Promise.all([pixel(shared), pixel({ x: 150, y: 250 }), pixel({ x: 50, y: 350 })]), [
-    '0,0,255',
-    '255,0,0',
-    '255,255,255',
-  ]);
+  await shows('0,0,255');
+  await shows('255,0,0', { x: 150, y: 250 });
+  await shows('255,255,255', { x: 50, y: 350 });
   await electron.clickWindow(shared);
   await running.waitForOutput('turned');
-  assert.equal(await pixel(shared), '255,0,0');
+  await shows('255,0,0');
   await electron.clickWindow(shared);
   await running.waitForOutput('not available for capture false');
   await running.waitForOutput('hidden 200 200 0 0 255 255');
-  assert.equal(await pixel(shared), '255,255,255');
+  await shows('255,255,255');
   await electron.clickWindow(shared);
   await running.waitForOutput('destroyed true');
   assert.match(running.output(), /^50clicked blue$/m);

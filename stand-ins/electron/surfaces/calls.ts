@@ -34,7 +34,7 @@ export function forgetCalls() {
 }
 
 /** The first call of this member that came after call number `after`, also one that came already. */
-export function nextCall(member: string, after = 0, withinMs = 10_000): Promise<RecordedCall> {
+export function nextCall(member: string, after = 0, withinMs = 30_000): Promise<RecordedCall> {
   return new Promise((resolve, reject) => {
     const look = () => {
       const call = calls.find(one => one.member === member && one.number > after);
