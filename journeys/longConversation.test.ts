@@ -99,19 +99,10 @@ test('a list of any length holds up nothing while it is written', async () => {
     yield* opening(turn);
     yield* write(list.join('\n\n'), 'answer', 8);
   });
-  await page.evaluate(() => {
-    let last = performance.now();
-    const { dataset } = document.body;
-    setInterval(() => {
-      const now = performance.now();
-      dataset['longest'] = String(Math.max(Number(dataset['longest'] ?? 0), now - last));
-      last = now;
-    }, 10);
-  });
   const worked = await page.work();
   await say(page, 'All that we need');
-  await wholeAnswer(page);
-  console.log('worked', await worked());
-  // Some tenths of a second; it took more than twenty.
-  assert.ok((await page.waitFor(() => Number(document.body.dataset['longest']))) < 5_000);
+  await wholeAnswer(page, { waits: 4 });
+  // A few seconds; it took more than a minute, in which the window stood still.
+  const ms = await worked();
+  assert.ok(ms < 20_000, `${ms} ms`);
 });
