@@ -39,7 +39,10 @@ const help: Script = function* (turn) {
     turn.chinese ? `| \`/${name}\` | ${zh} | ${about.zh} |` : `| \`/${name}\` | ${about.en} |`,
   );
   const head = turn.chinese ? '| 命令 | 或者 | 演示 |\n|---|---|---|' : '| Write | to see |\n|---|---|';
-  yield* reply([head, ...rows].join('\n'));
+  const inFolder = turn.chinese
+    ? '在一个文件夹的对话里，反引号中的命令会在那里运行，例如：运行 `ls`'
+    : 'In the chat of a folder, a command in backticks runs there: list the files with `ls`';
+  yield* reply([head, ...rows, '', inFolder].join('\n'));
 };
 
 /** What the local Core plays, by the word that the message begins with. The Chinese word does alone. */

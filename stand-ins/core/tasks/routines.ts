@@ -5,9 +5,19 @@ import type { Core } from '../core.ts';
 import { hex, iso } from '../server/accounts.ts';
 import { notFound, ok, serve } from '../server/handlers.ts';
 
-const DAY = 86_400_000;
-
 type Kept = JsonRecord & { id: string; userId: string };
+
+/** When it is due: this Core is in the same place as the person. What a cron line says is taken for once a day. */
+export function nextRunAfter(now: number, schedule: unknown): string | null {
+  const { recurrence, at, dayOfWeek, fireAt } = isRecord(schedule) ? schedule : {};
+  if (recurrence === 'once') return Date.parse(String(fireAt)) > now ? iso(Date.parse(String(fireAt))) : null;
+  const [hours, minutes] = /^(\d\d?):(\d\d)/.exec(String(at))?.slice(1).map(Number) ?? [];
+  const next = new Date(now);
+  if (hours !== undefined) next.setHours(hours, minutes, 0, 0);
+  const isDay = () => recurrence !== 'weekly' || typeof dayOfWeek !== 'number' || next.getDay() === dayOfWeek % 7;
+  while (next.getTime() <= now || !isDay()) next.setDate(next.getDate() + 1);
+  return iso(next.getTime());
+}
 
 export function routineHandlers({ accounts, records, clock }: Core) {
   const routines = records.listed<Kept>('routines');
@@ -22,9 +32,11 @@ export function routineHandlers({ accounts, records, clock }: Core) {
   };
   const change = (id: string, userId: string, changes: JsonRecord) => {
     const found = of(id, userId);
-    return found ? put({ ...found, ...changes }) : notFound('routine');
+    if (!found) return notFound('routine');
+    const now = { ...found, ...changes };
+    const isDue = now['enabled'] !== false;
+    return put({ ...now, nextRunAt: isDue ? nextRunAfter(clock.now(), now['schedule']) : null });
   };
-  const nextRunAt = () => iso(clock.now() + DAY);
   return [
     ...serve(routineRoutes, accounts.signedIn, {
       list: ({ account }) => ok({ routines: routines.all().filter(one => one.userId === account.userId) }),
@@ -34,7 +46,7 @@ export function routineHandlers({ accounts, records, clock }: Core) {
           id: hex('routine'),
           userId: account.userId,
           createdAt: iso(clock.now()),
-          nextRunAt: nextRunAt(),
+          nextRunAt: nextRunAfter(clock.now(), body['schedule']),
         }),
       routine: {
         PATCH: ({ account, body, values }) => change(values.routineId, account.userId, body),
@@ -44,10 +56,8 @@ export function routineHandlers({ accounts, records, clock }: Core) {
           return ok();
         },
       },
-      resume: ({ account, values }) =>
-        change(values.routineId, account.userId, { enabled: true, state: 'active', nextRunAt: nextRunAt() }),
-      pause: ({ account, values }) =>
-        change(values.routineId, account.userId, { enabled: false, state: 'paused', nextRunAt: null }),
+      resume: ({ account, values }) => change(values.routineId, account.userId, { enabled: true, state: 'active' }),
+      pause: ({ account, values }) => change(values.routineId, account.userId, { enabled: false, state: 'paused' }),
       runNow({ account, values }) {
         const facts = { lastRunAt: iso(clock.now()), lastRunStatus: 'succeeded' };
         const answer = change(values.routineId, account.userId, facts);

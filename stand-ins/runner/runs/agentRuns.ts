@@ -292,12 +292,12 @@ export const agentRuns: Subject = runner => {
   /** What connectors are asked for now, by run. */
   const calls = new Map<string, AbortController>();
   const begunCalls = runner.kept<{ path: string; lease: JsonRecord }[]>('begunCalls', []);
+  const callTold = (path: string) => begunCalls.set(begunCalls.get().filter(one => one.path !== path));
   // Whether a call of the Runner before was carried out nobody knows, so it is never made again.
   for (const { path, lease } of begunCalls.get()) {
     const evidence = { ...failedWith(new ConnectorFailure('failed', RESTARTED)), isUnclear: true };
-    void insist(path, { lease, evidence });
+    void insist(path, { lease, evidence }).then(() => callTold(path));
   }
-  begunCalls.set([]);
   async function askConnectorFor(task: JsonRecord, lease: JsonRecord, { runId, connector }: JsonRecord) {
     const id = String(runId);
     const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
@@ -317,8 +317,9 @@ export const agentRuns: Subject = runner => {
       }),
     ).finally(() => calls.delete(id));
     waiting.delete(id);
-    await core('POST', path, { lease, evidence: answer });
-    begunCalls.set(begunCalls.get().filter(one => one.path !== path));
+    // Untold, it would be asked for once more.
+    await insist(path, { lease, evidence: answer });
+    callTold(path);
   }
   const endCalls = () => {
     for (const stopping of calls.values()) stopping.abort();
