@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -38,4 +38,37 @@ test('settings and folders are kept beside each other, and a damaged file loses 
     assert.equal(store.getBindings().length, 1);
   }
   assert.equal(log.lines.length, 4);
+});
+
+test('a file that can’t be read for a moment is not written over with nothing', t => {
+  const folder = mkdtempSync(join(tmpdir(), 'store-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const path = join(folder, 'store.json');
+  const known = { rootId: 'local_root_1' };
+  const open = () => createJsonFileHostStore(path, recordingLog());
+  const addOne = (store: ReturnType<typeof open>, whenRead = () => {}) => {
+    const held = store.getBindings();
+    whenRead();
+    store.setBindings([...held, { rootId: 'local_root_2' }]);
+  };
+  const close = () => {
+    renameSync(path, `${path}.held`);
+    mkdirSync(path);
+  };
+  const free = () => {
+    rmSync(path, { recursive: true });
+    renameSync(`${path}.held`, path);
+  };
+  const before = open();
+  before.setBindings([known]);
+  const [running, started] = [before, open()];
+  close();
+  assert.throws(() => addOne(started), { code: 'host_store_unreadable' });
+  assert.throws(() => addOne(started, free), { code: 'host_store_unreadable' }, 'not even once it can be read again');
+  assert.deepEqual(open().getBindings(), [known]);
+  assert.deepEqual(running.getBindings(), [known]);
+  close();
+  addOne(running, free);
+  addOne(started);
+  assert.deepEqual(open().getBindings().length, 3);
 });

@@ -24,17 +24,30 @@ export function createJsonFileHostStore(path: string, log: Pick<Log, 'warn'>) {
 
   const wholeOf = (file: Read): JsonRecord =>
     contentOf(file) ?? (isDamaged(file) ? contentOf(privateFiles.readJson(copyPath)) : null) ?? {};
-  const read = () => wholeOf(privateFiles.readJson(path));
+  const isClosed = (file: Read) => file.state === 'unreadable' && !isDamaged(file);
+  let lastRead: JsonRecord | null = null;
+  let isUnknown = false;
+
+  /** Another program may have the file for a moment: then it says what it said last. */
+  function read(): JsonRecord {
+    const file = privateFiles.readJson(path);
+    isUnknown = isClosed(file) && lastRead === null;
+    if (!isClosed(file)) lastRead = wholeOf(file);
+    return lastRead ?? {};
+  }
 
   function set(member: string, value: unknown) {
     const file = privateFiles.readJson(path);
+    // Who read nothing a moment ago would write over all that is there, also where it reads by now.
+    if (isUnknown || isClosed(file)) {
+      const code = file.state === 'unreadable' ? file.code : 'unread';
+      throw hostError('host_store_unreadable', { message: `The host store cannot be read (${code}).` });
+    }
     const content = { ...wholeOf(file), [member]: value };
     if (isDamaged(file)) {
       // Not moved: without the file its copy counts for nothing, and on a full disk no new one follows.
       copyFileSync(path, `${path}.damaged-${Date.now()}`);
       log.warn('Local Runner host store was damaged; it was put aside, and its copy used.');
-    } else if (file.state === 'unreadable') {
-      throw hostError('host_store_unreadable', { message: `The host store cannot be read (${file.code}).` });
     } else if (file.state === 'found') copyFileSync(path, copyPath);
     privateFiles.writeJson(path, content);
   }
