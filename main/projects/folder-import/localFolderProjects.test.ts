@@ -427,6 +427,20 @@ test('what stands in the way of an import', async t => {
   await assert.rejects(projects.importFromPicker(), { code: 'not_signed_in' });
 });
 
+test('a folder whose import ends after a change of account belongs to who chose it', async t => {
+  const { folder, projects, state } = desk(t);
+  const projectId = id('workspace_project');
+  state.answer = body => {
+    state.owner = 'ada';
+    return answerFor(projectId, body);
+  };
+  await assert.rejects(projects.importFromPicker(), { code: 'not_signed_in' });
+  const known = () => [projects.rootFor(projectId), projects.active().length, projects.lastInFolder(projectId).size];
+  assert.deepEqual(known(), [null, 0, 0]);
+  state.owner = 'mia';
+  assert.deepEqual(known(), [folder, 1, 1]);
+});
+
 test('while the drive of a folder is gone, nothing there is taken for the folder', async t => {
   const { folder, held, projects, heard, state, sent } = desk(t);
   const projectId = id('workspace_project');

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { until } from '../../../shared/testing/until.ts';
 import { writeOptions } from '../../../window-contract/requests/runner/fileOptions.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
+import { LocalRunnerRpcError } from '../connection/rpcClient.ts';
 import type { RunnerConnection } from '../connection/runnerLink.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
 import { createFolderRecords } from './folderRecords.ts';
@@ -196,7 +197,7 @@ test('a folder belongs to who chose it, whoever has signed in since', async t =>
 });
 
 test('Core gives nobody a folder that somebody else was still adding', async t => {
-  const told = { 'binding.manifest': [], 'binding.register': ['workspace-bindings'] };
+  const told = { 'binding.create': [], 'binding.manifest': [], 'binding.register': ['workspace-bindings'] };
   for (const [method, paths] of Object.entries(told)) {
     const isOlder = method === 'binding.manifest';
     const desk = await boundDesk(
@@ -211,7 +212,9 @@ test('Core gives nobody a folder that somebody else was still adding', async t =
       return answer;
     };
     desk.device.core.forgetRequests();
-    await desk.bind({ 'mine.txt': 'one' });
+    await desk.bind({ 'mine.txt': 'one' }).catch(error => assert.match(String(error), /not_signed_in/));
+    const owners = desk.services.records.all().map(({ ownerKey }) => ownerKey);
+    assert.deepEqual(owners, ['owner-a'], 'it belongs to who chose it');
     const asked = desk.device.core.requests().map(({ path }) => path.split('/').at(-1));
     assert.deepEqual(asked, paths, method);
   }
@@ -277,6 +280,27 @@ test('files are read, written with what was last read, searched and deleted', as
     ok: false,
     code: 'file_too_large',
   });
+});
+
+test('a change of a file that never reached the Runner is not told as done', async t => {
+  const desk = await boundDesk(t);
+  const { rootId, path } = await desk.bind({ 'a.txt': 'one' });
+  const { rpc } = desk.runner.connection;
+  const { request } = rpc;
+  rpc.request = async (method, ...more) => {
+    if (/^files\.(?:write|delete)$/.test(method)) throw new LocalRunnerRpcError('runner_request_timeout', 'No answer.');
+    return request.call(rpc, method, ...more);
+  };
+  const asks = {
+    write: () => desk.asPage('localRunner:filesWrite', rootId, 'a.txt', 'two', null),
+    create: () => desk.asPage('localRunner:filesWrite', rootId, 'b.txt', 'two', null),
+    delete: () => desk.asPage('localRunner:filesDelete', rootId, 'a.txt', null),
+  };
+  for (const [what, ask] of Object.entries(asks)) {
+    const answer = await ask();
+    assert.equal(!answer.ok && answer.code, 'runner_request_timeout', what);
+  }
+  assert.deepEqual(readdirSync(path), ['a.txt']);
 });
 
 test('a Runner that turns out to lack deletion still reads', async t => {

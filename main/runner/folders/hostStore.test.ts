@@ -1,5 +1,15 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -53,10 +63,11 @@ test('a file that can’t be read for a moment is not written over with nothing'
   };
   const close = () => {
     renameSync(path, `${path}.held`);
-    mkdirSync(path);
+    // It can't be read, and can be replaced.
+    symlinkSync(path, path);
   };
   const free = () => {
-    rmSync(path, { recursive: true });
+    rmSync(path);
     renameSync(`${path}.held`, path);
   };
   const before = open();
@@ -68,6 +79,7 @@ test('a file that can’t be read for a moment is not written over with nothing'
   assert.deepEqual(open().getBindings(), [known]);
   assert.deepEqual(running.getBindings(), [known]);
   close();
+  assert.throws(() => addOne(running), { code: 'host_store_unreadable' });
   addOne(running, free);
   addOne(started);
   assert.deepEqual(open().getBindings().length, 3);
