@@ -58,7 +58,8 @@ export function chatHandlers(chat: Chat) {
     'assistantRun:getKernelProvenance': (_event, runId) =>
       forWhoeverAsked(() => runReads.handleRunKernelProvenanceRead(runId)),
 
-    'conversation:create': (_event, label, projectId) => conversations.handleCreateCoreBackedSession(label, projectId),
+    'conversation:create': (_event, label, projectId, key?: string) =>
+      conversations.handleCreateCoreBackedSession(label, projectId, key),
     'conversation:updateMetadata': (_event, sessionId, changes) =>
       conversations.handleUpdateCoreConversationMetadata(conversationId(sessionId), changes),
     'conversation:list': () => conversations.handleListCoreSessions(),

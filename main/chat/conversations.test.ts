@@ -44,18 +44,19 @@ test('a conversation is made, renamed, pinned, found and deleted', async t => {
   );
 });
 
-test('a conversation whose making was not answered is asked for again as the same one', async t => {
+test('a conversation whose making was not answered is the same one for who asks with the same key', async t => {
   const { core, handlers } = await startTestChat(t);
-  const create = async () => handlers['conversation:create'](null, 'Trip', null);
+  const create = async (key: string) => handlers['conversation:create'](null, 'Trip', null, key);
   const ids = () => new Set(core.requests(conversationRoutes.create).map(one => bodyOf(one).conversationId));
   core.steer(conversationRoutes.create, { lose: 'cut', times: 3 });
-  const first = await create().catch(() => null);
-  const made = first ?? (await create());
-  assert.deepEqual([first, [...ids()]], [null, [made.id]]);
+  const first = await create('one').catch(() => null);
+  // Somebody begins another one meanwhile, with the same name.
+  const other = await create('two');
+  const made = await create('one');
+  assert.deepEqual([first, made.id, other.id], [null, 'conversation-one', 'conversation-two']);
+  assert.deepEqual([...ids()], [made.id, other.id]);
   const listed = await handlers['conversation:list']();
-  assert.equal(listed.filter(({ label }) => label === 'Trip').length, 1);
-  await create();
-  assert.equal(ids().size, 2, 'who has the first one wants another');
+  assert.equal(listed.filter(({ label }) => label === 'Trip').length, 2);
 });
 
 test('a version that does not read stops the change, and a conflict is told', async t => {

@@ -67,32 +67,26 @@ export function createConversations(options: ConversationsOptions) {
     }
   }
 
-  /** The conversation that was asked for last, while nobody knows whether Core has made it: the same wish gets the same one. */
-  let unknown = { wish: '', conversationId: '' };
-
-  async function handleCreateCoreBackedSession(label: unknown, projectId: unknown): Promise<ConversationSession> {
+  /** The same key gives the same conversation: its asker keeps it until the answer is known. */
+  async function handleCreateCoreBackedSession(
+    label: unknown,
+    projectId: unknown,
+    key: string = randomUUID(),
+  ): Promise<ConversationSession> {
     const token = signedIn('Sign in before starting a VeskBrell conversation.');
     const title = typeof label === 'string' ? label.trim() : '';
-    const wish = JSON.stringify([token, title, projectId || null]);
-    const conversationId = unknown.wish === wish ? unknown.conversationId : `conversation-${randomUUID()}`;
-    unknown = { wish: '', conversationId: '' };
-    const request = {
+    const conversationId = `conversation-${key}`;
+    const { body } = await askUntilKnown(conversationRoutes.create.path(), {
       token,
-      method: 'POST' as const,
+      method: 'POST',
       body: {
         conversationId,
         idempotencyKey: `create-${conversationId}`,
         ...(title && { title }),
         projectId: projectId || null,
       },
-    };
-    try {
-      const { body } = await askUntilKnown(conversationRoutes.create.path(), request);
-      return sessionIn(body);
-    } catch (error) {
-      unknown = { wish, conversationId };
-      throw error;
-    }
+    });
+    return sessionIn(body);
   }
 
   /** Fails when somebody else changed the conversation in between. */

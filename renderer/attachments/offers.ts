@@ -1,7 +1,7 @@
 import { lazy } from 'react';
 import { record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
-import { drafts } from '../chat/state/stores.ts';
+import { outbox } from '../chat/state/stores.ts';
 import { FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
@@ -22,7 +22,7 @@ let input: HTMLInputElement | null = null;
 function chooseFiles(chat: string) {
   input?.remove();
   const chosen = Object.assign(document.createElement('input'), { type: 'file', multiple: true, hidden: true });
-  const bag = drafts.markField(chat);
+  const bag = outbox.markField(chat);
   chosen.addEventListener('change', () => void chosenFiles.add(bag(), [...(chosen.files ?? [])]));
   document.body.append(chosen);
   input = chosen;
@@ -112,7 +112,7 @@ export const offers: Offers = {
           return true;
         }
         if (files.length + folders.length === 0 && paths === null) return false;
-        const bag = drafts.bagFor(chat);
+        const bag = outbox.bagFor(chat);
         void chosenFiles.add(bag, files);
         for (const folder of folders) {
           void chosenFiles.during(bag, async () => (await loadFolders()).addDroppedFolder(bag, folder));
@@ -144,7 +144,7 @@ export const offers: Offers = {
       icon: FolderIcon,
       words: attachmentWords.folder,
       choose(chat) {
-        const bag = drafts.markField(chat);
+        const bag = outbox.markField(chat);
         void loadFolders().then(({ chooseFolder }) => chooseFolder(bag));
       },
       Chips: () => null,

@@ -1,7 +1,7 @@
 /** Groups of tabs are called as their chats are; and what the person quotes in a page goes to the chat. */
 import { asSeen, onOneLine } from '../../shared/shownText.ts';
 import type { InAppBrowserEvent } from '../../window-contract/browser/inAppBrowserContracts.ts';
-import { drafts } from '../chat/state/stores.ts';
+import { outbox } from '../chat/state/stores.ts';
 import { viewOf } from '../page/offered.ts';
 import { bringView, chatOf, openHome, openView } from '../page/openView.ts';
 import { api, ask } from '../state/bridge.ts';
@@ -48,8 +48,8 @@ const quoted = (text: string) => asSeen(text).replace(/^/gm, '> ');
 /** Puts words of a page into the message that is being written. Nothing is sent. */
 function quoteInChat({ text, title, url }: { text: string; title: string; url: string }) {
   const chat = chatOf(openHome()) ?? NEW_CHAT;
-  const before = drafts.textOf(chat).trimEnd();
-  drafts.write(
+  const before = outbox.textOf(chat).trimEnd();
+  outbox.write(
     chat,
     `${before && `${before}\n\n`}${quoted(text)}\n> ${title && `${onOneLine(title)} · `}${onOneLine(url)}\n\n`,
   );

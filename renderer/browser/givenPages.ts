@@ -1,7 +1,7 @@
 /** Pages that the person handed to VeskBrell: they go along with the message that is being written. */
 import { encodeBase64 } from '../../shared/base64.ts';
 import type { InAppBrowserHandoffPage } from '../../window-contract/browser/inAppBrowserContracts.ts';
-import { drafts } from '../chat/state/stores.ts';
+import { outbox } from '../chat/state/stores.ts';
 import { chatOf, openHome } from '../page/openView.ts';
 import { api, ask, isRefusal, markPerson } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -87,7 +87,7 @@ function textFile({ title, url, text, textTruncated, capturedAt }: InAppBrowserH
 
 /** The text of the page, and its picture without what only the person may see. */
 export async function giveToChat(of: { tabId: string } | { groupId: string }, chat?: string): Promise<void> {
-  const to = drafts.bagFor(chat ?? chatOf(openHome()) ?? NEW_CHAT);
+  const to = outbox.bagFor(chat ?? chatOf(openHome()) ?? NEW_CHAT);
   const isTheirs = markPerson();
   giving(to, 1);
   const given = await ask(api.inAppBrowser.handoff(of));

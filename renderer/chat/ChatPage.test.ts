@@ -149,14 +149,11 @@ test('the first message makes the conversation, and the next one can be written 
   assert.deepEqual([text, conversationId], ['Hello there', 'made']);
   await page.type('Meanwhile');
   await page.press('Enter');
-  assert.equal(
-    await page.evaluate(field => document.querySelector<HTMLTextAreaElement>(field)?.value, FIELD),
-    'Meanwhile',
-  );
+  await page.waitForText('Goes out next: Meanwhile');
   assert.equal((await page.asked('chat:send')).length, 1, 'one at a time');
   const questions = await page.evaluate(() => document.querySelectorAll('.Question').length);
   assert.equal(questions, 1);
-  await page.waitFor(field => document.querySelector<HTMLTextAreaElement>(field)?.value === '', FIELD);
+  await page.waitFor(() => document.querySelectorAll('.Question').length === 2);
   const sent = await page.asked('chat:send');
   assert.deepEqual([sent.length, sent[1]?.[0]], [2, 'Meanwhile'], 'it goes out once the answer is done');
   assert.deepEqual(page.complaints, []);

@@ -27,8 +27,7 @@ import { Composer } from './composer/Composer.tsx';
 import { useFileDrop } from './composer/useFileDrop.ts';
 import { EmptyChat } from './EmptyChat.tsx';
 import { SpokenState } from './SpokenState.tsx';
-import { composerState } from './state/chatState.ts';
-import { chats, drafts, sending } from './state/stores.ts';
+import { chats, outbox } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
 /** Known at once where it was loaded before: what was just sent must not give way to what stands for messages. */
@@ -53,7 +52,7 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   const page = useRef<HTMLDivElement>(null);
   const isGone = useIsGone(conversationId);
   const hasDraft = useHasDraft(conversationId ?? NEW_CHAT);
-  useEscape(conversationId, page);
+  useEscape(conversationId ?? NEW_CHAT, page);
   useTyping(field);
   // There before the first message is.
   useEffect(() => void transcript.load(), []);
@@ -101,7 +100,7 @@ function useRenameKey(canRename: boolean, rename: () => void) {
 
 function goOnInNew(gone: string) {
   startNewChat();
-  sending.takeToNew(gone);
+  outbox.takeToNew(gone);
 }
 
 /** Core neither loads it nor knows of it. */
@@ -112,7 +111,7 @@ const useIsGone = (id: string | null) => {
 };
 
 const useHasDraft = (chatId: string) => {
-  const hasText = useStore(drafts, all => Boolean(all.get(chatId)?.text));
+  const hasText = useStore(outbox, () => outbox.textOf(chatId) !== '');
   return useAttachedThings(chatId).count > 0 || hasText;
 };
 
@@ -129,18 +128,16 @@ function useTyping(field: RefObject<HTMLTextAreaElement | null>) {
 }
 
 /** Escape stops the answer, unless it is meant for something that is open over the page. */
-function useEscape(conversationId: string | null, page: RefObject<HTMLDivElement | null>) {
+function useEscape(chatId: string, page: RefObject<HTMLDivElement | null>) {
   useEffect(() => {
-    if (conversationId === null) return;
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
       const isHere = event.target === document.body || page.current?.contains(event.target as Node);
-      const chat = chats.of(conversationId);
-      if (isHere && composerState(chat) !== 'ready' && !chat.isStopping) void sending.stop(conversationId);
+      if (isHere && outbox.stateOf(chatId) !== 'ready' && !outbox.isStopping(chatId)) outbox.stop(chatId);
     };
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);
-  }, [conversationId, page]);
+  }, [chatId, page]);
 }
 
 type MessagesProps = Parameters<typeof EmptyChat>[0];

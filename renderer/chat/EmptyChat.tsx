@@ -12,7 +12,7 @@ import './EmptyChat.css';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { connection } from '../state/stores.ts';
 import { useText } from '../words/useWords.ts';
-import { drafts } from './state/stores.ts';
+import { outbox } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
 /** After this long our own greeting stands there, and stays. */
@@ -55,14 +55,14 @@ export function EmptyChat({ conversationId, field }: EmptyChatProps) {
   const say = useText();
   const greeting = useGreeting();
   const chat = conversationId ?? NEW_CHAT;
-  const hasText = useStore(drafts, all => Boolean(all.get(chat)?.text));
+  const hasText = useStore(outbox, () => outbox.textOf(chat) !== '');
   const isAway = useStore(connection, now => now.offline);
   const { starts, isWhole, hasFailed } = useOffered();
   const shown = starts.filter(({ isThere }) => isThere?.() ?? true).toSorted((a, b) => placeOf(a) - placeOf(b));
   function begin({ run, writes }: Start) {
     run?.(chat);
     if (!writes) return;
-    drafts.write(chat, say(writes));
+    outbox.write(chat, say(writes));
     field.current?.focus();
   }
   return (

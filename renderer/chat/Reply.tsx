@@ -20,7 +20,7 @@ import { type ChatMessage, questionOf, SEARCH_ROUTE } from './state/chatState.ts
 import { goesOnBehind, type LiveRun, liveReply } from './state/liveRun.ts';
 import './Reply.css';
 import { StatusLine } from './StatusLine.tsx';
-import { chats, sending } from './state/stores.ts';
+import { chats, outbox } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
 export interface ReplyProps {
@@ -158,7 +158,7 @@ const isComponentStep = ({ stepId }: Readonly<Record<string, unknown>>) =>
 
 function askAgain(chatId: string, { runId }: ChatMessage) {
   const question = questionOf(chats.of(chatId), runId);
-  if (question) void sending.say(chatId, question);
+  if (question) void outbox.say(chatId, question);
   // The button goes away, and would take the focus along.
   focusComposer();
 }
@@ -168,7 +168,7 @@ const FollowUps = ({ chatId, message: { followUps = [] } }: Pick<ReplyProps, 'ch
   followUps.length > 0 && (
     <div className="Reply-followUps">
       {followUps.map(({ id, text }) => (
-        <Button key={id} size="small" onClick={() => void sending.say(chatId, asSeen(text))}>
+        <Button key={id} size="small" onClick={() => void outbox.say(chatId, asSeen(text))}>
           {text}
         </Button>
       ))}

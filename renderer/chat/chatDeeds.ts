@@ -6,7 +6,7 @@ import { conversations, route, session, settings } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { wordsIn } from '../words/useWords.ts';
-import { drafts } from './state/stores.ts';
+import { outbox } from './state/stores.ts';
 
 /** Why the last of them was not done. */
 export const chatProblem = createStore<{ text: string | null }>({ text: null });
@@ -39,7 +39,7 @@ export async function removeChat({ id }: Conversation, title: string): Promise<b
   if (isSure !== true) return false;
   if (await tried(() => conversations.remove(id), t.notDeleted(title))) return false;
   // What was still being written in it goes as well.
-  drafts.write(id, '');
+  outbox.write(id, '');
   const { route: now } = route.get();
   if (now.page === 'chat' && now.conversationId === id) route.openChat(null);
   return true;

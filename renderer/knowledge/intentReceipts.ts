@@ -4,7 +4,7 @@ import {
   readAssistantRunIntentReceiptDetail,
 } from '../../core-adapter/run-stream/runCreateFields.ts';
 import { asSeen } from '../../shared/shownText.ts';
-import { drafts } from '../chat/state/stores.ts';
+import { outbox } from '../chat/state/stores.ts';
 import { say } from '../page/say.ts';
 import type { AskChoice } from '../page/slots.ts';
 import type { Text } from '../words/useWords.ts';
@@ -22,8 +22,8 @@ function told(answer: unknown, chat: string): { question: Text; about?: string; 
   }
   if (rewrite) {
     const use = async () => {
-      const [written, better] = [drafts.textOf(chat), asSeen(rewrite.text)];
-      drafts.write(chat, written.trim() === '' ? better : `${written}\n\n${better}`);
+      const [written, better] = [outbox.textOf(chat), asSeen(rewrite.text)];
+      outbox.write(chat, written.trim() === '' ? better : `${written}\n\n${better}`);
       return null;
     };
     return {

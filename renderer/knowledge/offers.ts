@@ -1,6 +1,6 @@
 import { lazy } from 'react';
 import { isRecord } from '../../shared/reading/read.ts';
-import { drafts } from '../chat/state/stores.ts';
+import { outbox } from '../chat/state/stores.ts';
 import { BookIcon, ClockIcon, FileIcon, GlobeIcon, ListIcon, SparkIcon, TasksIcon } from '../design/icons.tsx';
 import { nextIntents } from '../page/nextIntent.ts';
 import { nextTasks } from '../page/nextTask.ts';
@@ -82,7 +82,7 @@ export const offers: Offers = {
       id: 'task',
       icon: TasksIcon,
       words: viewWords.asTask,
-      choose: chat => nextTasks.add(drafts.bagFor(chat)),
+      choose: chat => nextTasks.add(outbox.bagFor(chat)),
       Chips: lazy(async () => ({ default: (await import('./agents/TaskChip.tsx')).TaskChip })),
       of: bag => ({ count: 0, isPart: nextTasks.in([bag]) !== null }),
       drop: bag => nextTasks.drop(bag),

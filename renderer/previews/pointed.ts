@@ -2,7 +2,7 @@
 import { systemClock } from '../../shared/clock.ts';
 import type { WindowMessage } from '../../window-contract/requests/chat.ts';
 import { type ShownArtifact, shownArtifactOf } from '../artifacts/shownArtifact.ts';
-import { chats, sending } from '../chat/state/stores.ts';
+import { chats, outbox } from '../chat/state/stores.ts';
 import { panes } from '../page/openView.ts';
 import { api, ask } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -27,8 +27,9 @@ export const pointing = createPointing({
   },
   placeOf: () => finishedPage.lies.get().at,
   chats,
-  send: (chat, text, more) => sending.say(chat, text, more),
-  stop: chat => void sending.stop(chat),
+  send: outbox.say,
+  isReady: chat => outbox.stateOf(chat) === 'ready',
+  stop: outbox.stop,
   words() {
     const { language } = settings.get();
     return { ...wordsIn(pointingWords, language), isChinese: language === 'zh' };

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { AssistantRunEvent } from '../../core-adapter/fact-forms/observation.ts';
 import { TestClock } from '../../shared/testClock.ts';
 import type { SurfacePopoverShowInput } from '../../window-contract/requests/views/surfacePopover.ts';
-import { type Chat, EMPTY_CHAT } from '../chat/state/chatState.ts';
+import { type Chat, EMPTY_CHAT, runningIn } from '../chat/state/chatState.ts';
 import { type LiveRun, newLiveRun } from '../chat/state/liveRun.ts';
 import { createStore } from '../state/createStore.ts';
 import { wordsIn } from '../words/useWords.ts';
@@ -43,6 +43,7 @@ function setUp() {
     popover: { show: input => void (popover = input), hide: () => void (popover = null) },
     placeOf: () => lies.at,
     chats: { of: () => chats.get().chat, subscribe: chats.subscribe },
+    isReady: () => runningIn(chats.get().chat) === null,
     async send(...message) {
       sent.push(message);
       chats.set(({ chat }) => ({ chat: { ...chat, ...answer } }));

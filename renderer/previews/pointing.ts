@@ -18,7 +18,6 @@ import type {
 import type { ViewBounds } from '../../window-contract/requests/views/views.ts';
 import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
 import type { Chat } from '../chat/state/chatState.ts';
-import { composerState } from '../chat/state/chatState.ts';
 import { isRunning, type LiveRun } from '../chat/state/liveRun.ts';
 import { createStore } from '../state/createStore.ts';
 import type { Spoken } from '../words/useWords.ts';
@@ -45,6 +44,7 @@ export interface PointingOptions {
   /** Where the preview lies in the window; null while it is out of sight. */
   placeOf(): ViewBounds | null;
   chats: { of(id: string): Chat; subscribe(listener: () => void): () => void };
+  isReady(chat: string): boolean;
   /** Resolves when Core has the message, or it came back. */
   send(chat: string, text: string, more: Record<string, unknown>): Promise<void>;
   stop(chat: string): void;
@@ -145,7 +145,7 @@ export function createPointing(options: PointingOptions) {
     const t = options.words();
     typed = text;
     if (!page || !chosen || phase !== 'asking' || text.trim() === '') return;
-    if (composerState(chats.of(page.chat)) !== 'ready') return ask(t.busy);
+    if (!options.isReady(page.chat)) return ask(t.busy);
     const { chat, artifactId, artifactVersionId } = page;
     const before = new Set(chats.of(chat).runs.keys());
     set({ phase: 'changing', runId: null });
@@ -156,8 +156,7 @@ export function createPointing(options: PointingOptions) {
     follow(chat, before);
     const more = { surfaceSelection: chosen, artifactReference: { artifactId, artifactVersionId } }; // assumed
     await options.send(chat, text, more);
-    const { problem, isSending } = chats.of(chat);
-    if (store.get().phase !== 'changing' || isSending || !problem) return;
+    if (store.get().phase !== 'changing' || !chats.of(chat).problem) return;
     stopFollowing();
     undo();
     ask(t.notSent);

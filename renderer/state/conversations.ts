@@ -499,9 +499,13 @@ export function createConversations(options: ConversationsOptions) {
     refresh: () => (passedSince(clock, readAt) > FRESH_MS ? load() : Promise.resolve()),
 
     /** Makes one at Core, as the first message of a new chat needs it. */
-    async create(title = '', projectId: string | null = null): Promise<Conversation | Refusal> {
+    async create(
+      title = '',
+      projectId: string | null = null,
+      key: string = crypto.randomUUID(),
+    ): Promise<Conversation | Refusal> {
       const by = identity;
-      const answer = await ask(api.conversation.create(title, projectId));
+      const answer = await ask(api.conversation.create(title, projectId, key));
       if (by !== identity) return { success: false };
       if (!isRefusal(answer)) keep(answer);
       return answer;

@@ -3,7 +3,7 @@ import type { BrowserCompanion, BrowserDispatch } from '../../core-adapter/tasks
 import { systemClock } from '../../shared/clock.ts';
 import { readable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
-import { drafts } from '../chat/state/stores.ts';
+import { outbox } from '../chat/state/stores.ts';
 import { ongoingWork } from '../page/asks.ts';
 import { say } from '../page/say.ts';
 import { api, ask, isRefusal, isUnclear } from '../state/bridge.ts';
@@ -74,7 +74,7 @@ function follow(chat: string, id: string, label: string) {
 export async function sendToCompanion(chat: string): Promise<void> {
   const { identity } = session.get();
   const id = `companion:${chat}`;
-  const instruction = drafts.textOf(chat).trim();
+  const instruction = outbox.textOf(chat).trim();
   if (instruction === '') return say(chat, id, phoneWords.companionEmpty);
   await find();
   const ready = companions.get().list.filter(one => one.isOnline);
@@ -89,7 +89,7 @@ export async function sendToCompanion(chat: string): Promise<void> {
   // Sent again, it would be done twice.
   if (isRefusal(answer) && isUnclear(answer)) return say(chat, id, commonWords.unclear);
   if (isRefusal(answer)) return say(chat, id, phoneWords.companionFailed, answer.error);
-  if (drafts.textOf(chat).trim() === instruction) drafts.write(chat, '');
+  if (outbox.textOf(chat).trim() === instruction) outbox.write(chat, '');
   const { dispatch } = answer;
   followed.set(chat, [...(followed.of(chat) ?? []), { id: dispatch.id, label: target.label }]);
   follow(chat, dispatch.id, target.label);

@@ -2,7 +2,7 @@
 import { systemClock } from '../../shared/clock.ts';
 import { readable } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
-import { chats, runAsks, sending } from '../chat/state/stores.ts';
+import { chats, outbox, runAsks } from '../chat/state/stores.ts';
 import { asks, ongoingWork } from '../page/asks.ts';
 import { chatPlaces, lookForPlaces, otherComputers } from '../page/chatPlaces.ts';
 import { say } from '../page/say.ts';
@@ -25,7 +25,7 @@ const messages = createPhoneMessages({
   api,
   asks,
   now: ongoingWork,
-  show: sending.resume,
+  show: outbox.show,
   reload: id => void (chats.get().has(id) && chats.load(id)),
 });
 const queuedElsewhere = createQueuedElsewhere({ api, now: ongoingWork, others: otherComputers });

@@ -76,7 +76,7 @@ const files: AttachmentKind = {
   words: { zh: '文件…', en: 'Files…' },
   choose() {},
   Chips: () => <span style={{ padding: 8, border: '1px solid var(--line)', borderRadius: 8 }}>Lease.pdf</span>,
-  of: () => ({ count: 1, waits: { zh: '视频上传后发送', en: 'Sends once the video is uploaded' } }),
+  of: () => ({ count: scene === 'attachments' ? 1 : 0 }),
   drop() {},
   isThere: () => scene === 'attachments',
 };

@@ -27,7 +27,7 @@ import {
   record,
   to,
 } from '../../shared/reading/read.ts';
-import { any, int, number, object, oneOf, text } from '../../shared/reading/values.ts';
+import { any, int, like, number, object, oneOf, text } from '../../shared/reading/values.ts';
 import { idOrNull, methodAndBody, parsed, pathId } from './arguments.ts';
 import type { ArtifactVersionRef } from './artifactNative.ts';
 import { type IpcAnswer, type Refusal, refusedWith, request } from './request.ts';
@@ -229,10 +229,11 @@ export const chatRequests = {
   'assistantRun:getKernelToolCalls': request<[runId: string], IpcAnswer>()(idOrNull),
   'assistantRun:getKernelProvenance': request<[runId: string], IpcAnswer>()(idOrNull),
 
-  'conversation:create': request<[label?: string, projectId?: string | null], ConversationSession | Refusal>()(
-    orNull(text()),
-    optional(nullable(text(512, 0))),
-  ),
+  /** With the same key it is the same conversation, however often it is asked for. */
+  'conversation:create': request<
+    [label?: string, projectId?: string | null, key?: string],
+    ConversationSession | Refusal
+  >()(orNull(text()), optional(nullable(text(512, 0))), optional(like(/^[\w-]{1,64}$/))),
   'conversation:updateMetadata': request<
     [sessionId: string, changes: { title?: string; pinned?: boolean }],
     { success: true; session: ConversationSession } | Refusal

@@ -7,7 +7,7 @@ import type {
   PastedItem,
   ShownFolder,
 } from '../../../window-contract/requests/attachments.ts';
-import { drafts } from '../../chat/state/stores.ts';
+import { outbox } from '../../chat/state/stores.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { session } from '../../state/stores.ts';
@@ -93,7 +93,7 @@ async function addShownFolder(bag: string, { name, path }: Pick<ShownFolder, 'na
   if (!isTheirs()) return;
   const { entries, skipped, truncated, deviceProject } = manifest;
   if (deviceProject) return chosenFiles.addFolder(bag, { name, place: { path, entryCount: entries.length } });
-  if (isStrictLocal(drafts.holderOf(bag)?.conversationId ?? NEW_CHAT))
+  if (isStrictLocal(outbox.holderOf(bag)?.conversationId ?? NEW_CHAT))
     return refuse({ code: 'device_local_format_unsupported' });
   if (isRefusal(limits)) return refuse(troubleOf(limits));
   const { classes, perMessage } = limits.limits;

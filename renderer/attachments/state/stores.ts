@@ -1,5 +1,5 @@
 import { systemClock } from '../../../shared/clock.ts';
-import { drafts } from '../../chat/state/stores.ts';
+import { outbox } from '../../chat/state/stores.ts';
 import { losesOnReload } from '../../page/busy.ts';
 import { api } from '../../state/bridge.ts';
 import { keptValues } from '../../state/kept.ts';
@@ -10,8 +10,8 @@ export const chosenFiles = createChosenFiles({
   api,
   kept: keptValues,
   clock: systemClock,
-  holderOf: drafts.holderOf,
-  bagFor: drafts.bagFor,
+  holderOf: outbox.holderOf,
+  bagFor: outbox.bagFor,
 });
 
 chosenFiles.start();

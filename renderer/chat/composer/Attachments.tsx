@@ -7,7 +7,7 @@ import type { AttachmentKind } from '../../page/slots.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useText } from '../../words/useWords.ts';
 import './Attachments.css';
-import { drafts } from '../state/stores.ts';
+import { outbox } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { composerField } from './focusComposer.ts';
 
@@ -48,7 +48,7 @@ export function AddButton({ chatId }: { chatId: string }) {
 }
 
 /** The bags of the message that is being written. */
-const useBags = (chatId: string) => useStore(drafts, () => drafts.bagsOf(chatId));
+const useBags = (chatId: string) => useStore(outbox, () => outbox.bagsOf(chatId));
 
 /** What goes along with the next message. It takes no room while there is nothing. */
 export function Chips({ chatId }: { chatId: string }) {

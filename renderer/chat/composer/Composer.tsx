@@ -15,9 +15,7 @@ import { Asks } from '../dock/Asks.tsx';
 import { Held } from '../dock/Held.tsx';
 import { NowLines } from '../dock/NowLines.tsx';
 import { Told } from '../dock/Told.tsx';
-import { composerState, EMPTY_CHAT } from '../state/chatState.ts';
-import { outbox } from '../state/outbox.ts';
-import { chats, drafts, sending } from '../state/stores.ts';
+import { outbox } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { AddButton, Chips, Notes, takeGiven, useAttachedThings } from './Attachments.tsx';
 import { sendsMessage } from './composerKeys.ts';
@@ -43,28 +41,27 @@ const NEEDS_NO_SPACE = /[\s\p{Script=Han}\u3000-\u303f\uff00-\uffef]$/u;
 
 /** Behind what the person has written by then. */
 function addSaid(chatId: string, said: string) {
-  const text = drafts.textOf(chatId);
-  drafts.write(chatId, text === '' || NEEDS_NO_SPACE.test(text) ? text + said : `${text} ${said}`);
+  const text = outbox.textOf(chatId);
+  outbox.write(chatId, text === '' || NEEDS_NO_SPACE.test(text) ? text + said : `${text} ${said}`);
 }
 
 export function Composer({ conversationId, field, onSend }: ComposerProps) {
   const { t } = useSpeech();
   const chatId = conversationId ?? NEW_CHAT;
-  const state = useStore(chats, all => composerState(all.get(chatId) ?? EMPTY_CHAT));
-  const isStopping = useStore(chats, all => all.get(chatId)?.isStopping ?? false);
-  const isBlank = useStore(drafts, all => (all.get(chatId)?.text ?? '').trim() === '');
-  const isWaiting = useStore(drafts, all => Boolean(all.get(chatId)?.waits));
+  const state = useStore(outbox.now, () => outbox.stateOf(chatId));
+  const isStopping = useStore(outbox.now, () => outbox.isStopping(chatId));
+  const isBlank = useStore(outbox, () => outbox.textOf(chatId).trim() === '');
   const shown = useRef(chatId);
   shown.current = chatId;
   const canSend = state === 'ready' || state === 'asked';
   const attached = useAttachedThings(chatId);
   const isEmpty = isBlank && attached.count === 0;
-  const canStop = !canSend && conversationId !== null;
+  const canStop = !canSend;
 
   const asked = useStore(newChats, ({ count }) => count);
   const answered = useRef(asked);
   useLayoutEffect(() => {
-    const end = drafts.textOf(chatId).length;
+    const end = outbox.textOf(chatId).length;
     // A draft goes on where it ended.
     field.current?.setSelectionRange(end, end);
     if (asked === answered.current) offerFocus(field.current);
@@ -81,12 +78,12 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
     [field],
   );
   const stop = () => {
-    if (conversationId === null || isStopping) return;
-    void sending.stop(conversationId);
+    if (isStopping) return;
+    outbox.stop(chatId);
     // The button goes away once it is stopped.
     field.current?.focus({ preventScroll: true });
   };
-  const send = onSend ?? (() => outbox.send(chatId));
+  const send = onSend ?? (() => outbox.enter(chatId));
   function onKeyDown(event: KeyboardEvent) {
     const { key, shiftKey, altKey, keyCode, nativeEvent } = event;
     if (!sendsMessage({ key, shiftKey, altKey, keyCode, isComposing: nativeEvent.isComposing })) return;
@@ -119,19 +116,12 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
             <ChatFolder chat={chatId} />
             <VpnChip />
             <span className="Composer-hint" role="status">
-              {isWaiting && (canSend ? (attached.stops ?? attached.waits) : t.waitToSend)}
+              {attached.stops}
             </span>
             <VoiceButton chat={chatId} onEnd={endVoice} />
             {/* An answer to a question comes beside what stops it, which stays where it is. */}
             {!canStop && (state !== 'asked' || !isEmpty) && (
-              <Button
-                className="Composer-send"
-                kind="primary"
-                aria-label={t.send}
-                disabled={isEmpty}
-                busy={state === 'sending' && isEmpty}
-                onClick={send}
-              >
+              <Button className="Composer-send" kind="primary" aria-label={t.send} disabled={isEmpty} onClick={send}>
                 <ArrowUpIcon />
               </Button>
             )}
@@ -156,14 +146,14 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
 
 /** Apart from all that stands around it, which no key changes. */
 function Field({ chatId, ...more }: { chatId: string } & ComponentProps<'textarea'>) {
-  const text = useStore(drafts, all => all.get(chatId)?.text ?? '');
+  const text = useStore(outbox, () => outbox.textOf(chatId));
   return (
     <textarea
       data-kept
       className="Composer-field"
       rows={1}
       value={text}
-      onChange={event => drafts.write(chatId, event.target.value)}
+      onChange={event => outbox.write(chatId, event.target.value)}
       onPaste={event => takeGiven(event.clipboardData, chatId, 'paste') && event.preventDefault()}
       {...more}
     />

@@ -53,9 +53,6 @@ export interface Chat {
   readonly hasOlder: boolean;
   readonly isLoadingOlder: boolean;
   readonly runs: ReadonlyMap<string, LiveRun>;
-  /** A message is on its way to Core. */
-  readonly isSending: boolean;
-  readonly isStopping: boolean;
   readonly problem: SendProblem | null;
 }
 
@@ -67,8 +64,6 @@ export const EMPTY_CHAT: Chat = {
   hasOlder: false,
   isLoadingOlder: false,
   runs: new Map(),
-  isSending: false,
-  isStopping: false,
   problem: null,
 };
 
@@ -80,17 +75,13 @@ export const runningIn = ({ runs }: Chat): LiveRun | null => [...runs.values()].
 
 export const isWaitingForUser = (run: LiveRun | null): boolean => Boolean(run?.turn?.waitingUser);
 
-/** What the composer can do now: an answer that is being written is stopped, and one that asks is answered. */
-export function composerState(chat: Chat): 'ready' | 'sending' | 'running' | 'asked' {
-  if (chat.isSending) return 'sending';
-  const run = runningIn(chat);
-  if (!run) return 'ready';
-  return isWaitingForUser(run) ? 'asked' : 'running';
-}
+/** The next message is the answer. Everything else that a run waits for is decided by buttons. */
+export const ANSWERED: ReadonlySet<string> = new Set(['clarification', 'user_action']);
+export const isAsking = (run: LiveRun): boolean => ANSWERED.has(run.turn?.waitingUser?.reason ?? '');
 
 /** That an answer could not be stopped matters only for as long as it goes on. */
 export const problemOf = (chat: Chat): SendProblem | null =>
-  chat.problem?.errorCode === 'not_stopped' && composerState(chat) === 'ready' ? null : chat.problem;
+  chat.problem?.errorCode === 'not_stopped' && runningIn(chat) === null ? null : chat.problem;
 
 /** What was asked, where its message is held. */
 export function questionOf({ messages, runs }: Chat, runId: string | null | undefined): string {

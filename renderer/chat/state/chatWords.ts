@@ -21,7 +21,6 @@ export const chatWords = {
   send: { zh: '发送', en: 'Send' },
   stop: { zh: '停止', en: 'Stop' },
   stopping: { zh: '正在停止…', en: 'Stopping…' },
-  waitToSend: { zh: '回答写完后会发送。', en: 'It goes out as soon as the answer is done.' },
   goesNext: { zh: (text: string) => `接着发送：${text}`, en: (text: string) => `Goes out next: ${text}` },
   model: { zh: '模型', en: 'Model' },
   modelAuto: { zh: '自动', en: 'Auto' },

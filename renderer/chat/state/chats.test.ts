@@ -4,7 +4,7 @@ import { settle, TestClock } from '../../../shared/testClock.ts';
 import type { EventPayloads } from '../../../window-contract/eventPayloads.ts';
 import type { WindowMessage } from '../../../window-contract/requests/chat.ts';
 import { createFakeApi, type FakeAnswers } from '../../testing/fakeApi.ts';
-import { composerState, runningIn } from './chatState.ts';
+import { runningIn } from './chatState.ts';
 import { createChats } from './chats.ts';
 import { liveReply } from './liveRun.ts';
 
@@ -77,7 +77,7 @@ test('a reply has its place before its first word, and keeps it when Core has st
   const { fake, chats, tellRun, write, contents } = await opened();
   tellRun();
   assert.deepEqual(contents(), ['user: q', 'assistant: ']);
-  assert.equal(composerState(chats.of('c')), 'running');
+  assert.ok(runningIn(chats.of('c')));
   const { messages } = chats.of('c');
   write('Hel', 0);
   write('lo', 3);
@@ -94,7 +94,7 @@ test('a reply has its place before its first word, and keeps it when Core has st
   tellRun({ pending: false, status: 'succeeded' });
   assert.deepEqual(contents(), ['user: q', 'assistant: Hello!']);
   assert.equal(chats.of('c').messages[1]?.id, before?.id);
-  assert.equal(composerState(chats.of('c')), 'ready');
+  assert.equal(runningIn(chats.of('c')), null);
 });
 
 test('what a stopped answer had written is read again after a restart', async () => {

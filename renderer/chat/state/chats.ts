@@ -41,12 +41,18 @@ export interface ChatsOptions {
   reached?: (didAnswer: boolean) => void;
   /** The messages that Core has, each time that they were read, and those that are still being sent there. */
   onRead?: (conversationId: string, messages: readonly ChatMessage[], unsent: readonly WindowMessage[]) => void;
+  /** A message is on its way there, and a page of the chat may not know of it yet. */
+  isSending?: (conversationId: string) => boolean;
+  /** Some message there is not settled. */
+  isBusy?: (conversationId: string) => boolean;
   clock?: Clock;
 }
 
 export type ChatsStore = ReturnType<typeof createChats>;
 
-export function createChats({ api, reached = () => {}, onRead = () => {}, clock = systemClock }: ChatsOptions) {
+export function createChats(options: ChatsOptions) {
+  const { api, reached = () => {}, onRead = () => {}, clock = systemClock } = options;
+  const { isSending = () => false, isBusy = () => false } = options;
   const store = createStore<ReadonlyMap<string, Chat>>(new Map());
   let projection = emptyChatSessionProjection;
   /** Another number: what was asked before belongs to somebody else. */
@@ -123,10 +129,7 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
     if (channel === 'runtime:run') {
       const told = payload as EventPayloads['runtime:run'];
       place(told);
-      if (!told.run.pending) {
-        change(sessionId, () => ({ isStopping: false }));
-        watchBackground(sessionId);
-      }
+      if (!told.run.pending) watchBackground(sessionId);
     }
     // Nobody follows the run any more, but it may go on: whoever reads the chat again picks it up.
     if (channel === 'chat:error' && (payload as EventPayloads['chat:error']).lost) retryLater(sessionId);
@@ -241,8 +244,8 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
   }
   function letGoOfOld() {
     for (const id of [...opened].slice(0, -KEPT_CHATS)) {
-      const { isLoading, isLoadingOlder, isSending, problem, runs } = of(id);
-      const isAtWork = isLoading || isLoadingOlder || isSending || [...runs.values()].some(isRunning);
+      const { isLoading, isLoadingOlder, problem, runs } = of(id);
+      const isAtWork = isLoading || isLoadingOlder || isBusy(id) || [...runs.values()].some(isRunning);
       if (!isAtWork && !problem) forget(id);
     }
   }
@@ -286,7 +289,7 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
       opened.delete(id);
       opened.add(id);
       letGoOfOld();
-      if (!of(id).isSending) void load(id);
+      if (!isSending(id)) void load(id);
       return () => {
         cancelRetry();
         cancelWatching?.();
@@ -298,7 +301,7 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
     async lookAgain(): Promise<void> {
       if (open === null) return;
       const chat = of(open);
-      if (chat.isLoaded && !chat.isLoading && !chat.isSending && !runningIn(chat)) await load(open);
+      if (chat.isLoaded && !chat.isLoading && !isSending(open) && !runningIn(chat)) await load(open);
     },
     /** The network may be back. */
     retry() {

@@ -1,25 +1,560 @@
-/** What waits to be sent in this window, and what it waits for. */
-import { losesOnReload } from '../../page/busy.ts';
-import { offered, onOffered } from '../../page/offered.ts';
-import type { InBag } from '../../page/slots.ts';
-import { chats, drafts, interjections, sending } from './stores.ts';
-import { createWaiting } from './waiting.ts';
+/** Carries out what is due for the messages of this window, and tells how each of it ended. All that is shown of them is asked here. */
+import { type Cancel, type Clock, pause, systemClock } from '../../../shared/clock.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import type { ChatSendAnswer, ChatSendOptions, WindowMessage } from '../../../window-contract/requests/chat.ts';
+import type { BagHolder } from '../../page/bags.ts';
+import type { OngoingWork, SentMessage } from '../../page/slots.ts';
+import { ask, isRefusal, isUnclear } from '../../state/bridge.ts';
+import type { ConversationsStore } from '../../state/conversations.ts';
+import { createStore } from '../../state/createStore.ts';
+import { NEW_CHAT } from '../../state/keptByConversation.ts';
+import type { Additions } from './additions.ts';
+import { type ChatMessage, isAsking, runningIn, type SendProblem } from './chatState.ts';
+import type { ChatsStore } from './chats.ts';
+import { draftOf, withKept } from './keptMessages.ts';
+import {
+  after,
+  type ChatNow,
+  type Choices,
+  due,
+  fieldOf,
+  isIn,
+  type Message,
+  type MessageEvent,
+  type Messages,
+  NOTHING,
+  type Order,
+} from './messages.ts';
+import { asideOf, isConversation } from './places.ts';
 
-const lies = (chat: string, is: (what: InBag) => boolean) =>
-  drafts.bagsOf(chat).some(bag => offered.attachments.some(kind => is(kind.of(bag))));
+/** The person stopped the message before it left: there is nothing to explain. */
+const ASKED_FOR: ReadonlySet<unknown> = new Set(['stopped', 'replaced', 'destroy']);
+const KEPT_AFTER_MS = 100;
+/** Core has taken a message a moment before the window hears of its answer: until then the chat looks free. */
+const MOMENT_MS = 300;
+const READ_AGAIN_MS = 3_000;
 
-export const outbox = createWaiting({
-  chats,
-  drafts,
-  sending,
-  add: interjections.add,
-  along: {
-    isThere: chat => lies(chat, ({ count, isPart }) => count > 0 || isPart === true),
-    waits: chat => lies(chat, ({ waits }) => Boolean(waits)),
-    stops: chat => lies(chat, ({ stops }) => Boolean(stops)),
-    subscribe: onOffered,
-  },
-});
-outbox.start();
-// It would come back to its field, and not go out by itself.
-losesOnReload(() => drafts.waiting().length > 0);
+/** What lies in the bags of a message. */
+export interface Along {
+  in(bags: readonly string[]): { count: number; isPart: boolean; waits: boolean; stops: boolean };
+  shown(bags: readonly string[]): readonly unknown[];
+  /** Takes to Core what has to be there before the message. */
+  bring(bags: readonly string[], conversationId: string): Promise<unknown>;
+  /** Null when one of them can't go: it says why itself. */
+  given(bags: readonly string[]): Promise<readonly unknown[] | null>;
+  drop(bags: readonly string[], sent: SentMessage): void;
+  /** What an earlier page left in bags is known, too. */
+  isKnown?(): boolean;
+  subscribe(listener: () => void): unknown;
+}
+const EMPTY: Along = {
+  in: () => ({ count: 0, isPart: false, waits: false, stops: false }),
+  shown: () => [],
+  bring: async () => {},
+  given: async () => [],
+  drop() {},
+  subscribe() {},
+};
+
+export interface OutboxOptions {
+  api: Pick<WindowApi, 'chat' | 'run'>;
+  chats: ChatsStore;
+  conversations: Pick<ConversationsStore, 'create' | 'touch' | 'remove'>;
+  additions: Additions;
+  along?: Along;
+  /** What holds at this moment for a message that is being sent. */
+  choose?(chatId: string, bags: readonly string[]): Choices;
+  /** False for a conversation that was deleted elsewhere: what is sent there would go into nothing. */
+  isThere?(conversationId: string): Promise<boolean>;
+  /** The window shows already that it is gone. */
+  isGone?(conversationId: string): boolean;
+  /** Gives whether the person is still there by then: nobody is taken to the new conversation from somewhere else. */
+  markPlace?(): () => boolean;
+  /** A new chat goes on under another name, with what lies beside it. */
+  onMoved?(from: string, to: string): void;
+  /** Shows the conversation that a new chat has got. */
+  onCreated?(conversationId: string): void;
+  /** Its first message did not come about, and so neither did the conversation. */
+  onTakenBack?(conversationId: string): void;
+  /** The last page ended while the first message of a new chat was on its way. */
+  onLeftInNew?(): void;
+  /** Where it is told what an answer has taken in. */
+  ongoing?: { put(one: OngoingWork): void; drop(id: string): void };
+  makeId?: () => string;
+  clock?: Clock;
+}
+
+export type Outbox = ReturnType<typeof createOutbox>;
+
+const short = (text: string) => (text.length > 80 ? `${text.slice(0, 80)}…` : text);
+const nameOf = (order: Order) => JSON.stringify('message' in order ? [order.do, order.message.id] : order);
+
+export function createOutbox(options: OutboxOptions) {
+  const { api, chats, conversations, additions, along = EMPTY, clock = systemClock } = options;
+  const { choose = () => async () => ({}), isThere = async () => true, isGone = () => false } = options;
+  const { onMoved = () => {}, makeId = () => crypto.randomUUID() } = options;
+  const store = createStore<Messages>(NOTHING);
+  /** Orders that have not ended. */
+  const underWay = new Set<string>();
+  /** Messages that their chat shows before Core has them, by id. */
+  const inChat = new Map<string, string>();
+  /** Chats that have a message, and whose window doesn't know its answer yet; and those that are being taken back. */
+  const settling = new Set<string>();
+  /** Chats that were made for their first message. */
+  const fresh = new Set<string>();
+  /** Where bags went that have arrived. */
+  const wentTo = new Map<string, string>();
+  /** Additions that the window tells of. */
+  const told = new Set<string>();
+  /** Who waits for the end of what a button said, by message. */
+  const spoken = new Map<string, () => void>();
+
+  let account: string | null = null;
+  let entered = Promise.resolve();
+  /** As they were asked for last. */
+  let drafts: unknown = null;
+  const changed = new Set<string>();
+  let cancelKeeping: Cancel | null = null;
+  /** Bags of an earlier page. */
+  const left = new Set<string>();
+  const isUnknown = (bag: string) => left.has(bag) && along.isKnown?.() === false;
+  const isFilled = (bag: string) => isUnknown(bag) || along.in([bag]).count > 0;
+  /** Keeps at once what would be kept soon. */
+  function flush() {
+    cancelKeeping?.();
+    cancelKeeping = null;
+    if (account !== null) {
+      for (const place of changed) void ask(api.chat.keepDraft(account, draftOf(store.get(), place, isFilled)));
+    }
+    changed.clear();
+  }
+  function note(before: Messages, now: Messages) {
+    const [held, has] = [new Set(before.list), new Set(now.list)];
+    for (const one of before.list) if (!has.has(one)) changed.add(one.place);
+    for (const one of now.list) if (!held.has(one)) changed.add(one.place);
+    if (before.key !== now.key) changed.add(NEW_CHAT);
+    if (changed.size > 0) cancelKeeping ??= clock.after(KEPT_AFTER_MS, flush);
+  }
+
+  function tell(event: MessageEvent) {
+    const before = store.get();
+    const now = after(before, event);
+    if (now === before) return;
+    note(before, now);
+    store.set(now);
+    look();
+  }
+
+  function chatNow(place: string): ChatNow {
+    const run = runningIn(chats.of(place));
+    const waitsFor = !run?.turn?.waitingUser ? null : isAsking(run) ? 'words' : 'decision';
+    return { run: run?.runId ?? null, waitsFor, isGone: isGone(place) };
+  }
+  const surroundings = {
+    chat: chatNow,
+    bags(bags: readonly string[]) {
+      const { count, isPart, waits, stops } = along.in(bags);
+      return { comes: waits || bags.some(isUnknown), needs: stops, isEmpty: count === 0 && !isPart };
+    },
+  };
+
+  /** The message that stands in its chat already: it is on its way, or nothing is before it. */
+  function headOf(place: string): Message | undefined {
+    const { list } = store.get();
+    const leaving = list.find(one => isIn(place, 'leaves')(one) && !one.run);
+    // What an earlier page sent may have arrived long ago.
+    if (leaving || settling.has(place)) return leaving?.isAwaited ? leaving : undefined;
+    const first = list.find(isIn(place, 'waits'));
+    const { run } = chatNow(place);
+    return run === null || first?.answers === run ? first : undefined;
+  }
+  function show({ id, place, text, bags }: Message) {
+    const brought = along.shown(bags);
+    const held = chats.of(place).messages.find(one => one.clientMessageId === id);
+    const last = chats.of(place).messages.at(-1)?.timestamp ?? 0;
+    // A clock that is slow must not put the question above what was answered before.
+    const timestamp = held?.timestamp ?? Math.max(clock.now(), last + 1);
+    const files = brought.length > 0 && { attachments: brought };
+    chats.take(place, [{ id, clientMessageId: id, role: 'user', content: text.trim(), timestamp, ...files }]);
+  }
+  function showAll() {
+    const { list } = store.get();
+    for (const [id, place] of inChat) {
+      if (headOf(place)?.id === id) continue;
+      inChat.delete(id);
+      const isOf = (one: ChatMessage) => (one.clientMessageId ?? one.durableRun?.clientMessageId) === id;
+      if (chats.get().has(place)) chats.drop(place, one => one.conversationSeq === undefined && isOf(one));
+    }
+    for (const place of new Set(list.filter(one => one.phase !== 'written').map(one => one.place))) {
+      const head = headOf(place);
+      if (!head || inChat.has(head.id)) continue;
+      inChat.set(head.id, place);
+      show(head);
+    }
+    const { ongoing } = options;
+    for (const id of told) {
+      if (list.some(one => one.id === id && one.phase === 'added')) continue;
+      told.delete(id);
+      ongoing?.drop(`added:${id}`);
+    }
+    for (const { id, place, text, phase } of list) {
+      if (phase !== 'added' || told.has(id)) continue;
+      told.add(id);
+      const words = { zh: `已补充：${short(text.trim())}`, en: `Added: ${short(text.trim())}` };
+      ongoing?.put({ id: `added:${id}`, chat: place, words });
+    }
+    for (const [id, resolve] of spoken) {
+      if (list.some(one => one.id === id && (one.phase === 'waits' || one.phase === 'leaves'))) continue;
+      spoken.delete(id);
+      resolve();
+    }
+  }
+
+  let isLooking = false;
+  let looksAgain = false;
+  /** Gives out all that is due. */
+  function look() {
+    looksAgain = true;
+    if (isLooking) return;
+    isLooking = true;
+    try {
+      while (looksAgain) {
+        looksAgain = false;
+        showAll();
+        for (const order of due(store.get(), surroundings)) {
+          if (order.do === 'tell') {
+            tell(order.event);
+            break;
+          }
+          start(order);
+        }
+      }
+    } finally {
+      isLooking = false;
+    }
+  }
+  function start(order: Exclude<Order, { do: 'tell' }>) {
+    const name = nameOf(order);
+    const isHeld = order.do === 'send' && settling.has(order.message.place);
+    if (underWay.has(name) || isHeld) return;
+    underWay.add(name);
+    const end = () => {
+      underWay.delete(name);
+      look();
+    };
+    carryOut(order).then(end, error => {
+      end();
+      throw error;
+    });
+  }
+
+  function carryOut(order: Exclude<Order, { do: 'tell' }>): Promise<void> {
+    switch (order.do) {
+      case 'read':
+        return read(order.place);
+      case 'cancel':
+        return cancel(order);
+      case 'make':
+        return make(order.key);
+      case 'send':
+        return send(order.message);
+      case 'join':
+        tell({ is: 'leaves', id: order.message.id });
+        return deliver(order.message, {}, []);
+      case 'add':
+        return add(order.message, order.run);
+      case 'outcome':
+        return outcome(order.place, order.run);
+    }
+  }
+
+  async function read(place: string) {
+    await chats.load(place);
+    await pause(clock, READ_AGAIN_MS);
+  }
+
+  async function cancel({ place, run, ids }: Extract<Order, { do: 'cancel' }>) {
+    const answer = await ask(api.chat.cancel(place, 'stop'));
+    // The main process follows it no more: it is stopped by its own name.
+    const isForgotten = answer.success && answer.results.length === 0 && run !== null && chatNow(place).run === run;
+    const stopped = isForgotten ? await ask(api.run.cancel(run, 'user_stop')) : answer;
+    if (isForgotten && stopped.success) void chats.load(place);
+    else if (isForgotten) await chats.load(place);
+    tell({ is: 'cancelled', place, run, ids, isHeard: stopped.success });
+    // It may have ended by itself in the meantime: then nothing is left to stop.
+    const goesOn = run === null ? store.get().list.some(one => ids.includes(one.id)) : chatNow(place).run === run;
+    if (!stopped.success && goesOn) chats.change(place, () => ({ problem: { errorCode: 'not_stopped' } }));
+  }
+
+  const placeOf = (key: string) => (store.get().key === key ? NEW_CHAT : asideOf(key));
+  function move(from: string, to: string, event: MessageEvent) {
+    chats.rename(from, to);
+    for (const [id, place] of inChat) if (place === from) inChat.set(id, to);
+    onMoved(from, to);
+    tell(event);
+    chats.forget(from);
+  }
+  async function make(key: string) {
+    const isStillHere = options.markPlace?.() ?? (() => true);
+    const made = await conversations.create('', null, key);
+    const place = placeOf(key);
+    const isWanted = store.get().list.some(isIn(place, 'waits'));
+    if (!isRefusal(made) && isWanted) {
+      fresh.add(made.id);
+      move(place, made.id, { is: 'made', key, chat: made.id });
+      if (isStillHere()) options.onCreated?.(made.id);
+      return;
+    }
+    const isUnclearYet = isRefusal(made) && isUnclear(made);
+    tell({ is: 'notMade', key, isUnclear: isUnclearYet });
+    if (place !== NEW_CHAT && isWanted) {
+      onMoved(place, NEW_CHAT);
+      chats.forget(place);
+    }
+    if (!isRefusal(made)) await conversations.remove(made.id);
+    else if (isWanted) chats.change(NEW_CHAT, () => ({ problem: { errorCode: made.code ?? 'core_unreachable' } }));
+  }
+
+  async function send(message: Message) {
+    const { id, place, bags } = message;
+    const [isHere, chosen] = await Promise.all([
+      isThere(place),
+      message.choices?.(place) ?? {},
+      along.bring(bags, place),
+    ]);
+    const given = isHere ? await along.given(bags) : null;
+    // Stopped meanwhile, or another device was quicker.
+    if (!due(store.get(), surroundings).some(one => one.do === 'send' && one.message.id === id)) return;
+    if (!given) return tell({ is: 'refused', id, isNew: false });
+    tell({ is: 'leaves', id });
+    // After a crash it is asked for by its id.
+    flush();
+    if (bags.length > 0) show(message);
+    await deliver(message, chosen, given);
+  }
+
+  async function deliver({ id, place, text, bags }: Message, chosen: ChatSendOptions, given: readonly unknown[]) {
+    const asked = api.chat.send(text.trim(), place, [...given], { ...chosen, clientMessageId: id });
+    const answer: ChatSendAnswer = { ...(await ask(asked)) };
+    // Somebody else is signed in, who knows nothing of it.
+    if (!store.get().list.some(one => one.id === id)) return;
+    if (answer.success) return arrived({ id, place, bags }, answer);
+    const { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } = answer;
+    const problem = { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } as SendProblem;
+    tell({ is: 'refused', id, isNew: !answer.preflightFailed });
+    if (!ASKED_FOR.has(errorCode)) chats.change(place, () => ({ problem }));
+    // The question stands there, with what was answered before the stop.
+    if (wasStopped) void chats.load(place);
+    if (!unsettled && !wasStopped && given.length === 0) await takeBack(place);
+  }
+
+  async function arrived({ id, place, bags }: Pick<Message, 'id' | 'place' | 'bags'>, answer: ChatSendAnswer) {
+    const { runId, attachments: stored } = answer;
+    inChat.delete(id);
+    fresh.delete(place);
+    for (const bag of bags) wentTo.set(bag, place);
+    settling.add(place);
+    tell({ is: 'arrived', id, run: runId });
+    along.drop(bags, { id, chat: place, answer });
+    // From now on they can be looked at and fetched again.
+    if (stored?.length) chats.take(place, [{ id, clientMessageId: id, role: 'user', attachments: stored }]);
+    conversations.touch(place);
+    const isKnown = () => runId !== undefined && chats.of(place).runs.has(runId);
+    if (!isKnown()) await pause(clock, MOMENT_MS);
+    settling.delete(place);
+  }
+
+  /** A conversation without a message is of no use to anybody: the person is in a new chat again. */
+  async function takeBack(place: string) {
+    if (!fresh.has(place) || chats.of(place).messages.length > 0) return;
+    settling.add(place);
+    const refusal = await conversations.remove(place);
+    settling.delete(place);
+    fresh.delete(place);
+    if (refusal || !fieldOf(store.get(), place)) return;
+    const { problem } = chats.of(place);
+    tell({ is: 'moved', from: place });
+    chats.change(NEW_CHAT, () => ({ problem }));
+    chats.forget(place);
+    options.onTakenBack?.(place);
+  }
+
+  async function add(message: Message, run: string) {
+    const { id, place } = message;
+    tell({ is: 'leaves', id, run });
+    flush();
+    tell({ is: (await additions.add(place, message)) ? 'taken' : 'notTaken', id });
+  }
+  async function outcome(place: string, run: string) {
+    const added = await additions.added(place);
+    // What nobody can tell of is for the person to judge.
+    const late = store
+      .get()
+      .list.filter(({ id }) => !added || added.get(id)?.isLate)
+      .map(({ id }) => id);
+    tell({ is: 'ended', run, late });
+  }
+
+  const bagsOf = (chat: string): readonly string[] => fieldOf(store.get(), chat)?.bags ?? NONE;
+  function bagFor(chat: string): string {
+    tell({ is: 'write', place: chat, id: makeId() });
+    return bagsOf(chat).at(-1)!;
+  }
+  function holderOf(bag: string): BagHolder | null {
+    const held = store.get().list.find(({ bags }) => bags.includes(bag));
+    return held ? { conversationId: isConversation(held.place) ? held.place : null, bags: held.bags } : null;
+  }
+  /** All that a message holds: the same again is the same message. */
+  const heldIn = (text: string, bags: readonly string[]) => JSON.stringify([text.trim(), along.shown(bags)]);
+  function sent(chat: string, text: string, bags: readonly string[]) {
+    const { run, waitsFor } = chatNow(chat);
+    const answers = waitsFor === 'words' && run !== null ? run : undefined;
+    if (chats.of(chat).problem) chats.change(chat, () => ({ problem: null }));
+    return { place: chat, id: makeId(), key: makeId(), held: heldIn(text, bags), answers };
+  }
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    /** For what `stateOf` and `isStopping` say, which follows from the chats as well. */
+    now: {
+      get: store.get,
+      subscribe(listener: () => void): () => void {
+        const stops = [store.subscribe(listener), chats.subscribe(listener)];
+        return () => stops.forEach(stop => void stop());
+      },
+    },
+    flush,
+    /** Resolves once what was kept is there. */
+    ready: (): Promise<void> => entered,
+
+    textOf: (chat: string): string => fieldOf(store.get(), chat)?.text ?? '',
+    write: (chat: string, text: string): void =>
+      tell({ is: 'write', place: chat, text, id: makeId(), isBare: surroundings.bags(bagsOf(chat)).isEmpty }),
+    bagsOf,
+    bagFor,
+    holderOf,
+    /** For what is chosen in a box: where it comes to, though the chat may be another or the message gone by then. */
+    markField(chat: string): () => string {
+      const bag = bagFor(chat);
+      return () => {
+        const held = store.get().list.find(({ bags }) => bags.includes(bag));
+        return held?.phase === 'written' ? bag : bagFor(held?.place ?? wentTo.get(bag) ?? chat);
+      };
+    },
+
+    /** What the message field can do now: an answer that is being written is stopped, and one that asks is answered. */
+    stateOf(chat: string): 'ready' | 'sending' | 'running' | 'asked' {
+      if (headOf(chat) || settling.has(chat)) return 'sending';
+      const { run, waitsFor } = chatNow(chat);
+      return run === null ? 'ready' : waitsFor === 'words' ? 'asked' : 'running';
+    },
+    isStopping(chat: string): boolean {
+      const { list, stopped } = store.get();
+      const { run } = chatNow(chat);
+      return list.some(one => one.place === chat && one.stop) || (run !== null && stopped.get(chat)?.run === run);
+    },
+    /** Those that wait behind something, in their order. */
+    waitingIn: (chat: string): readonly Message[] =>
+      store
+        .get()
+        .list.filter(
+          one => one.id !== headOf(chat)?.id && (isIn(chat, 'waits')(one) || (isIn(chat, 'leaves')(one) && one.run)),
+        ),
+    /** Something of this chat is on its way. */
+    isBusy: (chat: string): boolean => store.get().list.some(isIn(chat, 'waits', 'leaves', 'added')),
+
+    /** The person sends what is in the field. */
+    enter(chat: string): void {
+      const field = fieldOf(store.get(), chat);
+      if (!field || (field.text.trim() === '' && along.in(field.bags).count === 0)) return;
+      const choices = choose(chat, field.bags);
+      tell({ is: 'enter', ...sent(chat, field.text, field.bags), choices });
+    },
+    /**
+     * The words of a button: what is being written meanwhile stays in the field, with its files. `more` goes into the request
+     * of the run, such as the action of a component. Resolves when Core has the message, or it came back.
+     */
+    say(chat: string, text: string, more?: ChatSendOptions): Promise<void> {
+      if (text.trim() === '') return Promise.resolve();
+      const chosen = choose(chat, NONE);
+      const choices: Choices = async conversationId => ({ ...(await chosen(conversationId)), ...more });
+      const said = sent(chat, text, NONE);
+      const { promise, resolve } = Promise.withResolvers<void>();
+      spoken.set(said.id, resolve);
+      tell({ is: 'say', ...said, text, choices, isOwn: more !== undefined });
+      return promise;
+    },
+    /** Ends the answer that is being written, and takes back what is still on its way. */
+    stop: (chat: string): void => tell({ is: 'stop', place: chat, run: chatNow(chat).run }),
+
+    /** The person begins another new chat, before the one that they have written in has got its conversation. */
+    newChat(): void {
+      const { list, key } = store.get();
+      if (key !== null && list.some(isIn(NEW_CHAT, 'waits'))) move(NEW_CHAT, asideOf(key), { is: 'newChat' });
+    },
+    /** The chat is gone: what was written there stands in the field of the new one. */
+    takeToNew: (from: string): void => tell({ is: 'moved', from }),
+
+    /** Shows a message that the main process sends by itself, and waits for what becomes of it. */
+    async show(chat: string, { id, text }: { id: string; text: string }): Promise<void> {
+      await entered;
+      const { isLoaded, messages } = chats.of(chat);
+      const isKnown = !store.get().list.some(one => one.id === id) && messages.some(one => one.clientMessageId === id);
+      if (isLoaded && !isKnown) tell({ is: 'shown', place: chat, id, text });
+    },
+    /** The chat was read: what the last page left on its way is a message by now, or part of an answer, or comes back. */
+    async found(chat: string, messages: readonly ChatMessage[], unsent: readonly WindowMessage[]): Promise<void> {
+      await entered;
+      for (const { id, content } of unsent) await this.show(chat, { id, text: content });
+      const has = new Set(messages.map(one => one.messageId));
+      const isLeft = (one: Message) => isIn(chat, 'leaves')(one) && !one.isAwaited && !one.isUnderWay;
+      const left = store.get().list.filter(one => isLeft(one) && !has.has(one.id));
+      const added = left.length > 0 ? await additions.added(chat) : null;
+      tell({
+        is: 'found',
+        place: chat,
+        has: id => has.has(id) || added?.get(id)?.isLate === false,
+        unsent: [],
+        run: chatNow(chat).run,
+        late: left.flatMap(({ id }) => (added?.get(id)?.isLate ? id : [])),
+      });
+    },
+
+    /** What this account left comes back; there is nothing while nobody is signed in. */
+    enterAs(next: string | null): void {
+      flush();
+      account = next;
+      for (const held of [underWay, inChat, settling, fresh, wentTo, told, left]) held.clear();
+      store.set(NOTHING);
+      for (const resolve of spoken.values()) resolve();
+      spoken.clear();
+      const asked = next === null ? [] : ask(api.chat.drafts(next));
+      drafts = asked;
+      entered = (async () => {
+        const kept = await asked;
+        // The same account may come back before its drafts do.
+        if (drafts !== asked || isRefusal(kept)) return;
+        const before = store.get();
+        const now = withKept(before, kept, makeId);
+        for (const { bags = [] } of kept) for (const bag of bags) left.add(bag);
+        note(before, now);
+        const inNew = kept.filter(({ sessionId }) => !isConversation(sessionId));
+        for (const { sessionId } of inNew) changed.add(sessionId);
+        store.set(now);
+        look();
+        if (inNew.some(one => one.key || one.onTheWay.length > 0 || one.sessionId !== NEW_CHAT))
+          options.onLeftInNew?.();
+      })();
+    },
+
+    start(): () => void {
+      const stops = [chats.subscribe(look), along.subscribe(look)];
+      return () => {
+        for (const stop of stops) if (typeof stop === 'function') stop();
+      };
+    },
+  };
+}
+/** The same each time: pages compare it. */
+const NONE: readonly string[] = [];

@@ -16,10 +16,8 @@ import type { WindowApi } from '../../../window-contract/api.ts';
 import type { Ask } from '../../page/slots.ts';
 import { ask, asOftenAsNeeded, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import type { Text } from '../../words/useWords.ts';
+import { ANSWERED } from './chatState.ts';
 import { chatWords } from './chatWords.ts';
-
-/** The next message is the answer. */
-const ANSWERED: ReadonlySet<string> = new Set(['clarification', 'user_action']);
 
 /** What the person can do about it, where Core leaves that open. */
 function hintOf({ reason }: AssistantRunWaitingUser, isHere: boolean): Text {

@@ -3,12 +3,13 @@ import { passedSince, systemClock } from '../../../shared/clock.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { asks, ongoingWork } from '../../page/asks.ts';
+import { losesOnReload } from '../../page/busy.ts';
 import { firstWords, noteFirstWords } from '../../page/firstWords.ts';
 import { markPlace } from '../../page/markPlace.ts';
 import { newChats } from '../../page/newChat.ts';
 import { nextIntents } from '../../page/nextIntent.ts';
 import { nextTasks } from '../../page/nextTask.ts';
-import { offered } from '../../page/offered.ts';
+import { offered, onOffered } from '../../page/offered.ts';
 import { panes } from '../../page/openView.ts';
 import type { AttachmentKind } from '../../page/slots.ts';
 import { permissionModes } from '../../permissions/permissionMode.ts';
@@ -18,20 +19,14 @@ import type { Conversation } from '../../state/conversations.ts';
 import { keptValues } from '../../state/kept.ts';
 import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
 import { accountName, connection, conversations, inSight, onLookAgain, route, session } from '../../state/stores.ts';
+import { createAdditions } from './additions.ts';
 import { createChats } from './chats.ts';
 import { committedCommentaries } from './commentaries.ts';
-import { createDrafts } from './drafts.ts';
-import { createInterjections } from './interjections.ts';
 import { liveReply } from './liveRun.ts';
 import { createModelChoice, readWishes } from './modelChoice.ts';
+import { createOutbox } from './outbox.ts';
 import { createRunAsks } from './runAsks.ts';
-import { createSending } from './sending.ts';
 
-export const drafts = createDrafts({
-  api,
-  clock: systemClock,
-  isFilled: bag => offered.attachments.some(kind => kind.of(bag).count > 0),
-});
 /** The message at the top of the view, and how far it is scrolled out. Nothing is kept of who was at the end. */
 export const places = createKeptByConversation({
   name: 'scroll',
@@ -42,17 +37,15 @@ export const places = createKeptByConversation({
 export const chats = createChats({
   api,
   reached: connection.reached,
+  isSending: id => outbox.stateOf(id) === 'sending',
+  isBusy: id => outbox.isBusy(id),
   onRead(id, messages, unsent) {
-    for (const { id: messageId, content } of unsent) void sending.resume(id, { id: messageId, text: content });
-    const known = new Set([...messages.map(one => one.messageId), ...unsent.map(one => one.id)]);
-    void interjections.settleLeft(id, messageId => known.has(messageId));
+    void outbox.found(id, messages, unsent);
     const listed = listedOf(id);
     if (listed) readWith.set(id, newestOf(listed));
     followList();
   },
 });
-
-export const interjections = createInterjections({ api, chats, drafts, ongoing: ongoingWork });
 
 /** A chat has no title before its first answer is done. */
 chats.subscribe(() => {
@@ -104,12 +97,14 @@ export const wishes = createKeptByConversation({
 export const modelChoice = createModelChoice(api, wishes);
 const inBags = <T>(bags: readonly string[], look: (kind: AttachmentKind, bag: string) => T): T[] =>
   bags.flatMap(bag => offered.attachments.map(kind => look(kind, bag)));
-export const sending = createSending({
+export const outbox = createOutbox({
   api,
   chats,
-  drafts,
   conversations,
+  additions: createAdditions(api),
+  ongoing: ongoingWork,
   isThere,
+  isGone: id => Boolean(chats.of(id).failure) && conversations.get().unlisted.get(id) === null,
   markPlace: () => markPlace({ mayWrite: true }),
   onMoved(from, to) {
     panes.move(from, to);
@@ -118,6 +113,8 @@ export const sending = createSending({
     permissionModes.move(from, to);
   },
   onCreated: route.openChat,
+  // Without this the person would be in the chat before, and miss the message.
+  onLeftInNew: () => route.openChat(null),
   onTakenBack(id) {
     panes.move(id, NEW_CHAT);
     moveSpoken(id, NEW_CHAT);
@@ -132,10 +129,12 @@ export const sending = createSending({
     const asked = nextIntents.in(bags);
     return async id => {
       // An old one that was only just opened.
-      if (!conversations.find(id)) await conversations.lookUp(id);
+      const found = conversations.find(id) ? null : conversations.lookUp(id);
+      const chosen = await choice(id);
+      await found;
       const projectId = conversations.find(id)?.projectId;
       return {
-        ...(await choice(id)),
+        ...chosen,
         ...permission(id),
         ...(projectId && { projectId }),
         ...(personalAgentId && { personalAgentId }),
@@ -143,17 +142,30 @@ export const sending = createSending({
       };
     };
   },
-  attachments: {
-    count: bags => inBags(bags, (kind, bag) => kind.of(bag).count).reduce((sum, count) => sum + count, 0),
+  along: {
+    in(bags) {
+      const lying = inBags(bags, (kind, bag) => kind.of(bag));
+      return {
+        count: lying.reduce((sum, { count }) => sum + count, 0),
+        isPart: lying.some(one => one.isPart),
+        waits: lying.some(one => one.waits),
+        stops: lying.some(one => one.stops),
+      };
+    },
     shown: bags => inBags(bags, (kind, bag) => kind.shown?.(bag) ?? []).flat(),
-    async leave(bags, chatId) {
-      await Promise.all(inBags(bags, (kind, bag) => kind.bring?.(bag, chatId)));
+    bring: (bags, chatId) => Promise.all(inBags(bags, (kind, bag) => kind.bring?.(bag, chatId))),
+    async given(bags) {
       const given = await Promise.all(inBags(bags, (kind, bag) => kind.given?.(bag) ?? []));
       return given.includes(null) ? null : given.flatMap(one => one ?? []);
     },
-    sent: (bags, sent) => void inBags(bags, (kind, bag) => kind.drop(bag, sent)),
+    drop: (bags, sent) => void inBags(bags, (kind, bag) => kind.drop(bag, sent)),
+    isKnown: () => offered.isWhole || offered.hasFailed,
+    subscribe: onOffered,
   },
 });
+outbox.start();
+// It would come back to its field, and not go out by itself.
+losesOnReload(() => outbox.get().list.some(({ phase }) => phase === 'waits'));
 
 export const runAsks = createRunAsks({
   api,
@@ -174,22 +186,19 @@ export const runAsks = createRunAsks({
   },
 });
 
-newChats.subscribe(sending.setAside);
+newChats.subscribe(outbox.newChat);
 chats.start();
 runAsks.start();
 session.onIdentity(now => {
   chats.reset();
-  interjections.reset();
   readWith.clear();
   modelChoice.reset();
   permissionModes.reset();
   runAsks.reset();
   const account = accountName(now);
-  drafts.enter(account);
+  outbox.enterAs(account);
   places.enter(account);
   wishes.enter(account);
-  // Its chat never came about: without this the person would be in the one before, and miss the message.
-  void drafts.settle(NEW_CHAT, () => false).then(isBack => void (isBack && route.openChat(null)));
 });
 connection.onChanged(online => {
   if (!online) return;
@@ -210,7 +219,7 @@ onLookAgain(isBack => {
 // A quit hides the window and then ends the page without another word.
 for (const event of ['visibilitychange', 'pagehide']) {
   addEventListener(event, () => {
-    drafts.flush();
+    outbox.flush();
     places.flush();
     wishes.flush();
     followList();

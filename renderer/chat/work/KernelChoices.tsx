@@ -1,7 +1,7 @@
 import type { AssistantRunKernelPause } from '../../../core-adapter/run-step-facts/kernel/kernelRunState.ts';
 import { Button } from '../../design/Button.tsx';
 import type { ChatWords } from '../state/lines.ts';
-import { sending } from '../state/stores.ts';
+import { outbox } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { useHeldKernelRecords } from './kernelRecords.ts';
 
@@ -37,7 +37,7 @@ export function KernelChoices({ chatId, runId }: { chatId: string; runId: string
         </Button>
       )}
       {answers.map(answer => (
-        <Button key={answer} size="small" onClick={() => void sending.say(chatId, answer)}>
+        <Button key={answer} size="small" onClick={() => void outbox.say(chatId, answer)}>
           {answer}
         </Button>
       ))}

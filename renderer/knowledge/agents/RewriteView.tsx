@@ -4,7 +4,7 @@ import { readRewritten } from '../../../core-adapter/knowledge/agentFacts.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { asSeen } from '../../../shared/shownText.ts';
-import { drafts } from '../../chat/state/stores.ts';
+import { outbox } from '../../chat/state/stores.ts';
 import { Button } from '../../design/Button.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
@@ -22,7 +22,7 @@ const readRef = record({ chat: text(512), veskId: text(64) });
 
 /** What the person had written, by the chat, while the other version stands in the field. */
 const replaced = new Map<string, { mine: string; better: string }>();
-const textOf = (chat: string) => drafts.get().get(chat)?.text ?? '';
+const { textOf } = outbox;
 const mineIn = (chat: string) => {
   const held = replaced.get(chat);
   return held?.better === textOf(chat) ? held : null;
@@ -34,7 +34,7 @@ export function RewriteView({ of }: ViewProps) {
   const t = useWords(areaWords);
   const { chat = '', veskId } = readRef(of) ?? {};
   const [draft, setDraft] = useState(() => mineIn(chat)?.mine ?? textOf(chat));
-  const now = useStore(drafts, held => held.get(chat)?.text ?? '');
+  const now = useStore(outbox, () => textOf(chat));
   const asked = useAnswer(async () => {
     const known = mineIn(chat);
     if (known || draft.trim() === '') return { text: known?.better ?? '' };
@@ -50,13 +50,13 @@ export function RewriteView({ of }: ViewProps) {
             <>
               <p className="Knowledge-source">{better}</p>
               <div>
-                {now === better && <Button onClick={() => drafts.write(chat, draft)}>{t.takeBack}</Button>}
+                {now === better && <Button onClick={() => outbox.write(chat, draft)}>{t.takeBack}</Button>}
                 {now === draft && (
                   <Button
                     kind="primary"
                     onClick={() => {
                       replaced.set(chat, { mine: draft, better });
-                      drafts.write(chat, better);
+                      outbox.write(chat, better);
                     }}
                   >
                     {t.useIt}

@@ -11,7 +11,7 @@ import { sameJson } from '../../../shared/json.ts';
 import { type JsonRecord, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { asSeen } from '../../../shared/shownText.ts';
-import { drafts } from '../../chat/state/stores.ts';
+import { outbox } from '../../chat/state/stores.ts';
 import { Button } from '../../design/Button.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
@@ -95,11 +95,11 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
   }
   function use({ title, intent, ...template }: AgentTemplate, id: string) {
     const prompt = asSeen(template.prompt);
-    const written = drafts.get().get(id)?.text ?? '';
+    const written = outbox.textOf(id);
     // What stands in the field stays there.
-    drafts.write(id, written.trim() === '' ? prompt : `${written}\n\n${prompt}`);
-    nextIntents.drop(...drafts.bagsOf(id));
-    if (intent) nextIntents.add(drafts.bagFor(id), { title, intent });
+    outbox.write(id, written.trim() === '' ? prompt : `${written}\n\n${prompt}`);
+    nextIntents.drop(...outbox.bagsOf(id));
+    if (intent) nextIntents.add(outbox.bagFor(id), { title, intent });
     route.openChat(id);
   }
   // Missing where this Core has none. While Core is away, the lists above say so.

@@ -6,7 +6,7 @@ import {
   readKernelMcpRenderedPrompt,
 } from '../../../core-adapter/mcp/serverLogs.ts';
 import { asSeen, onOneLine } from '../../../shared/shownText.ts';
-import { drafts } from '../../chat/state/stores.ts';
+import { outbox } from '../../chat/state/stores.ts';
 import { Button } from '../../design/Button.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Coming, Refused } from '../../page/Answered.tsx';
@@ -63,8 +63,8 @@ function Prompt({ serverId, project, prompt }: PromptProps) {
         if (!message) return;
         // The person reads it before it is sent, so it holds nothing that isn't seen. What they had begun stays above it.
         const text = asSeen(message.text);
-        const begun = drafts.textOf(NEW_CHAT).trim();
-        drafts.write(NEW_CHAT, begun === '' ? text : `${begun}\n\n${text}`);
+        const begun = outbox.textOf(NEW_CHAT).trim();
+        outbox.write(NEW_CHAT, begun === '' ? text : `${begun}\n\n${text}`);
         if (isStillHere()) startNewChat();
       }}
     >

@@ -8,8 +8,7 @@ import type { Reader } from '../../../../shared/reading/read.ts';
 import { asSeen } from '../../../../shared/shownText.ts';
 import { useTypedValue } from '../../../page/typed/useTyped.ts';
 import { useStore } from '../../../state/createStore.ts';
-import { composerState } from '../../state/chatState.ts';
-import { chats, sending } from '../../state/stores.ts';
+import { chats, outbox } from '../../state/stores.ts';
 
 export interface ComponentContext {
   chat: string;
@@ -38,15 +37,12 @@ export function useSetValue<T>(name: string, read: Reader<T>, initial: T): [T, (
 }
 
 const useIsReady = (chat: string): boolean =>
-  useStore(chats, all => {
-    const held = all.get(chat);
-    return held !== undefined && composerState(held) === 'ready';
-  });
+  useStore(outbox.now, () => chats.get().has(chat) && outbox.stateOf(chat) === 'ready');
 
 /** Sends words that the person has seen. */
 export function useSendWords() {
   const { chat } = useAbout();
-  return { isReady: useIsReady(chat), send: (words: string) => void sending.say(chat, asSeen(words)) };
+  return { isReady: useIsReady(chat), send: (words: string) => void outbox.say(chat, asSeen(words)) };
 }
 
 export type FollowupValues = AssistantRunUiFollowup['values'];
@@ -63,7 +59,7 @@ export function useFollowup(actionIndex: number | undefined) {
       if (!action || !('template' in action)) return;
       const text = asSeen(renderUiFollowupTextV11(action.template, values, formats) ?? '');
       const uiFollowup = { sourceRunId: runId, componentId, actionIndex: actionIndex!, values };
-      if (text) void sending.say(chat, text, { uiFollowup });
+      if (text) void outbox.say(chat, text, { uiFollowup });
     },
     [action, actionIndex, chat, runId, componentId],
   );

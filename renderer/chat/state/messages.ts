@@ -2,10 +2,10 @@
  * The messages that the service does not have yet, one record for each, from its first key on. Where a message stands is
  * decided here alone, by the events below; what has to happen next follows from `due`.
  */
-import type { ChatSendOptions } from '../../../../window-contract/requests/chat.ts';
-import { bagNamed } from '../../../page/bags.ts';
-import { NEW_CHAT } from '../../../state/keptByConversation.ts';
-import { asideOf, isConversation } from '../places.ts';
+import type { ChatSendOptions } from '../../../window-contract/requests/chat.ts';
+import { bagNamed } from '../../page/bags.ts';
+import { NEW_CHAT } from '../../state/keptByConversation.ts';
+import { asideOf, isConversation } from './places.ts';
 
 export interface Message {
   /** The service takes a message with the same id once. */
@@ -24,6 +24,8 @@ export interface Message {
   readonly choices?: Choices | undefined;
   /** All that it held at Enter. Refused and sent again just so, it is the same message. */
   readonly held?: string | undefined;
+  /** It says more than its words: no answer that is being worked on can take it in. */
+  readonly isOwn?: boolean | undefined;
   /** The run that takes it in: it has, is being asked, or did not want it. */
   readonly run?: string | undefined;
   /** The run whose question it answers. */
@@ -64,7 +66,7 @@ export type MessageEvent =
   | { is: 'write'; place: string; id: string; text?: string; isBare?: boolean }
   | ({ is: 'enter' } & Sent)
   /** The words of a button: what stands in the field stays there. */
-  | ({ is: 'say'; text: string } & Sent)
+  | ({ is: 'say'; text: string; isOwn?: boolean } & Sent)
   /** Means all that was sent by now, and the run that goes on. */
   | { is: 'stop'; place: string; run: string | null }
   /** The person begins another one, before the new chat has been made. */
@@ -118,6 +120,12 @@ export function back(list: readonly Message[], which: readonly Message[], place 
   return [...list.filter(one => !parts.includes(one)), written];
 }
 
+/** What was sent stands before what is being written. */
+const unsentIn = (list: readonly Message[], place: string) => [
+  ...list.filter(isIn(place, 'waits')),
+  ...list.filter(isIn(place, 'written')),
+];
+
 /** All that stands in one place goes on in another. */
 function move(list: readonly Message[], from: string, to: string): readonly Message[] {
   const there = list.find(isIn(to, 'written'));
@@ -168,8 +176,8 @@ export function after(state: Messages, event: MessageEvent): Messages {
       return to([...list.filter(one => one !== field), sent], { key: place === NEW_CHAT ? (key ?? event.key) : key });
     }
     case 'say': {
-      const { place, id, text, choices, held, answers } = event;
-      const sent: Message = { id, place, phase: 'waits', text, bags: [], choices, held, answers };
+      const { place, id, text, choices, held, answers, isOwn } = event;
+      const sent: Message = { id, place, phase: 'waits', text, bags: [], choices, held, answers, isOwn };
       return to([...list, sent], { key: place === NEW_CHAT ? (key ?? event.key) : key });
     }
     case 'stop': {
@@ -189,9 +197,9 @@ export function after(state: Messages, event: MessageEvent): Messages {
     }
     case 'notMade': {
       const place = event.key === key ? NEW_CHAT : asideOf(event.key);
-      const next = back(list, list.filter(isIn(place, 'waits', 'written')), NEW_CHAT);
-      if (event.isUnclear) return to(next, { key: key ?? event.key });
-      return to(next, event.key === key ? { key: null } : {});
+      const next = back(list, unsentIn(list, place), NEW_CHAT);
+      if (event.isUnclear && next !== list) return to(next, { key: key ?? event.key });
+      return to(next, event.key === key && !event.isUnclear ? { key: null } : {});
     }
     case 'leaves': {
       const { id, run } = event;
@@ -270,7 +278,7 @@ export function after(state: Messages, event: MessageEvent): Messages {
       return to([...list, { id, place, phase: 'leaves', text, bags: [bagNamed(id)], isUnderWay: true }]);
     }
     case 'moved':
-      return to(back(list, list.filter(isIn(event.from, 'waits', 'written')), NEW_CHAT));
+      return to(back(list, unsentIn(list, event.from), NEW_CHAT));
     case 'cancelled': {
       const { place, run, ids, isHeard } = event;
       const next = list.map(one =>
@@ -305,7 +313,7 @@ export type Order =
   | { do: 'read'; place: string }
   | { do: 'cancel'; place: string; run: string | null; ids: readonly string[] }
   | { do: 'make'; key: string }
-  | { do: 'bring' | 'send' | 'join'; message: Message }
+  | { do: 'send' | 'join'; message: Message }
   | { do: 'add'; message: Message; run: string }
   | { do: 'outcome'; place: string; run: string }
   /** Decided at once. */
@@ -333,9 +341,9 @@ function dueIn({ list, stopped, key }: Messages, place: string, { chat, bags }: 
       return { do: 'tell', event: { is: 'asks', place, run: asks } };
     const along = bags(first.bags);
     if (along.needs) return { do: 'tell', event: { is: 'refused', id: first.id, isNew: false } };
-    if (along.comes) return { do: 'bring', message: first };
+    if (along.comes) return null;
     if (run === null || asks !== null) return { do: 'send', message: first };
-    return waitsFor || first.run === run || !along.isEmpty ? null : { do: 'add', message: first, run };
+    return waitsFor || first.run === run || first.isOwn || !along.isEmpty ? null : { do: 'add', message: first, run };
   })();
   return order ? [...orders, order] : orders;
 }

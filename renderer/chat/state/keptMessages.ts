@@ -1,9 +1,9 @@
 /** The form in which the main process keeps messages: it outlives this page, and a crash. */
-import type { Draft } from '../../../../window-contract/requests/chat.ts';
-import { bagNamed } from '../../../page/bags.ts';
-import { NEW_CHAT } from '../../../state/keptByConversation.ts';
-import { isConversation } from '../places.ts';
+import type { Draft } from '../../../window-contract/requests/chat.ts';
+import { bagNamed } from '../../page/bags.ts';
+import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { back, isIn, joined, type Message, type Messages } from './messages.ts';
+import { isConversation } from './places.ts';
 
 /** What waits is in the field again when the page is loaded anew, and doesn't go out by itself. */
 export function draftOf({ list, key }: Messages, place: string, isFilled: (bag: string) => boolean): Draft {

@@ -1,0 +1,502 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import { TestClock } from '../../../shared/testClock.ts';
+import type { ChatSendAnswer, Draft } from '../../../window-contract/requests/chat.ts';
+import type { Refusal } from '../../state/bridge.ts';
+import type { Conversation } from '../../state/conversations.ts';
+import { createFakeApi, type FakeAnswers } from '../../testing/fakeApi.ts';
+import { fakeDrafts } from '../../testing/fakeDrafts.ts';
+import { madeUpConversation } from '../../testing/madeUp.ts';
+import { createAdditions } from './additions.ts';
+import { problemOf } from './chatState.ts';
+import { createChats } from './chats.ts';
+import { createOutbox, type OutboxOptions } from './outbox.ts';
+
+interface Asked<T> {
+  of: string;
+  answer(answer: T): Promise<void>;
+}
+const settle = async () => {
+  for (let turns = 0; turns < 8; turns++) await turn();
+};
+/** What is asked for, until the test answers it. */
+function line<T>() {
+  const all: Asked<T>[] = [];
+  const ask = (of: string) =>
+    new Promise<T>(resolve => {
+      const answer = (given: T) => {
+        resolve(given);
+        return settle();
+      };
+      all.push({ of, answer });
+    });
+  return { all, ask };
+}
+
+/** The main process and Core, which outlive each page. */
+function desk(left: Draft[] = []) {
+  const added = new Map<string, string>();
+  const kept = fakeDrafts(...left);
+  /** A page of the window, in which a person presses keys. */
+  function open(more: Partial<OutboxOptions> = {}, answers: FakeAnswers = {}) {
+    const clock = new TestClock();
+    const [sends, making, adding] = [line<ChatSendAnswer>(), line<Conversation | Refusal>(), line<boolean>()];
+    const [removed, opened, ongoing] = [[] as string[], [] as string[], new Set<string>()];
+    const keys: string[] = [];
+    const place = { at: 0 };
+    const files = new Map<string, { name: string; isThere: boolean }[]>();
+    let tellFiles = () => {};
+    const fake = createFakeApi({
+      ...kept,
+      'chat:send': (text, chat, along = [], { clientMessageId: _, ...options } = {}) => {
+        const names = along.map(one => (one as { name: string }).name);
+        const extra = Object.keys(options).length > 0 ? ` ${JSON.stringify(options)}` : '';
+        return sends.ask(`${chat}: ${[text, ...names].join(' + ')}${extra}`);
+      },
+      'chat:cancel': () => ({ success: true, cancelled: 1, results: [{}] as never }),
+      'conversation:loadMessages': () => [],
+      'orchestrator:request': async (_path: string, init?: { body?: { text: string; clientMessageId: string } }) => {
+        if (init?.body) {
+          if (!(await adding.ask(init.body.text))) return { success: false as const, status: 409 };
+          added.set(init.body.clientMessageId, 'pending');
+        }
+        const interjections = [...added].map(([clientMessageId, state]) => ({ clientMessageId, state }));
+        return { success: true, status: 200, payload: { interjections } };
+      },
+      ...answers,
+    } as FakeAnswers);
+    const chats = createChats({
+      api: fake.api,
+      clock,
+      isSending: id => outbox.stateOf(id) === 'sending',
+      isBusy: id => outbox.isBusy(id),
+      onRead: (id, messages, unsent) => void outbox.found(id, messages, unsent),
+    });
+    const filesIn = (bags: readonly string[]) => bags.flatMap(bag => files.get(bag) ?? []);
+    const outbox = createOutbox({
+      api: fake.api,
+      chats,
+      clock,
+      additions: createAdditions(fake.api, clock),
+      ongoing: { put: ({ id }) => void ongoing.add(id), drop: id => void ongoing.delete(id) },
+      conversations: {
+        create(_title, _project, key = '') {
+          keys.push(key);
+          return making.ask(key);
+        },
+        touch() {},
+        async remove(id) {
+          removed.push(id);
+          return null;
+        },
+      },
+      along: {
+        in(bags) {
+          const those = filesIn(bags);
+          return { count: those.length, isPart: false, waits: those.some(one => !one.isThere), stops: false };
+        },
+        shown: filesIn,
+        bring: async () => {},
+        given: async bags => filesIn(bags),
+        drop: bags => bags.forEach(bag => void files.delete(bag)),
+        subscribe: listener => void (tellFiles = listener),
+      },
+      markPlace() {
+        const { at } = place;
+        return () => at === place.at;
+      },
+      onCreated: id => void opened.push(id),
+      ...more,
+    });
+    chats.start();
+    outbox.start();
+    outbox.enterAs('lena');
+    const type = (chat: string, text: string) => outbox.write(chat, outbox.textOf(chat) + text);
+    return {
+      clock,
+      fake,
+      chats,
+      outbox,
+      sends: sends.all,
+      making: making.all,
+      adding: adding.all,
+      removed,
+      opened,
+      ongoing,
+      keys,
+      type,
+      /** Types it, and presses Enter. */
+      enter(chat: string, text: string) {
+        type(chat, text);
+        outbox.enter(chat);
+      },
+      /** It takes a moment until it can go along. */
+      attach(chat: string, name: string) {
+        const bag = outbox.bagFor(chat);
+        const file = { name, isThere: false };
+        files.set(bag, [...(files.get(bag) ?? []), file]);
+        return async () => {
+          file.isThere = true;
+          tellFiles();
+          await settle();
+        };
+      },
+      newChat() {
+        place.at++;
+        outbox.newChat();
+      },
+      run(chat: string, runId: string, pending = true, reason?: string) {
+        chats.change(chat, () => ({ isLoaded: true }));
+        const run = { runId, pending, events: [] } as never;
+        fake.emit('runtime:run', { sessionId: chat, runId, messageId: `a-${runId}`, requestId: 'q', run });
+        const waitingUser = reason ? { reason } : null;
+        if (pending) fake.emit('chat:turnLive', { sessionId: chat, runId, waitingUser } as never);
+      },
+      async moment() {
+        await settle();
+        await clock.advance(300);
+        await settle();
+      },
+      sent: () => sends.all.map(({ of }) => of),
+      shown: (chat: string) => chats.of(chat).messages.flatMap(one => (one.role === 'user' ? one.content : [])),
+    };
+  }
+  return { open, added };
+}
+const made = (id: string) => madeUpConversation(id);
+const REFUSED = { success: false, preflightFailed: true, errorCode: 'credit_week_exhausted' } as const;
+
+/** What people do, and where each word and file is in the end. */
+const ROWS: Record<string, () => Promise<void>> = {
+  async 'a file that is given just before Enter goes along, also in a new chat'() {
+    for (const chat of ['c', '']) {
+      const { attach, enter, making, sent, moment } = desk().open();
+      const comes = attach(chat, 'Plan.pdf');
+      enter(chat, 'Look at this');
+      await making[0]?.answer(made('c'));
+      await moment();
+      assert.deepEqual(sent(), []);
+      await comes();
+      assert.deepEqual(sent(), ['c: Look at this + Plan.pdf']);
+    }
+  },
+  async 'a file that is given after Enter goes with the next message'() {
+    const { attach, enter, making, sends, sent, moment } = desk().open();
+    enter('', 'First');
+    const comes = attach('', 'Plan.pdf');
+    await making[0]!.answer(made('c'));
+    await comes();
+    assert.deepEqual(sent(), ['c: First']);
+    await sends[0]!.answer({ success: true });
+    enter('c', 'Second');
+    await moment();
+    assert.deepEqual(sent(), ['c: First', 'c: Second + Plan.pdf']);
+  },
+  async 'Stop right after Enter takes the message back, whatever it waits for'() {
+    for (const slow of ['isThere', 'choose'] as const) {
+      const waits = Promise.withResolvers<void>();
+      const { enter, outbox, sent, shown } = desk().open({
+        ...(slow === 'isThere' && { isThere: () => waits.promise.then(() => true) }),
+        ...(slow === 'choose' && { choose: () => () => waits.promise.then(() => ({})) }),
+      });
+      enter('c', 'Hello');
+      assert.deepEqual([shown('c'), outbox.stateOf('c')], [['Hello'], 'sending']);
+      outbox.stop('c');
+      waits.resolve();
+      await settle();
+      assert.deepEqual([sent(), outbox.textOf('c'), shown('c')], [[], 'Hello', []]);
+      assert.deepEqual([outbox.stateOf('c'), outbox.isStopping('c')], ['ready', false]);
+    }
+  },
+  async 'Stop in a new chat that is still being made leaves no conversation behind'() {
+    const { enter, outbox, making, removed, sent } = desk().open();
+    enter('', 'Hello');
+    outbox.stop('');
+    await making[0]!.answer(made('c'));
+    assert.deepEqual([sent(), outbox.textOf(''), removed], [[], 'Hello', ['c']]);
+  },
+  async 'what was added to an answer stays there when an earlier answer is read'() {
+    const { open, added } = desk();
+    const { enter, adding, run, outbox, ongoing } = open();
+    run('c', 'now');
+    enter('c', 'And boots');
+    await adding[0]!.answer(true);
+    run('c', 'earlier', false);
+    await settle();
+    assert.deepEqual([outbox.textOf('c'), ongoing.size], ['', 1]);
+    for (const id of added.keys()) added.set(id, 'consumed');
+    run('c', 'now', false);
+    await settle();
+    assert.deepEqual([outbox.textOf('c'), ongoing.size, outbox.get().list], ['', 0, []]);
+  },
+  async 'what came too late for its answer is in the field again, also after a reload'() {
+    for (const isReloaded of [false, true]) {
+      const { open, added } = desk();
+      let page = open();
+      page.run('c', 'r');
+      for (const text of ['Taken', 'Late', 'Later']) {
+        page.enter('c', text);
+        await page.adding.at(-1)!.answer(true);
+      }
+      added.set([...added.keys()][0]!, 'consumed');
+      if (isReloaded) {
+        page.outbox.flush();
+        page = open();
+        page.run('c', 'r');
+        await page.chats.load('c');
+        await settle();
+        assert.deepEqual([page.outbox.textOf('c'), page.ongoing.size], ['', 2]);
+      }
+      page.run('c', 'r', false);
+      await settle();
+      assert.deepEqual([page.outbox.textOf('c'), page.ongoing.size], ['Late\n\nLater', 0]);
+    }
+  },
+  async 'each new chat keeps what was chosen for it'() {
+    const mode = { permissionMode: 'ask' };
+    const { enter, newChat, making, sent } = desk().open({
+      choose() {
+        const sealed = { ...mode };
+        return async () => sealed;
+      },
+    });
+    enter('', 'One');
+    newChat();
+    mode.permissionMode = 'auto';
+    enter('', 'Two');
+    await making[1]!.answer(made('two'));
+    await making[0]!.answer(made('one'));
+    assert.deepEqual(sent(), ['two: Two {"permissionMode":"auto"}', 'one: One {"permissionMode":"ask"}']);
+  },
+  async 'a new chat whose making was not answered is asked for again as the same one, and no other chat is'() {
+    const { enter, newChat, outbox, making, keys } = desk().open();
+    enter('', 'One');
+    await making[0]!.answer({ success: false, unclear: true });
+    assert.equal(outbox.textOf(''), 'One');
+    outbox.enter('');
+    newChat();
+    enter('', 'Another');
+    assert.deepEqual([keys[0] === keys[1], keys[1] === keys[2]], [true, false]);
+  },
+  async 'what was sent before a crash is found before anything else goes out'() {
+    const left = { sessionId: 'c', text: 'Half a', onTheWay: [{ id: 'm1', text: 'Lost' }] };
+    let isDown = true;
+    const { enter, clock, outbox, sent } = desk([left]).open(
+      {},
+      {
+        'conversation:loadMessages': () => (isDown ? { success: false } : []),
+      },
+    );
+    await settle();
+    enter('c', ' thought');
+    await settle();
+    assert.deepEqual([sent(), outbox.textOf('c')], [[], '']);
+    isDown = false;
+    await clock.advance(3_000);
+    await settle();
+    assert.deepEqual([sent(), outbox.textOf('c')], [['c: Half a thought'], 'Lost']);
+  },
+  async 'Enter while an answer is being stopped sends as soon as that is over'() {
+    const { enter, outbox, run, sent, moment } = desk().open();
+    run('c', 'r');
+    outbox.stop('c');
+    enter('c', 'Instead, do this');
+    await moment();
+    assert.deepEqual([sent(), outbox.isStopping('c'), outbox.textOf('c')], [[], true, '']);
+    run('c', 'r', false);
+    await moment();
+    assert.deepEqual([sent(), outbox.isStopping('c')], [['c: Instead, do this'], false]);
+  },
+  async 'what waits in a chat that is deleted elsewhere is in its field again'() {
+    let isGone = false;
+    const { enter, outbox, run, chats } = desk().open({ isGone: () => isGone });
+    run('c', 'r', true, 'browser_takeover');
+    enter('c', 'And then');
+    assert.deepEqual(
+      outbox.waitingIn('c').map(({ text }) => text),
+      ['And then'],
+    );
+    isGone = true;
+    chats.change('c', () => ({ failure: { success: false } }));
+    assert.deepEqual([outbox.textOf('c'), outbox.waitingIn('c')], ['And then', []]);
+    outbox.takeToNew('c');
+    assert.equal(outbox.textOf(''), 'And then');
+  },
+  async 'where only buttons answer, what is typed waits for the decision'() {
+    const { enter, outbox, run, adding, sent, moment } = desk().open();
+    run('c', 'r', true, 'tool_approval');
+    assert.equal(outbox.stateOf('c'), 'running');
+    enter('c', 'Yes, add 50 more');
+    await moment();
+    assert.deepEqual([sent(), adding.length], [[], 0]);
+    run('c', 'r');
+    await settle();
+    assert.deepEqual(
+      adding.map(({ of }) => of),
+      ['Yes, add 50 more'],
+    );
+  },
+};
+for (const [name, row] of Object.entries(ROWS)) test(name, row);
+
+test('what follows the first message of a new chat goes where that went, in its order', async () => {
+  const { open, added } = desk();
+  const { enter, type, newChat, making, sends, sent, adding, outbox, run, moment, opened } = open();
+  for (const text of ['First', 'Second', 'Third']) enter('', text);
+  type('', 'Half a');
+  newChat();
+  await making[0]!.answer(made('c'));
+  assert.deepEqual([sent(), opened, outbox.textOf('c')], [['c: First'], [], 'Half a']);
+  run('c', 'r');
+  await sends[0]!.answer({ success: true, runId: 'r' });
+  await adding[0]!.answer(true);
+  assert.deepEqual(
+    adding.map(({ of }) => of),
+    ['Second', 'Third'],
+  );
+  for (const id of added.keys()) added.set(id, 'consumed');
+  await adding[1]!.answer(false);
+  await moment();
+  assert.deepEqual(
+    outbox.waitingIn('c').map(({ text }) => text),
+    ['Third'],
+  );
+  run('c', 'r', false);
+  await moment();
+  assert.deepEqual([sent(), outbox.textOf('c')], [['c: First', 'c: Third'], 'Half a']);
+});
+
+test('a refused text keeps its id as long as it stays as it was, and what follows it comes back, too', async () => {
+  const { enter, type, outbox, sends, fake, chats, shown } = desk().open();
+  enter('c', 'Hello');
+  enter('c', 'And more');
+  await settle();
+  await sends[0]!.answer(REFUSED);
+  assert.deepEqual([outbox.textOf('c'), shown('c')], ['Hello\n\nAnd more', []]);
+  assert.equal(chats.of('c').problem?.errorCode, 'credit_week_exhausted');
+  outbox.write('c', 'Hello');
+  outbox.enter('c');
+  assert.equal(chats.of('c').problem, null);
+  await settle();
+  await sends[1]!.answer(REFUSED);
+  type('c', ' again');
+  outbox.enter('c');
+  await settle();
+  const ids = fake.asked.flatMap(([name, , , , options]) =>
+    name === 'chat:send' ? [(options as { clientMessageId: string }).clientMessageId] : [],
+  );
+  assert.deepEqual([ids[0] === ids[1], ids[1] === ids[2]], [true, false]);
+});
+
+test('what is being written stays when a button sends its words', async () => {
+  const { type, outbox, sends, sent } = desk().open();
+  type('c', 'Half a thou');
+  const said = outbox.say('c', 'Plan it', { uiFollowup: 1 });
+  await settle();
+  assert.deepEqual([sent(), outbox.textOf('c')], [['c: Plan it {"uiFollowup":1}'], 'Half a thou']);
+  await sends[0]!.answer({ success: false, errorCode: 'core_busy' });
+  await said;
+  assert.equal(outbox.textOf('c'), 'Plan it\n\nHalf a thou');
+});
+
+test('a refused first message leaves no conversation behind, unless it may have arrived there', async () => {
+  for (const isUnclear of [false, true]) {
+    const { enter, making, sends, removed, outbox, chats } = desk().open();
+    enter('', 'Hello');
+    await making[0]!.answer(made('c'));
+    await sends[0]!.answer(isUnclear ? { success: false, unsettled: true } : REFUSED);
+    assert.deepEqual([removed, outbox.textOf('')], isUnclear ? [[], ''] : [['c'], 'Hello']);
+    if (isUnclear) assert.equal(outbox.textOf('c'), 'Hello');
+    else assert.equal(chats.of('').problem?.errorCode, 'credit_week_exhausted');
+  }
+});
+
+test('a question that comes in between is not answered by what was sent before it', async () => {
+  const { enter, outbox, run, sends, sent, moment } = desk().open();
+  enter('c', 'First');
+  enter('c', 'Second');
+  await settle();
+  run('c', 'r', true, 'clarification');
+  await sends[0]!.answer({ success: true, runId: 'r' });
+  await moment();
+  assert.deepEqual([outbox.textOf('c'), outbox.stateOf('c'), sent().length], ['Second', 'asked', 1]);
+  outbox.enter('c');
+  await settle();
+  assert.equal(sent()[1], 'c: Second');
+});
+
+test('an answer that the main process has let go of is stopped all the same, or the person can press again', async () => {
+  const { fake, chats, outbox, run } = desk().open();
+  run('c', 'r');
+  fake.answers['chat:cancel'] = () => ({ success: true, cancelled: 0, results: [] });
+  fake.answers['run:cancel'] = () => ({ success: false, error: 'No' });
+  outbox.stop('c');
+  await settle();
+  assert.deepEqual([problemOf(chats.of('c'))?.errorCode, outbox.isStopping('c')], ['not_stopped', false]);
+  fake.answers['run:cancel'] = () => ({ success: true });
+  outbox.stop('c');
+  await settle();
+  assert.deepEqual(
+    fake.asked.flatMap(([name, runId]) => (name === 'run:cancel' ? [runId] : [])),
+    ['r', 'r'],
+  );
+  assert.ok(outbox.isStopping('c'));
+});
+
+test('a message that the main process still sends is shown, and comes back when it is refused', async () => {
+  const { type, chats, outbox, sends, sent, shown } = desk().open();
+  chats.change('c', () => ({ isLoaded: true }));
+  type('c', 'Next');
+  await outbox.show('c', { id: 'old', text: 'Left' });
+  await outbox.show('c', { id: 'old', text: 'Left' });
+  assert.deepEqual([shown('c'), outbox.textOf('c'), sent()], [['Left'], 'Next', ['c: Left']]);
+  await sends[0]!.answer(REFUSED);
+  assert.deepEqual([shown('c'), outbox.textOf('c')], [[], 'Left\n\nNext']);
+});
+
+test('drafts come back to whoever wrote them, in the forms of earlier versions too', async () => {
+  const { open } = desk([
+    { sessionId: 'a', text: 'For a', onTheWay: [] },
+    {
+      sessionId: 'b',
+      text: 'Next',
+      onTheWay: [
+        { id: 'm1', text: 'Arrived' },
+        { id: 'm2', text: 'Lost' },
+      ],
+    },
+    { sessionId: '', text: 'Later', onTheWay: [{ id: 'm3', text: 'First of a new chat' }] },
+    { sessionId: 'new:m4', text: '', onTheWay: [{ id: 'm4', text: 'Of another' }] },
+  ]);
+  const found = [{ id: 'm1', messageId: 'm1', role: 'user', content: 'Arrived' }];
+  let wasTaken = 0;
+  const page = open({ onLeftInNew: () => void wasTaken++ }, { 'conversation:loadMessages': () => found as never });
+  page.type('a', 'And more');
+  await settle();
+  const texts = () => ['a', 'b', ''].map(page.outbox.textOf);
+  const kept = ['For a\n\nAnd more', 'Lost\n\nNext', 'First of a new chat\n\nLater\n\nOf another'];
+  assert.deepEqual([texts(), wasTaken], [kept, 1]);
+  page.outbox.enterAs('bo');
+  await settle();
+  assert.deepEqual([texts(), page.outbox.get().list], [['', '', ''], []]);
+  page.type('a', 'Of Bo');
+  page.outbox.enterAs('lena');
+  await settle();
+  assert.deepEqual(texts(), kept);
+});
+
+test('what one person has sent is not sent by who is signed in next, and takes nothing from them', async () => {
+  const waits = Promise.withResolvers<void>();
+  const { enter, outbox, chats, making, sent } = desk().open({ isThere: () => waits.promise.then(() => true) });
+  enter('c', 'Of Lena');
+  enter('', 'Another');
+  chats.reset();
+  outbox.enterAs('bo');
+  enter('', 'Of Bo');
+  waits.resolve();
+  await making[0]!.answer({ success: false });
+  assert.deepEqual([sent(), chats.of('').problem, outbox.textOf('c')], [[], null, '']);
+  await making[1]!.answer(made('d'));
+  assert.deepEqual(sent(), ['d: Of Bo']);
+});
