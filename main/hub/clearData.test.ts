@@ -120,14 +120,32 @@ test('a sign-in that the person began before the clearing does not come after it
   assert.deepEqual(of.kept(), CLEARED);
 });
 
-test('whoever signs in while the clearing waits for Core keeps their session', async () => {
-  const stopped = Promise.withResolvers<Awaited<ReturnType<ClearDataOptions['cancelRuns']>>>();
-  const of = computer({ cancelRuns: () => stopped.promise });
-  const answer = of.handleClearAllData();
-  of.signIn('ben');
-  stopped.resolve({ success: true, cancelled: 0, results: [] });
-  assert.deepEqual(await answer, { success: false });
-  assert.deepEqual(of.kept(), { ...UNTOUCHED, token: 'ben' });
+test('whoever signs in while the box is open, or the clearing waits for Core, keeps all that is theirs', async () => {
+  const waits: Record<string, (signIn: () => void) => Partial<ClearDataOptions>> = {
+    box: signIn => ({
+      async confirmDestructive() {
+        signIn();
+        return 'confirmed';
+      },
+    }),
+    Core: signIn => ({
+      async cancelRuns() {
+        signIn();
+        return { success: true, cancelled: 0, results: [] };
+      },
+    }),
+  };
+  for (const [name, wait] of Object.entries(waits)) {
+    const of = computer(wait(() => of.signIn('ben')));
+    of.onAllDataClearing(() => of.done.push('keys cleared'));
+    assert.deepEqual(await of.handleConfirmedClearAllData(), { success: false }, name);
+    assert.deepEqual(of.kept(), { ...UNTOUCHED, token: 'ben' }, name);
+    assert.deepEqual(
+      of.done.filter(one => !one.startsWith('ask')),
+      [],
+      name,
+    );
+  }
 });
 
 test('what a file still holds is not reported as cleared', async () => {

@@ -7,7 +7,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ClearDataAnswer } from '../../window-contract/requests/window.ts';
-import type { AccountSession } from '../account/session/session.ts';
+import type { AccountSession, Decision } from '../account/session/session.ts';
 import type { DestructiveAction } from '../approvals/destructiveActionConfirm.ts';
 import type { NativeConfirmOutcome } from '../shared/native/personAsked.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
@@ -40,11 +40,16 @@ export function createClearData(options: ClearDataOptions) {
   const { session, log, clock = systemClock } = options;
   const listeners = new Set<{ clear(): unknown }>();
 
-  async function clearEverything(): Promise<void> {
-    const decision = session.decide();
+  async function clearEverything(decision: Decision): Promise<void> {
+    // Whoever is signed in by now has answers, pages and keys of their own.
+    const check = () => {
+      if (!decision.stands()) throw changed();
+    };
+    check();
     if (session.token() !== '') {
       requireSuccessfulAssistantRunCancellations(await options.cancelRuns('clear_all_data'));
     }
+    check();
     for (const { clear } of [...listeners]) {
       try {
         await clear();
@@ -52,8 +57,7 @@ export function createClearData(options: ClearDataOptions) {
         log.warn(`A host could not clear its data: ${messageOf(error)}`);
       }
     }
-    // Whoever is signed in by now has running answers of their own.
-    if (!decision.settle()) throw new Error('The sign-in has changed meanwhile.');
+    if (!decision.settle()) throw changed();
     options.clearLocalAuthSession();
     const failures: unknown[] = [];
     for (const clear of [options.clearSettings, options.clearChats, options.settingsCleared]) {
@@ -67,9 +71,9 @@ export function createClearData(options: ClearDataOptions) {
   }
 
   /** Without a question: only for who has asked one. */
-  async function handleClearAllData(): Promise<ClearDataAnswer> {
+  async function handleClearAllData(decision = session.decide()): Promise<ClearDataAnswer> {
     try {
-      await clearEverything();
+      await clearEverything(decision);
       log.info('All data cleared');
       return { success: true };
     } catch (error) {
@@ -79,8 +83,10 @@ export function createClearData(options: ClearDataOptions) {
   }
 
   async function confirmed(action: DestructiveAction): Promise<ClearDataAnswer> {
+    // The box may be left open until somebody else is signed in: it asked about nothing of theirs.
+    const decision = session.decide();
     const outcome = await options.confirmDestructive(action);
-    if (outcome === 'confirmed') return handleClearAllData();
+    if (outcome === 'confirmed') return handleClearAllData(decision);
     log.info(`Clear all data not done: ${outcome}`);
     return { success: false, code: `clear_all_data_${outcome}`, ...(outcome === 'cancelled' && { cancelled: true }) };
   }
@@ -104,10 +110,12 @@ export function createClearData(options: ClearDataOptions) {
       return () => void listeners.delete(listener);
     },
     handleConfirmedClearAllData: () => confirmed('clear_all_data'),
-    handleClearAllData,
+    handleClearAllData: () => handleClearAllData(),
     handleUninstall,
   };
 }
+
+const changed = () => new Error('The sign-in has changed meanwhile.');
 
 export const clearDataHandlers = ({ handleConfirmedClearAllData, handleUninstall }: ClearData) =>
   ({
