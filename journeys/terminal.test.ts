@@ -51,6 +51,10 @@ test('a person works in a terminal, and lets the assistant type there but for pa
     assert.match(answer, /The terminal says/);
     assert.doesNotMatch(answer, /hunter2/);
     assert.doesNotMatch(application.output(), /hunter2/);
+    const done = await page.evaluate(() => veskBrell.localRunner.listAppAccess());
+    assert.deepEqual(done.ok && done.value.runs.flatMap(({ calls }) => calls.map(({ tool }) => tool)), [
+      'app.terminal.send',
+    ]);
 
     await view.type('exit');
     await view.press('Enter');

@@ -112,7 +112,21 @@ const remoteCall = (kind: string, tool: string, callId: string, items: object[] 
   },
 });
 
-export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
+const APP_STEP = 'tool.app.';
+/** What the runs of an account did in the application, the newest first. */
+function appCallsOf(runs: Core['runs'], userId: string): JsonRecord[] {
+  const calls = runs.of(userId).flatMap(({ events, run: { runId } }) =>
+    events.flatMap(({ payload, createdAt: at }) => {
+      const { stepId, status, toolCallId } = payload;
+      if (typeof stepId !== 'string' || !stepId.startsWith(APP_STEP) || status === 'started') return [];
+      const outcome = status === 'completed' ? 'succeeded' : status;
+      return [{ toolCallId, tool: stepId.slice('tool.'.length), runId, at, outcome, target: null }];
+    }),
+  );
+  return calls.sort((a, b) => String(b.at).localeCompare(String(a.at))).slice(0, 100);
+}
+
+export function deviceRunHandlers({ accounts, deviceTasks, devices, runs }: Core) {
   /** Calls that are carried out when they are asked after. */
   const controls = new Map<string, () => void>();
   const deviceOf = (nodeId: string, userId: string) =>
@@ -142,8 +156,8 @@ export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
   }
   const notWaiting = () => refuse(409, 'device_run_not_waiting', 'The run does not wait for this.');
   return serve(localRunnerRoutes, accounts.signedIn, {
-    // What runs did on a computer, its own Runner knows.
-    appAccess: () => ok({ calls: [], truncated: false }),
+    // What runs did with files and programs of a computer, its own Runner knows.
+    appAccess: ({ account }) => ok({ calls: appCallsOf(runs, account.userId), truncated: false }),
     nodeStatus({ account, values: { nodeId } }) {
       if (!deviceOf(nodeId, account.userId)) return refuse(404, 'device_node_not_found', 'No such computer.');
       return ok({ status: { nodeId, connected: true } });
