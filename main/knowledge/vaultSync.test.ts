@@ -286,6 +286,15 @@ test('while the drive of a vault is gone, Core hears of no missing note and writ
     vault.list().map(({ trouble }) => trouble),
     [null],
   );
+
+  // One that was made anew may have got the number of the old one.
+  const [grant] = stored.get('knowledgeVaults') as VaultAuthorization[];
+  stored.set('knowledgeVaults', [{ ...grant, root: { ...grant!.root, born: '1' } }]);
+  await settle();
+  queue('claim', 'vault.enumerate', {});
+  steps();
+  await vault.poll();
+  assert.ok(steps().includes('tasks/fail'));
 });
 
 test('notes on a mapped drive are written, also by a grant of an older version', async t => {

@@ -89,6 +89,11 @@ test('while the drive of a folder is gone, nothing is read, written or begun in 
   desk.person.picks = site;
   assert.ok((await desk.handlers['localRunner:rebindFolder'](null, rootId)).ok);
   assert.ok((await files.filesList(rootId)).ok);
+
+  // One that was made anew may have got the number of the old one.
+  const { root } = records.hostRecord(rootId)!;
+  records.change(rootId, { root: { ...root!, born: '1' } });
+  assert.deepEqual([await files.filesList(rootId), records.rootPathOf(rootId)], [away, null]);
 });
 
 test('Core away: the folder is bound all the same, and says why Core does not know it', async t => {
