@@ -1,4 +1,5 @@
-// Who may import whom: between the rooms by a table, inside them by one rule: folders never import each other in a circle.
+// Who may import whom: between the rooms by a table, inside them by one rule: neither folders nor whole subjects import each
+// other in a circle.
 import { globSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 
@@ -67,17 +68,19 @@ function refusal({ file, from, isType }: Import): string | null {
     : `${room}/ may import only ${ROOMS[room]!.join(', ')}`;
 }
 
-/** The circles between folders, each as the ways that close it. */
-function circles(imports: Import[]): string[] {
+/** A subject is a folder of a room with all that lies in it. What chats hold lies below the features, their pages above. */
+function subjectOf(path: string): string {
+  const [room, ...below] = path.split('/');
+  const depth = room === 'renderer' && below[0] === 'chat' && below[1] === 'state' ? 2 : 1;
+  return [room, ...below.slice(0, depth)].join('/');
+}
+
+/** The circles between folders or subjects, each as the ways that close it. */
+function circles(imports: Import[], placeOf: (path: string) => string): string[] {
   const ways = new Map<string, Map<string, string>>();
   for (const { file, from } of imports) {
     if (!from.startsWith('.') || roomOf(file) === 'stand-ins') continue;
-    const [here, there] = [
-      dirname(file),
-      dirname(join(dirname(file), from))
-        .split(sep)
-        .join('/'),
-    ];
+    const [here, there] = [placeOf(file), placeOf(join(dirname(file), from).split(sep).join('/'))];
     if (here === there) continue;
     if (!ways.has(here)) ways.set(here, new Map());
     if (!ways.get(here)!.has(there))
@@ -115,7 +118,8 @@ export function crossedBorders(root: string): string[] {
       const why = refusal(one);
       return why === null ? [] : [`${one.file} imports ${one.from}: ${why}.`];
     }),
-    ...circles(imports).map(circle => `Folders import each other in a circle:\n${circle}`),
+    ...circles(imports, dirname).map(circle => `Folders import each other in a circle:\n${circle}`),
+    ...circles(imports, subjectOf).map(circle => `Subjects import each other in a circle:\n${circle}`),
   ];
 }
 
