@@ -83,6 +83,8 @@ test('the assistant writes a note on the desktop, and the person has the last wo
     // On the other display: the window lies over the apps of this one since the person wrote there.
     await electron.macClick({ x: 2000, y: 400 });
     await page.waitForText('Hand back');
+    // They go on in the very app that it was writing in.
+    await electron.macOpenApp('TextEdit');
     goOn();
     // The pause is reported once the step that was under way has ended.
     const [device] = desk.core.devices.of(desk.core.people.user.userId);
@@ -103,6 +105,7 @@ test('the assistant writes a note on the desktop, and the person has the last wo
     const goOn = await inTheMiddleOf('Never');
     await page.click({ role: 'button', name: 'Stop' });
     await page.waitFor(() => document.querySelector('.Composer-send') !== null);
+    await electron.macOpenApp('TextEdit');
     goOn();
     // One step comes after the other: when the next run is through, nothing of this one is left.
     assert.equal(await answerTo('Something else'), DONE);
