@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
+import { addFiles, isIn, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const ANSWERS = ['tools', 'document', 'picture', 'sound', 'components table', 'research', 'connector', 'failure'];
 
@@ -52,9 +52,7 @@ test('one conversation takes every kind of file and answer, and says the same af
     await using application = await desk.start();
     const { page } = application;
     await signIn(page, desk.core.people.user);
-    await page.click({ role: 'button', name: 'Add' });
-    await page.click({ role: 'menuitem', name: 'Files…' });
-    await page.chooseFiles('input[type=file]', files);
+    await addFiles(page, files);
     await page.waitForText('Kitchen.png');
     await say(page, 'What are these?');
     replies.push(await lastWords(page));

@@ -8,20 +8,13 @@ import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { until } from '../shared/testing/until.ts';
 import { emptyFilm } from '../stand-ins/core/chat/films.ts';
 import { setUpDesk } from './testing/desk.ts';
-import type { Page } from './testing/page.ts';
-import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
+import { addFiles, isIn, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const MB = 1024 * 1024;
 const PICTURE = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAIAAAD91JpzAAAAFklEQVR4nGNk+M/AwMDAxAADDAwMDAAAD/4BA/uQNqUAAAAASUVORK5CYII=',
   'base64',
 );
-
-async function add(page: Page, files: string[]) {
-  await page.click({ role: 'button', name: 'Add' });
-  await page.click({ role: 'menuitem', name: 'Files…' });
-  await page.chooseFiles('input[type=file]', files);
-}
 
 test('files go along with a message, and are found in the conversation again', async () => {
   await using desk = await setUpDesk();
@@ -42,7 +35,7 @@ test('files go along with a message, and are found in the conversation again', a
   await using application = await desk.start();
   const { page } = application;
   await signIn(page, desk.core.people.user);
-  await add(page, files);
+  await addFiles(page, files);
   await page.waitForText('The file is empty');
   await page.waitForText('This kind of file can’t be added');
   await say(page, 'What are these?');
@@ -88,7 +81,7 @@ test('a file whose line breaks is sent up again, and a folder comes with what fi
 
   const { uploadContent } = attachmentRoutes;
   desk.core.steer(uploadContent, { cutAfterReceived: MB, times: 1 });
-  await add(page, [film]);
+  await addFiles(page, [film]);
   await page.waitForText('Connection lost: try again');
   await page.click({ role: 'button', name: 'Upload “Walk.pdf” again' });
   await page.waitFor(() => document.querySelector('.FileChip[data-bad]') === null);
@@ -122,7 +115,7 @@ test('a video goes up in parts, and is shown with its length once Core has looke
   await wholeAnswer(page);
   const { uploadContent } = attachmentRoutes;
   desk.core.steer(uploadContent, { cutAfterReceived: MB, times: 1 });
-  await add(page, [film]);
+  await addFiles(page, [film]);
   await say(page, 'Which plants are these?');
   await page.waitForText('and attached one file');
   const ranges = desk.core.requests(uploadContent).map(({ headers }) => headers['content-range']?.split('/')[0]);
@@ -210,7 +203,7 @@ test('a document that no computer of the person reads goes to the cloud only wit
   await using application = await desk.start();
   const { page } = application;
   await signIn(page, desk.core.people.user);
-  await add(page, files);
+  await addFiles(page, files);
   await say(page, '/parse');
   /** Whose card takes an answer. */
   const answer = async (question: string, name: string) => {

@@ -8,7 +8,7 @@ import { until } from '../shared/testing/until.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { isIn, openResult, openShell, say, signIn, wholeAnswer } from './testing/person.ts';
+import { addFiles, isIn, openResult, openShell, say, signIn, wholeAnswer } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -49,9 +49,7 @@ test('who quits in the middle of everything leaves nothing running, and finds ev
     desk.core.runs.pace();
     await say(page, '/slow');
     await page.waitForText('Working on it');
-    await page.click({ role: 'button', name: 'Add' });
-    await page.click({ role: 'menuitem', name: 'Files…' });
-    await page.chooseFiles('input[type=file]', [film]);
+    await addFiles(page, [film]);
     await page.waitForText('Walk.pdf');
     await page.type('And what about this?', { role: 'textbox', name: 'Message' });
     assert.ok(running(left).length > 0);

@@ -7,7 +7,7 @@ import { colourFilm } from '../stand-ins/core/runs/filmScript.ts';
 import { hillsPng } from '../stand-ins/core/runs/pictureScript.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { openResult, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
+import { addFiles, openResult, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
 
 const sizeOf = (selector: string) => {
   const image = document.querySelector<HTMLImageElement>(selector);
@@ -72,9 +72,7 @@ test('pictures that came with a message, or stand in its words, open beside it',
   await using application = await desk.start();
   const { page } = application;
   await signIn(page, desk.core.people.user);
-  await page.click({ role: 'button', name: 'Add' });
-  await page.click({ role: 'menuitem', name: 'Files…' });
-  await page.chooseFiles('input[type=file]', [file]);
+  await addFiles(page, [file]);
   await page.waitForText('Hills.png');
   await say(page, 'Where is this? ![dot](data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=)');
   await wholeAnswer(page);

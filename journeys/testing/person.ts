@@ -55,6 +55,13 @@ function lastQuestion(): string {
   return `${questions.length} ${questions.at(-1)?.textContent}`;
 }
 
+/** Takes files along with the next message. */
+export async function addFiles(page: Page, files: string[]): Promise<void> {
+  await page.click({ role: 'button', name: 'Add' });
+  await page.click({ role: 'menuitem', name: 'Files…' });
+  await page.chooseFiles('input[type=file]', files);
+}
+
 const ANSWER = 'article[aria-label="Assistant"]';
 
 /** The newest answer, as far as it has come, without what stands around it. */

@@ -3,7 +3,16 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setUpDesk } from '../../journeys/testing/desk.ts';
 import type { LaunchedApplication } from '../../journeys/testing/launch.ts';
-import { decide, openShell, say, signIn, wholeAnswer } from '../../journeys/testing/person.ts';
+import {
+  addFiles,
+  closeView,
+  decide,
+  openResult,
+  openShell,
+  say,
+  signIn,
+  wholeAnswer,
+} from '../../journeys/testing/person.ts';
 import { openFerrySite } from '../../stand-ins/sites/ferry.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { BenchResult } from '../bench.ts';
@@ -57,13 +66,11 @@ async function conversation(
   await wholeAnswer(page);
   await say(page, '/document');
   await wholeAnswer(page);
-  await page.click({ role: 'button', name: 'Preview' });
+  await openResult(page);
   const preview = await pageAt('/renderer/v1/pages/');
   await preview.waitForText('A weekend in the mountains');
-  await page.click({ role: 'button', name: 'Close “A weekend in the mountains”' });
-  await page.click({ role: 'button', name: 'Add' });
-  await page.click({ role: 'menuitem', name: 'Files…' });
-  await page.chooseFiles('input[type=file]', [notes]);
+  await closeView(page);
+  await addFiles(page, [notes]);
   await page.waitForText('notes.txt');
   await say(page, 'What is in there?');
   await wholeAnswer(page);

@@ -10,6 +10,8 @@ import type { Runner } from '../runner.ts';
 import { servePreviewOf } from './previewMethods.ts';
 
 const TAKES_MS = 60_000;
+/** On a busy computer the frames of a page tell late what went wrong in them. */
+const SETTLES_MS = 4_000;
 const PHONE = { width: 390, height: 844, deviceScaleFactor: 2 };
 const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 
@@ -31,7 +33,7 @@ export async function lookAtPage(
   const shot = recordOf(await runner.ask(HOST_PREVIEW_SCREENSHOT_METHOD, { target: { previewId }, runId }, TAKES_MS));
   const { localRef, mimeType, width, height, maskApplied, thumbnail } = shot;
   const screenshot = localRef ? { localRef, mimeType, width, height, maskApplied, hasThumbnail: !!thumbnail } : null;
-  const check = await ask('preview.fileOpenCheck', { runId, rootId: folder.rootId, path });
+  const check = await ask('preview.fileOpenCheck', { runId, rootId: folder.rootId, path, settleMs: SETTLES_MS });
   const phone = await ask(HOST_PREVIEW_CAPTURE_KIND, {
     url,
     viewport: PHONE,
