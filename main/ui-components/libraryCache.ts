@@ -1,6 +1,6 @@
 /** Keeps the UI libraries on disk, so that they work without a connection. A file counts only with the digest that the manifest names. */
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
   isUiLibraryPath,
@@ -9,6 +9,7 @@ import {
 } from '../../core-contracts/ui-components/libraries.ts';
 import type { Log } from '../../shared/log.ts';
 import type { UiLibsFetchResult } from '../../window-contract/requests/uiLibs.ts';
+import { renameFile } from '../shared/files/renameFile.ts';
 import { digestMatches, type UiLibsFetch } from './libraryFetch.ts';
 
 export const UI_LIBS_CACHE_DIR = 'ui-libs-cache';
@@ -31,7 +32,7 @@ async function store(target: string, text: string): Promise<void> {
   const draft = `${target}.${randomBytes(6).toString('hex')}.partial`;
   try {
     await writeFile(draft, text, { mode: 0o600, flag: 'wx' });
-    await rename(draft, target);
+    await renameFile(draft, target);
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {});
     throw error;

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import nodeFs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { sha256InTurns, workInTurns } from '../shared/files/inTurns.ts';
+import { renameFile } from '../shared/files/renameFile.ts';
 import type { HotFiles as PageFiles } from './hotArchive.ts';
 import { isBundleId } from './hotManifest.ts';
 
@@ -39,7 +40,7 @@ export function createHotFiles(root: string, fs: FileFunctions = nodeFs) {
       if (!['EEXIST', 'ENOTEMPTY', 'EPERM'].includes(code)) throw error;
       if (await isWhole(id)) return remove(stage);
       await remove(place);
-      await fs.rename(stage, place);
+      await renameFile(stage, place, fs.rename);
     }
   }
 
@@ -52,7 +53,7 @@ export function createHotFiles(root: string, fs: FileFunctions = nodeFs) {
         const next = join(root, `${STATE}.next`);
         await makeFolder(root);
         await fs.writeFile(next, text, { mode: 0o600, flush: true });
-        await fs.rename(next, join(root, STATE));
+        await renameFile(next, join(root, STATE), fs.rename);
       };
       const written = lastWrite.then(write, write);
       lastWrite = written;

@@ -8,14 +8,14 @@ const PAUSES_MS = [10, 30, 100, 300, 600];
 export const isHeldElsewhere = (error: unknown): boolean => HELD.has((error as NodeJS.ErrnoException).code);
 
 /** Windows gives no other name to a file, and none to another in its place, while a program looks into it for viruses. */
-export async function renameFile(from: string, to: string): Promise<void> {
+export async function renameFile(from: string, to: string, rename = fs.rename): Promise<void> {
   for (const ms of PAUSES_MS) {
     try {
-      return await fs.rename(from, to);
+      return await rename(from, to);
     } catch (error) {
       if (!isHeldElsewhere(error)) throw error;
       await pause(ms);
     }
   }
-  await fs.rename(from, to);
+  await rename(from, to);
 }
