@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import { until } from '../shared/testing/until.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
 import { isIn, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -63,4 +64,34 @@ test('what was typed two seconds before a crash is still there, and a message on
   await page.click({ role: 'button', name: 'Add a memory' });
   await page.click(memory);
   assert.equal(await memoryText(page), '');
+});
+
+test('a message that was on its way at a crash arrives before the next one, though the service refuses for a while', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  const before = await desk.start();
+  await signIn(before.page, core.people.user);
+  await say(before.page, 'First');
+  await wholeAnswer(before.page);
+  core.steer(runRoutes.create, { until: new Promise(() => {}), times: 1 });
+  await say(before.page, 'Second');
+  await core.requestTo(runRoutes.create, ({ text }) => text.includes('Second'));
+  before.kill();
+  await before.ended;
+
+  const undo = core.steerAll({ status: 503, when: ({ path }) => /\/api\/(?:chat\/runs|conversations\/.)/.test(path) });
+  await using after = await desk.start();
+  const { page } = after;
+  await isIn(page);
+  await say(page, 'Third');
+  await page.waitForText('Third');
+  await new Promise(resolve => setTimeout(resolve, 4_000));
+  undo();
+  const said = () =>
+    core.conversations
+      .of(core.people.user.userId)
+      .flatMap(({ conversationId }) => core.conversations.history(conversationId).messages)
+      .flatMap(({ role, content }) => (role === 'user' && /^(?:First|Second|Third)$/.test(content) ? [content] : []));
+  await until('Each message, once', () => said().length === 3);
+  assert.deepEqual(said(), ['First', 'Second', 'Third']);
 });

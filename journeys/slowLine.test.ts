@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { modelRoutes } from '../core-contracts/account/routes.ts';
@@ -84,6 +86,60 @@ test('who is in a hurry on a slow line finds every word where it belongs, once, 
   const seen = (await presses()).map(one => one.seenAfter ?? Number.POSITIVE_INFINITY).sort((a, b) => a - b);
   // On a busy machine a picture may come late, but never as late as an answer.
   assert.ok(seen[seen.length >> 1]! < 100 && seen.at(-1)! < 300, JSON.stringify(await presses()));
+});
+
+test('what was added or chosen goes with the message that it was meant for, and Stop means what was sent before it', async () => {
+  await using desk = await setUpDesk();
+  const plan = join(desk.folder, 'Plan.txt');
+  writeFileSync(plan, 'Two weeks by the sea');
+  await using application = await desk.start();
+  const { core } = desk;
+  const { page } = application;
+  await signIn(page, core.people.user);
+  core.slowDown({ fromMs: 300, toMs: 8_000 });
+  const sent = () => core.requests(runRoutes.create).map(({ text }) => JSON.parse(text));
+  const withText = (text: string) => sent().filter(({ userText }) => userText === text);
+
+  // In each new chat the person goes on at once.
+  const choose = async (mode: string) => {
+    await page.click('.ModelMenu-trigger');
+    await page.click({ role: 'menuitemradio', name: mode });
+    await page.press('Escape');
+  };
+  await choose('Only plan');
+  await page.click(button('Add'));
+  await page.click({ role: 'menuitem', name: 'Files…' });
+  await page.chooseFiles('input[type=file]', [plan]);
+  await dash(page, 'Is that enough?');
+  await page.click(button('New chat'));
+  await choose('Decide by itself');
+  await dash(page, 'Names for a boat');
+  const facts = (text: string) =>
+    withText(text).map(({ permissionMode, attachments = [] }) => [permissionMode, attachments.length]);
+  await comesTo(() => facts('Is that enough?'), [['plan', 1]]);
+  await comesTo(() => facts('Names for a boat'), [['auto', 0]]);
+
+  // A model is on its way to Core when the message is sent, and taken back.
+  await openConversation(page, 'Comparing two flats');
+  await page.waitForText('saves you about nine hours');
+  await page.click('.ModelMenu-trigger');
+  await page.click({ role: 'menuitemradio', name: 'GPT-6 Luna' });
+  await dash(page, 'Which is nearer?');
+  await page.press('Escape');
+  assert.equal(await draft(page), 'Which is nearer?');
+  await pause(9_000);
+  assert.deepEqual([withText('Which is nearer?').length, await draft(page)], [0, 'Which is nearer?']);
+
+  // What is sent while an answer is being stopped follows it.
+  core.runs.pace(1);
+  await page.press('Enter');
+  await page.waitFor(() => document.querySelector('article[aria-label="Assistant"][aria-busy="true"]') !== null);
+  await page.press('Escape');
+  await dash(page, 'Which is quieter?');
+  core.runs.pace(1_000);
+  await comesTo(() => withText('Which is quieter?').length, 1);
+  await comesTo(() => saidIn(desk, 'Which is nearer?').slice(-2), ['Which is nearer?', 'Which is quieter?']);
+  assert.equal(await draft(page), '');
 });
 
 test('what the same person does on another device is seen here, and nothing that is written here gets lost by it', async () => {

@@ -83,8 +83,8 @@ export type MessageEvent =
   | { is: 'notTaken'; id: string }
   /** The run asks something, or nothing any more. */
   | { is: 'asks'; place: string; run: string | null }
-  /** What the run took in is part of its answer, but for `late`. */
-  | { is: 'ended'; run: string; late: readonly string[] }
+  /** What the run took in is part of its answer, but for `late`: that is for the run that works by now, if there is one. */
+  | { is: 'ended'; run: string; late: readonly string[]; next: string | null }
   /** The chat was read: which messages it has, which are still being sent there, and which a run is about to take in. */
   | {
       is: 'found';
@@ -240,16 +240,17 @@ export function after(state: Messages, event: MessageEvent): Messages {
       );
     }
     case 'ended': {
-      const over = list.filter(one => one.phase === 'added' && one.run === event.run);
-      const late = over.filter(({ id }) => event.late.includes(id));
-      return over.length === 0
-        ? state
-        : to(
-            back(
-              list.filter(one => !over.includes(one) || late.includes(one)),
-              late,
-            ),
-          );
+      const { run, late, next } = event;
+      const over = list.filter(one => one.phase === 'added' && one.run === run);
+      if (over.length === 0) return state;
+      const left = list.filter(one => !over.includes(one) || late.includes(one.id));
+      if (next !== null) return to(left.map(one => (over.includes(one) ? { ...one, run: next } : one)));
+      return to(
+        back(
+          left,
+          left.filter(one => over.includes(one)),
+        ),
+      );
     }
     case 'found': {
       const { place, has, unsent, run, late } = event;

@@ -253,6 +253,32 @@ const ROWS: Record<string, () => Promise<void>> = {
       assert.deepEqual([page.outbox.textOf('c'), page.ongoing.size], ['Late\n\nLater', 0]);
     }
   },
+  async 'what a run did not take in any more goes to the one that works by then'() {
+    const { open, added } = desk();
+    const { enter, adding, run, outbox } = open();
+    run('c', 'first');
+    enter('c', 'And boots');
+    run('c', 'first', false);
+    run('c', 'of the phone');
+    await adding[0]!.answer(true);
+    assert.equal(outbox.textOf('c'), '');
+    for (const id of added.keys()) added.set(id, 'consumed');
+    run('c', 'of the phone', false);
+    await settle();
+    assert.deepEqual([outbox.textOf('c'), outbox.get().list], ['', []]);
+  },
+  async 'a file that is added to a draft is there with it after a reload'() {
+    const { open } = desk();
+    const page = open();
+    page.type('c', 'Look at');
+    await page.clock.advance(1_000);
+    page.attach('c', 'Plan.pdf');
+    await page.clock.advance(1_000);
+    const bags = page.outbox.bagsOf('c');
+    const later = open();
+    await settle();
+    assert.deepEqual([later.outbox.textOf('c'), later.outbox.bagsOf('c')], ['Look at', bags]);
+  },
   async 'each new chat keeps what was chosen for it'() {
     const mode = { permissionMode: 'ask' };
     const { enter, newChat, making, sent } = desk().open({
@@ -296,6 +322,15 @@ const ROWS: Record<string, () => Promise<void>> = {
     await clock.advance(3_000);
     await settle();
     assert.deepEqual([sent(), outbox.textOf('c')], [['c: Half a thought'], 'Lost']);
+  },
+  async 'what was sent before a crash to a chat that is gone by now is in its field again'() {
+    const left = { sessionId: 'c', text: '', onTheWay: [{ id: 'm1', text: 'Lost' }] };
+    const answers = { 'conversation:loadMessages': () => ({ success: false as const }) };
+    const { clock, outbox } = desk([left]).open({ isGone: () => true }, answers);
+    await settle();
+    assert.equal(outbox.textOf('c'), 'Lost');
+    await clock.advance(3_000);
+    assert.equal(clock.waiting, 0);
   },
   async 'Enter while an answer is being stopped sends as soon as that is over'() {
     const { enter, outbox, run, sent, moment } = desk().open();

@@ -66,6 +66,8 @@ export interface OutboxOptions {
   choose?(chatId: string, bags: readonly string[]): Choices;
   /** False for a conversation that was deleted elsewhere: what is sent there would go into nothing. */
   isThere?(conversationId: string): Promise<boolean>;
+  /** Asks whether it is gone. */
+  lookUp?(conversationId: string): Promise<unknown>;
   /** The window shows already that it is gone. */
   isGone?(conversationId: string): boolean;
   /** Gives whether the person is still there by then: nobody is taken to the new conversation from somewhere else. */
@@ -133,6 +135,10 @@ export function createOutbox(options: OutboxOptions) {
     for (const one of before.list) if (!has.has(one)) changed.add(one.place);
     for (const one of now.list) if (!held.has(one)) changed.add(one.place);
     if (before.key !== now.key) changed.add(NEW_CHAT);
+    keepSoon();
+  }
+  function keepSoon(...places: readonly string[]) {
+    for (const place of places) changed.add(place);
     if (changed.size > 0) cancelKeeping ??= clock.after(KEPT_AFTER_MS, flush);
   }
 
@@ -270,6 +276,9 @@ export function createOutbox(options: OutboxOptions) {
 
   async function read(place: string) {
     await chats.load(place);
+    if (chats.of(place).failure) await options.lookUp?.(place);
+    // What was on its way there is for the person again.
+    if (isGone(place)) tell({ is: 'found', place, has: () => false, unsent: [], run: null, late: [] });
     await pause(clock, READ_AGAIN_MS);
   }
 
@@ -392,12 +401,14 @@ export function createOutbox(options: OutboxOptions) {
       .get()
       .list.filter(({ id }) => !added || added.get(id)?.isLate)
       .map(({ id }) => id);
-    tell({ is: 'ended', run, late });
+    tell({ is: 'ended', run, late, next: chatNow(place).run });
   }
 
   const bagsOf = (chat: string): readonly string[] => fieldOf(store.get(), chat)?.bags ?? NONE;
   function bagFor(chat: string): string {
     tell({ is: 'write', place: chat, id: makeId() });
+    // Only bags with something in them are kept.
+    keepSoon(chat);
     return bagsOf(chat).at(-1)!;
   }
   function holderOf(bag: string): BagHolder | null {
@@ -439,7 +450,8 @@ export function createOutbox(options: OutboxOptions) {
       const bag = bagFor(chat);
       return () => {
         const held = store.get().list.find(({ bags }) => bags.includes(bag));
-        return held?.phase === 'written' ? bag : bagFor(held?.place ?? wentTo.get(bag) ?? chat);
+        const last = bagFor(held?.place ?? wentTo.get(bag) ?? chat);
+        return held?.phase === 'written' ? bag : last;
       };
     },
 

@@ -104,6 +104,7 @@ export const outbox = createOutbox({
   additions: createAdditions(api),
   ongoing: ongoingWork,
   isThere,
+  lookUp: conversations.lookUp,
   isGone: id => Boolean(chats.of(id).failure) && conversations.get().unlisted.get(id) === null,
   markPlace: () => markPlace({ mayWrite: true }),
   onMoved(from, to) {

@@ -291,7 +291,9 @@ export function play(steps: readonly Step[]): void {
       }
       case 'outcome': {
         const { late } = chatOf(order.place);
-        request.answer = isDone ? [{ is: 'ended', run: order.run, late: [...late] }] : [];
+        request.answer = isDone
+          ? [{ is: 'ended', run: order.run, late: [...late], next: chatOf(order.place).run?.id ?? null }]
+          : [];
       }
     }
   }
