@@ -92,9 +92,9 @@ test('a widget that keeps the window busy gives way to its text', async () => {
   core.runs.playNext(componentsWith({ restless: widgetOf(restlessPage) }));
   await say(page, '/components restless');
   await page.waitForText('The widget was stopped, because it kept the window busy.');
-  const asked = performance.now();
+  const worked = await page.countWork();
   await page.waitFor(() => document.querySelector('.Component-widget') === null);
-  assert.ok(performance.now() - asked < 2_000, 'the window answers again');
+  assert.ok((await worked()) < 2_000, 'the window answers again');
   assert.equal(core.requests(runRoutes.uiComponentState).filter(({ method }) => method === 'PUT').length, 0);
 });
 

@@ -65,7 +65,7 @@ test('a chat is found by its title among thousands, and none of them holds up wh
   await page.click('[type="search"]');
   await page.press('Escape');
   await page.waitFor(() => document.querySelectorAll('[data-conversation]').length > 4_000);
-  const worked = await page.work();
+  const worked = await page.countWork();
   await page.type('Boat');
   await page.waitFor(() => document.querySelectorAll('[data-conversation]').length === 4_000);
   // One or two seconds; it took more than ten.

@@ -99,7 +99,7 @@ test('a list of any length holds up nothing while it is written', async () => {
     yield* opening(turn);
     yield* write(list.join('\n\n'), 'answer', 8);
   });
-  const worked = await page.work();
+  const worked = await page.countWork();
   await say(page, 'All that we need');
   await wholeAnswer(page, { waits: 4 });
   // A few seconds; it took more than a minute, in which the window stood still.

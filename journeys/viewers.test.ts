@@ -130,9 +130,7 @@ test('a film that was made, and one that came with a message, are played beside 
   const music = await application.pageAt('vesk-media:');
   await music.waitFor(() => document.querySelector('audio')?.duration === 6.4);
 
-  await page.click(button('Add'));
-  await page.click({ role: 'menuitem', name: 'Files…' });
-  await page.chooseFiles('input[type=file]', [file]);
+  await addFiles(page, [file]);
   await page.waitForText('Walk.webm');
   await say(page, 'Where is this?');
   await wholeAnswer(page);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { countWork } from '../../shared/testing/countWork.ts';
 import { foldLiveFrame, readLiveFrame } from './liveFrames.ts';
 import { pruneLivePreviews } from './livePrunes.ts';
 import { liveState, MESSAGE, RUN } from './testing/runState.ts';
@@ -41,14 +42,14 @@ const KINDS: Record<string, (place: number) => object> = {
 
 test('text that comes in tens of thousands of pieces at once is taken in at once', () => {
   for (const [name, frameAt] of Object.entries(KINDS)) {
-    const begun = performance.now();
+    const worked = countWork();
     let state = liveState();
     for (let place = 0; place < 40_000; place++) {
       const frame = readLiveFrame({ runId: RUN, ...frameAt(place) });
       assert.ok(frame, name);
       state = pruneLivePreviews(state, foldLiveFrame(state, frame));
     }
-    const took = performance.now() - begun;
+    const took = worked();
     assert.ok(took < 4_000, `${name} took ${Math.round(took)} ms`);
   }
 });

@@ -140,8 +140,8 @@ export class Page {
     return (await this.protocol('Runtime.getHeapUsage')).usedSize;
   }
 
-  /** Begins to count the time for which the page works, however long it waits for a processor. Gives the milliseconds so far. */
-  async work(): Promise<() => Promise<number>> {
+  /** How long the page works from now on, in milliseconds, without what it waits for a processor. */
+  async countWork(): Promise<() => Promise<number>> {
     await this.protocol('Performance.enable', { timeDomain: 'threadTicks' });
     const soFar = async () => {
       const { metrics } = await this.protocol('Performance.getMetrics');

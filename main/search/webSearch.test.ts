@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { RateLimitCircuit } from '../../core-adapter/core-access/rateLimitCircuit.ts';
 import { recordingLog } from '../../shared/log.ts';
+import { countWork } from '../../shared/testing/countWork.ts';
 import { createLocalCore } from '../../stand-ins/core/localCore.ts';
 import { createHubRequests } from '../shared/core-requests/fetchJson.ts';
 import { decodeHtmlEntities } from './foreignMarkup.ts';
@@ -168,9 +169,9 @@ test('text and addresses come out of foreign markup as they were meant', () => {
 });
 
 test('a page made to be read slowly is read at once', () => {
-  const begun = performance.now();
+  const worked = countWork();
   for (const part of ['<a ', '<a class="result__a" href="x">', '<a class="result__a" ', '<']) {
     parseDuckDuckGoHtmlResults(part.repeat(50_000), SITE);
   }
-  assert.ok(performance.now() - begun < 2000);
+  assert.ok(worked() < 2000);
 });

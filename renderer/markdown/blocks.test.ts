@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
+import { countWork } from '../../shared/testing/countWork.ts';
 import { type MarkdownBlocks, readMarkdown } from './blocks.ts';
 import type { Token, Tokens } from './lexer.ts';
 import { Markdown } from './Markdown.tsx';
@@ -67,10 +68,10 @@ test('no two pieces that come again and again take ever longer', () => {
     const piece =
       PIECES[random(PIECES.length)]! + BREAKS[random(8)] + PIECES[random(PIECES.length)] + BREAKS[random(8)];
     const text = piece.repeat(60_000 / piece.length);
-    const begun = performance.now();
+    const worked = countWork();
     readMarkdown(text, true);
     // Mostly some hundredths of a second.
-    assert.ok(performance.now() - begun < 4_000, JSON.stringify(piece));
+    assert.ok(worked() < 4_000, JSON.stringify(piece));
   }
 });
 
@@ -154,20 +155,20 @@ test('an address that comes after the words that name it makes them a link', () 
 });
 
 test('a line of blanks alone, as a program may print it, holds up no growing text', () => {
-  const begun = performance.now();
+  const worked = countWork();
   for (const blank of [' ', '\t', '> ', '| ']) readMarkdown(`Text\n\n${blank.repeat(100_000)}a`, true);
   // It took five seconds for each of them.
-  assert.ok(performance.now() - begun < 4_000);
+  assert.ok(worked() < 4_000);
 });
 
 test('thousands of named addresses are found without reading the text for each of them', () => {
   const numbers = Array.from({ length: 3_000 }, (_, at) => at);
   const uses = numbers.map(at => `[a${at}]`);
   const source = `${uses.join('\n\n')}\n\n${numbers.map(at => `[a${at}]: https://a.example/${at}`).join('\n')}`;
-  const begun = performance.now();
+  const worked = countWork();
   const { blocks } = readMarkdown(source);
   // Some hundredths of a second; it took half a minute.
-  assert.ok(performance.now() - begun < 5_000);
+  assert.ok(worked() < 5_000);
   assert.match(JSON.stringify(blocks[2_999]), /"href":"https:\/\/a\.example\/2999"/);
   assert.doesNotMatch(JSON.stringify(readMarkdown('[constructor] [__proto__]').blocks), /href/);
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { countWork } from '../../shared/testing/countWork.ts';
 import { withoutReferences } from './entities.ts';
 import { lexMarkdown, type Token, type Tokens } from './lexer.ts';
 
@@ -70,7 +71,7 @@ test('no text takes long to read or nests without end', () => {
   const depthOf = (tokens: readonly Token[] = []): number =>
     1 +
     Math.max(0, ...tokens.map(token => depthOf((token as Tokens.Generic).items ?? (token as Tokens.Generic).tokens)));
-  const begun = performance.now();
+  const worked = countWork();
   for (const piece of [
     '>',
     '- ',
@@ -92,5 +93,5 @@ test('no text takes long to read or nests without end', () => {
     assert.ok(depthOf(lexMarkdown(piece.repeat(8_000))) < 60, piece);
   }
   // Together some tenths of a second; any of them took minutes, or the whole page.
-  assert.ok(performance.now() - begun < 10_000);
+  assert.ok(worked() < 10_000);
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { countWork } from '../../../shared/testing/countWork.ts';
 import { HOSTILE_DRAWINGS } from '../testing/hostileMarkup.ts';
 import { readUiMermaidSpec, uiMermaidSourceIssue, utf8Bytes } from './mermaidSpec.ts';
 import { uiSvgIsCanonicalG1, uiSvgSanitizeG1 } from './svgSanitizer.ts';
@@ -95,11 +96,11 @@ test('the source of a diagram only draws', () => {
   ] as const) {
     assert.equal(uiMermaidSourceIssue(source), issue, String(source).slice(0, 40));
   }
-  const begun = performance.now();
+  const worked = countWork();
   for (const source of [`${'\n'.repeat(32_000)}x`, `<${' '.repeat(32_000)}x`]) {
     assert.equal(uiMermaidSourceIssue(source), null, JSON.stringify(source));
   }
-  assert.ok(performance.now() - begun < 500, 'white space is read at once');
+  assert.ok(worked() < 500, 'white space is read at once');
   assert.equal(readUiMermaidSpec({ kind: 'mermaid', source: 'graph TD', more: 1 }), null);
   assert.deepEqual([utf8Bytes('aé漢😀'), utf8Bytes('\uD800')], [10, 4]);
 });

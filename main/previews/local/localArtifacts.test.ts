@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { test } from 'node:test';
 import { recordingLog } from '../../../shared/log.ts';
+import { countWork } from '../../../shared/testing/countWork.ts';
 import { inlineHash } from '../../shared/views/inlineDocument.ts';
 import { askAsPage } from '../../shared/window/testing/askAsPage.ts';
 import { needsCoreNetworkPreview } from '../previewRules.ts';
@@ -87,10 +88,10 @@ test('just the inline scripts that run are hashed, as the engine hashes them', (
   assert.deepEqual(scripts('<script type="application/json">{}</script>', '<script type="text/x">1</script>'), []);
   assert.deepEqual(scripts('İ<script>open'), [`'${inlineHash('open')}'`], 'up to the end of the text');
   assert.equal(scripts(...Array.from({ length: 40 }, (_, at) => `<script>${at}</script>`)).length, 33);
-  const began = performance.now();
+  const worked = countWork();
   localDocumentCsp('<script'.repeat(1_000_000), []);
   localDocumentCsp('<img src="'.repeat(500_000), []);
-  assert.ok(performance.now() - began < 5_000, 'a hostile text holds nothing up');
+  assert.ok(worked() < 5_000, 'a hostile text holds nothing up');
 });
 
 test('only the plain address of a mount leads anywhere', () => {

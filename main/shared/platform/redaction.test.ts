@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { countWork } from '../../../shared/testing/countWork.ts';
 import { redactLogText } from './redaction.ts';
 
 const homeDir = '/Users/jo doe';
@@ -64,8 +65,8 @@ test('no text makes it slow', () => {
   ];
   for (const piece of pieces) {
     const text = piece.repeat(200_000 / piece.length);
-    const start = performance.now();
+    const worked = countWork();
     redactLogText(text, { homeDir });
-    assert.ok(performance.now() - start < 2000, piece);
+    assert.ok(worked() < 2000, piece);
   }
 });

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { readUiSandboxStateMessage } from '../../../../core-adapter/ui-components/widgets/widgetState.ts';
+import { countWork } from '../../../../shared/testing/countWork.ts';
 import { createWidgetStates } from './widgetStates.ts';
 
 test('what a widget saved last is what stays, however often it saves', async () => {
@@ -40,13 +41,13 @@ test('what is more than a widget may keep goes nowhere, and what it asks for ove
   // A few lists that hold each other ten times are more values than could be counted.
   let nested: unknown = 1;
   for (let depth = 0; depth < 15; depth++) nested = Array(10).fill(nested);
-  const begun = performance.now();
+  const worked = countWork();
   for (const state of ['x'.repeat(65_535), { a: 'é'.repeat(40_000) }, Array(40_000).fill(1), nested]) {
     assert.deepEqual(await states.save(state), { ok: false, reasonCode: 'too_large' });
     const message = { protocol: 'vesk-ui-sandbox/1', type: 'state.save', componentId: 'c1', requestId: 'r', state };
     assert.ok(readUiSandboxStateMessage(message, 'c1'));
   }
-  assert.ok(performance.now() - begun < 2_000);
+  assert.ok(worked() < 2_000);
   assert.equal(asked, 0);
   assert.equal((await states.save('x'.repeat(65_534))).ok, true);
   await Promise.all(Array.from({ length: 1_000 }, () => states.load()));
