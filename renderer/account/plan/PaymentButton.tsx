@@ -23,6 +23,7 @@ export function PaymentButton({ payment, name, request, label, about = label }: 
   const t = useWords(planWords);
   return (
     <Button
+      size="small"
       busy={payment.isOpening(name)}
       onClick={() => payment.open(name, request)}
       aria-label={t.inBrowser(about)}
