@@ -7,8 +7,6 @@ import type { Offers } from '../page/slots.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
 import { attachmentWords, startWords, waitingWords } from './attachmentWords.ts';
-import { HandlingNote } from './DocumentChips.tsx';
-import { FileChips } from './FileChips.tsx';
 import { givenFiles } from './givenFiles.ts';
 import { attachedMediaOf, attachedMediaView } from './state/attachedMedia.ts';
 import { attachedPictureOf, attachedPictureView } from './state/attachedPicture.ts';
@@ -121,8 +119,8 @@ export const offers: Offers = {
         if (paths !== null) void takePaths(paths, add);
         return true;
       },
-      Chips: FileChips,
-      Note: HandlingNote,
+      Chips: lazy(async () => ({ default: (await import('./FileChips.tsx')).FileChips })),
+      Note: lazy(async () => ({ default: (await import('./DocumentChips.tsx')).HandlingNote })),
       of(bag) {
         const going = chosenFiles.going(bag);
         const isOne = going.length === 1 && !chosenFiles.isComing(bag);

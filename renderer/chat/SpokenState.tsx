@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { cut } from '../../shared/reading/values.ts';
-import { plainWords } from '../markdown/plainWords.ts';
 import { asks } from '../page/asks.ts';
 import { useStore } from '../state/createStore.ts';
+import { laterModule, useLaterModule } from '../state/later.ts';
 import { type Chat, EMPTY_CHAT, isWaitingForUser, runningIn } from './state/chatState.ts';
 import type { Speech } from './state/lines.ts';
 import type { LiveRun } from './state/liveRun.ts';
@@ -26,9 +26,14 @@ function endOf({ run }: LiveRun, { t }: Speech): string {
 /** Of a longer answer the beginning; all of it can be read in its place. */
 const MOST_SPOKEN = 1_000;
 
+/** The messages bring it too; nobody hears an answer before they are there. */
+const reader = laterModule(() => import('../markdown/plainWords.ts'));
+
 let heard = { reply: '', words: '' };
 /** The same answer is asked for with each change of any chat. */
 function wordsOf(reply: string): string {
+  if (!reader.loaded) return '';
+  const { plainWords } = reader.loaded;
   // Marks and addresses may take more room than the words.
   if (heard.reply !== reply) heard = { reply, words: cut(plainWords(reply.slice(0, 4 * MOST_SPOKEN)), MOST_SPOKEN) };
   return heard.words;
@@ -52,6 +57,7 @@ function spoken(chat: Chat, followed: string | null, isAsked: boolean, speech: S
  */
 export function SpokenState({ chatId }: { chatId: string }) {
   const speech = useSpeech();
+  useLaterModule(reader);
   const runId = useStore(chats, all => runningIn(all.get(chatId) ?? EMPTY_CHAT)?.runId);
   const [followed, setFollowed] = useState<string | null>(null);
   if (runId && runId !== followed) setFollowed(runId);

@@ -1,4 +1,13 @@
-import { type ComponentProps, type KeyboardEvent, type RefObject, useCallback, useLayoutEffect, useRef } from 'react';
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  lazy,
+  type RefObject,
+  Suspense,
+  useCallback,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
@@ -6,7 +15,6 @@ import { offerFocus } from '../../design/offerFocus.ts';
 import { newChats } from '../../page/newChat.ts';
 import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
-import { ChatFolder } from '../../runner/folders/ChatFolder.tsx';
 import { VpnChip } from '../../runner/vpn/VpnChip.tsx';
 import { VoiceButton, VoiceProblem } from '../../speech/VoiceButton.tsx';
 import type { Said } from '../../speech/voice.ts';
@@ -21,6 +29,8 @@ import { AddButton, Chips, Notes, takeGiven, useAttachedThings } from './Attachm
 import { sendsMessage } from './composerKeys.ts';
 import { ModelMenu } from './ModelMenu.tsx';
 import { SendProblemNotice } from './SendProblemNotice.tsx';
+
+const ChatFolder = lazy(async () => ({ default: (await import('../../runner/folders/ChatFolder.tsx')).ChatFolder }));
 
 export interface ComposerProps {
   conversationId: string | null;
@@ -113,7 +123,9 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
           <div className="Composer-bar">
             <AddButton chatId={chatId} />
             <ModelMenu conversationId={conversationId} />
-            <ChatFolder chat={chatId} />
+            <Suspense>
+              <ChatFolder chat={chatId} />
+            </Suspense>
             <VpnChip />
             <span className="Composer-hint" role="status">
               {attached.stops}
