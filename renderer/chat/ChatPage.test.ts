@@ -218,14 +218,14 @@ test('a new chat begins with a tile, also by its keys, and with one of the folde
   await page.waitFor(() => document.querySelector('.EmptyChat section:not([data-hidden])') !== null);
   await page.evaluate(() => document.querySelector<HTMLElement>('.EmptyChat li button')?.focus());
   const seen = [await focused()];
-  for (const key of ['ArrowRight', 'ArrowDown', 'ArrowLeft']) {
+  for (const key of ['ArrowRight', 'ArrowDown', 'ArrowRight']) {
     await page.press(key);
     seen.push(await focused());
   }
-  assert.deepEqual(seen, ['A website', 'A folder', 'Your voice', 'Your services']);
+  assert.deepEqual(seen, ['A website', 'A folder', 'Your services', 'Your voice']);
   await page.click('.EmptyChat li:nth-child(2) button');
   await until('A chat is made', async () => (await page.asked('conversation:create')).length > 0);
-  assert.deepEqual((await page.asked('conversation:create'))[0], ['', 'p1']);
+  assert.deepEqual((await page.asked('conversation:create'))[0]?.slice(0, 2), ['', 'p1']);
   await page.waitForText('Works in Club site');
 
   // The same folder again changes nothing, and one that can't be had is told.

@@ -17,15 +17,21 @@ export function stepThrough(event: KeyboardEvent<HTMLElement>, buttons = 'button
   let nearest: { one: HTMLElement; far: number } | null = null;
   for (const one of event.currentTarget.querySelectorAll<HTMLElement>(buttons)) {
     const there = one.getBoundingClientRect();
+    // From edge to edge: a wide one in the next row lies below, wherever its middle is.
     const along =
-      (there.left + there.right - here.left - here.right) * right +
-      (there.top + there.bottom - here.top - here.bottom) * down;
+      right > 0
+        ? there.left - here.right
+        : right < 0
+          ? here.left - there.right
+          : down > 0
+            ? there.top - here.bottom
+            : here.top - there.bottom;
     // Rows are of different widths: what lies before it at all is not aside.
     const aside = down
       ? Math.max(there.left - here.right, here.left - there.right, 0)
       : Math.max(there.top - here.bottom, here.top - there.bottom, 0);
-    const far = along / 2 + aside * 4;
-    if (along > 2 && (!nearest || far < nearest.far)) nearest = { one, far };
+    const far = along + aside * 4;
+    if (along > -2 && (!nearest || far < nearest.far)) nearest = { one, far };
   }
   if (!nearest) return;
   event.preventDefault();
