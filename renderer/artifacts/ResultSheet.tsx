@@ -2,7 +2,6 @@ import { useEffect, useRef } from 'react';
 import { artifactSourceReadable } from '../../window-contract/requests/coreReads.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore, useStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
 import { firstLinesOf, type SheetLine } from './firstLines.ts';
 import './ResultSheet.css';
 import type { ShownArtifact } from './shownArtifact.ts';
@@ -11,18 +10,12 @@ import type { ShownArtifact } from './shownArtifact.ts';
 const sheets = createStore<Readonly<Record<string, readonly SheetLine[]>>>({});
 /** Each is read once; one that did not come is asked for again when it is in sight again. */
 const asked = new Set<string>();
-session.onIdentity(() => {
-  sheets.set(() => ({}));
-  asked.clear();
-});
 
 async function read({ artifactId, artifactVersionId, files }: ShownArtifact) {
   const file = files.find(artifactSourceReadable);
   if (!file || asked.has(artifactVersionId)) return;
   asked.add(artifactVersionId);
-  const { identity } = session.get();
   const answer = await ask(api.assistantArtifact.readSource({ artifactId, artifactVersionId, ...file }));
-  if (session.get().identity !== identity) return;
   if (isRefusal(answer)) asked.delete(artifactVersionId);
   else sheets.set(held => ({ ...held, [artifactVersionId]: firstLinesOf(answer.text, file.mimeType) }));
 }

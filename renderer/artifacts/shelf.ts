@@ -54,9 +54,4 @@ api.artifactNative.onUpdate(command => {
     ],
   }));
 });
-session.onIdentity(({ phase }) => {
-  turn++;
-  shelf.set({ results: null, onTheirWay: {} });
-  if (phase === 'signedIn') void readResults();
-});
-if (session.get().phase === 'signedIn') void readResults();
+session.onSignedIn(() => void readResults());

@@ -10,7 +10,7 @@ import type {
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { DEFAULT_IN_APP_BROWSER_SETTINGS } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { dropView, openView } from '../page/openView.ts';
-import { api, ask, isRefusal, markPerson } from '../state/bridge.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
 /** There is one browser, whichever chat it stands beside. */
@@ -78,12 +78,10 @@ export function askingTab({ tabs }: InAppBrowserSnapshot, runId: string | null):
 
 /** Beside what is open now. Without an address it shows what is there, or a blank tab; '' is one more blank tab. */
 export async function openBrowser(url?: string): Promise<InAppBrowserOpenResult | null> {
-  const isTheirs = markPerson();
   await readBrowser();
-  if (!isTheirs()) return null;
   const isNeeded = url !== undefined || browser.get().tabs.length === 0;
   const opened = isNeeded ? await ask(api.inAppBrowser.openTab(url === undefined ? {} : { url })) : null;
-  if ((opened && isRefusal(opened)) || !isTheirs()) return null;
+  if (opened && isRefusal(opened)) return null;
   if (!opened || (opened.ok && opened.tabId !== null)) openView(BROWSER, BROWSER);
   return opened;
 }

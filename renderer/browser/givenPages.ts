@@ -3,10 +3,9 @@ import { encodeBase64 } from '../../shared/base64.ts';
 import type { InAppBrowserHandoffPage } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { outbox } from '../chat/state/stores.ts';
 import { chatOf, openHome } from '../page/openView.ts';
-import { api, ask, isRefusal, markPerson } from '../state/bridge.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
-import { session } from '../state/stores.ts';
 import { browserWords } from './browserWords.ts';
 
 export interface GivenPage {
@@ -30,10 +29,6 @@ export interface GivenPage {
 export const givenPages = createStore<ReadonlyMap<string, readonly GivenPage[]>>(new Map());
 /** How many are still being read for a message, and whether the last one could not be. */
 export const givings = createStore<ReadonlyMap<string, { going: number; hasFailed: boolean }>>(new Map());
-session.onIdentity(() => {
-  givenPages.set(new Map());
-  givings.set(new Map());
-});
 
 const NOTHING: readonly GivenPage[] = [];
 const pagesIn = (bag: string) => givenPages.get().get(bag) ?? NOTHING;
@@ -88,10 +83,8 @@ function textFile({ title, url, text, textTruncated, capturedAt }: InAppBrowserH
 /** The text of the page, and its picture without what only the person may see. */
 export async function giveToChat(of: { tabId: string } | { groupId: string }, chat?: string): Promise<void> {
   const to = outbox.bagFor(chat ?? chatOf(openHome()) ?? NEW_CHAT);
-  const isTheirs = markPerson();
   giving(to, 1);
   const given = await ask(api.inAppBrowser.handoff(of));
-  if (!isTheirs()) return;
   const hasFailed = isRefusal(given) || !given.ok;
   giving(to, -1, hasFailed);
   if (hasFailed) return;

@@ -61,7 +61,7 @@ function watch(changed: () => void) {
 const isHere = () => panes.of(openHome()).tabs.some(({ kind }) => kind === BROWSER);
 
 // Hardly anybody needs it at once.
-session.onIdentity(({ phase }) => void (phase === 'signedIn' && import('./elsewhere/tabGrants.ts')));
+session.onSignedIn(() => void import('./elsewhere/tabGrants.ts'));
 
 export const offers: Offers = {
   views: [

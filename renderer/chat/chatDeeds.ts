@@ -2,7 +2,7 @@
 import { api, ask, isUnclear, type Refusal } from '../state/bridge.ts';
 import type { Conversation } from '../state/conversations.ts';
 import { createStore } from '../state/createStore.ts';
-import { conversations, route, session, settings } from '../state/stores.ts';
+import { conversations, route, settings } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { wordsIn } from '../words/useWords.ts';
@@ -10,8 +10,6 @@ import { outbox } from './state/stores.ts';
 
 /** Why the last of them was not done. */
 export const chatProblem = createStore<{ text: string | null }>({ text: null });
-// It names a chat of whoever was here.
-session.onIdentity(() => chatProblem.set({ text: null }));
 
 const words = () => wordsIn(frameWords, settings.get().language);
 /** Does it, and says why where it was not done. What the try before had to say is over. */

@@ -2,7 +2,6 @@
 import { ASSISTANT_RUN_DESKTOP_STEP_PHASE } from '../../core-contracts/run-step-facts/desktopControl.ts';
 import { api, ask } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
 
 export const desktopRuns = createStore<ReadonlyMap<string, string>>(new Map());
 
@@ -15,8 +14,6 @@ api.on('runtime:run', ({ sessionId, runId, run }) => {
     desktopRuns.set(new Map([...held, [runId, sessionId]]));
   }
 });
-
-session.onIdentity(() => desktopRuns.set(new Map()));
 
 /** As the chat's own Stop does. */
 export async function stopDesktopRuns(): Promise<void> {

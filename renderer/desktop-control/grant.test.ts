@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { ASSISTANT_RUN_DESKTOP_STEP_PHASE } from '../../core-contracts/run-step-facts/desktopControl.ts';
+import { systemClock } from '../../shared/clock.ts';
 import type { ControlGrantStatus } from '../../window-contract/requests/desktopControl.ts';
 import { createFakeApi } from '../testing/fakeApi.ts';
 
@@ -11,8 +12,8 @@ const fake = createFakeApi({
   'desktopControlGrant:dismiss': () => status('never'),
 });
 Object.assign(globalThis, { veskbrell: fake.api });
-const { asks, withoutEchoes } = await import('../page/asks.ts');
-const { decisions } = await import('../page/decisions.ts');
+const { asks, notices, withoutEchoes } = await import('../page/asks.ts');
+const { createDecisions } = await import('../page/decisions.ts');
 await import('./grant.ts');
 
 const wants = (sessionId: string, pending = true) =>
@@ -22,6 +23,7 @@ const wants = (sessionId: string, pending = true) =>
     run: { pending, events: [{ payload: { phase: ASSISTANT_RUN_DESKTOP_STEP_PHASE } }] },
   } as never);
 const tell = (told: ControlGrantStatus) => fake.emit('desktopControlGrant:changed' as never, told as never);
+let decisions = createDecisions({ asks, notices, clock: systemClock });
 const askedIn = () => asks.get().list.map(({ chat }) => chat);
 
 test('each chat that waits for the computer asks for it, and one answer settles all', async () => {
@@ -42,7 +44,8 @@ test('each chat that waits for the computer asks for it, and one answer settles 
   wants('b', false);
   assert.deepEqual(askedIn(), ['a'], 'a run that has ended wants nothing');
   wants('b');
-  decisions.reset();
+  // Later than that: what was decided lately counts.
+  decisions = createDecisions({ asks, notices, clock: systemClock });
   await decisions.choose(asks.get().list[1]!, 1);
   assert.deepEqual(askedIn(), [], 'a no counts for all that waited');
 });

@@ -7,13 +7,12 @@ import { connection, session } from '../state/stores.ts';
 import { desktopRuns } from './desktopRuns.ts';
 import { desktopWords } from './desktopWords.ts';
 
-const UNKNOWN: ControlGrantStatus = { feature: 'unknown', grant: null, promptDue: false };
 const QUESTION = 'desktop-control-grant';
 
 /** Elsewhere the assistant can only look, open web pages and use the clipboard. */
 export const canUseApps = api.platform === 'darwin';
 
-export const grant = createStore<ControlGrantStatus>(UNKNOWN);
+export const grant = createStore<ControlGrantStatus>({ feature: 'unknown', grant: null, promptDue: false });
 
 function take(status: ControlGrantStatus) {
   grant.set(status);
@@ -38,10 +37,9 @@ function show() {
 
 /** As it is at Core now; a refusal while nothing is known of it. */
 export async function readGrant(): Promise<ControlGrantStatus | Refusal> {
-  const { identity } = session.get();
   const status = await ask(api.desktopControlGrant.status(true));
   if (isRefusal(status)) return status;
-  if (session.get().identity === identity) take(status);
+  take(status);
   return status.feature === 'unknown' ? { success: false, code: 'core_unreachable' } : status;
 }
 
@@ -91,9 +89,6 @@ async function dismiss(): Promise<Refusal | null> {
 desktopRuns.subscribe(show);
 api.desktopControlGrant.onChanged(take);
 
-session.onIdentity(({ phase }) => {
-  grant.set(UNKNOWN);
-  if (phase === 'signedIn') void readGrant();
-});
+session.onSignedIn(() => void readGrant());
 // Only who has reached Core is asked.
 connection.onChanged(online => void (online && session.get().phase === 'signedIn' && readGrant()));

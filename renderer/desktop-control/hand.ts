@@ -55,9 +55,7 @@ desktopRuns.subscribe(() => {
   take(state);
 });
 
-session.onIdentity(({ phase }) => {
-  take(IDLE_OVERLAY);
-  if (phase !== 'signedIn') return;
+session.onSignedIn(() => {
   void ask(api.desktopControlOverlay.getState()).then(told => {
     if (!isRefusal(told)) take(told);
   });

@@ -14,7 +14,7 @@ import { isOutdated, Nothing, Refused } from '../page/Answered.tsx';
 import { isSo, part, useAction } from '../page/answers.ts';
 import { useFields } from '../page/typed/useFields.ts';
 import { useAnswer } from '../page/useAnswer.ts';
-import { ask, isRefusal, markPerson } from '../state/bridge.ts';
+import { ask, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
@@ -115,12 +115,11 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
       if (veskId === null) return askAgent('space.create', { ...profile, idempotencyKey });
       const update = (expectedRevision = revision ?? undefined) =>
         ask(askAgent('space.updateProfile', { ...profile, veskId, expectedRevision }));
-      const isTheirs = markPerson();
       const answer = await update();
       if (!isRefusal(answer) || !isOutdated(answer) || begun?.revision !== revision) return answer;
       // Its colour counts as well, which the person may have chosen right before. Only other words would be lost.
       const now = (await agents.load())?.find(one => one.id === veskId);
-      return now && isTheirs() && sameJson(wordsOf(now), wordsOf(begun!)) ? update(now.revision) : answer;
+      return now && sameJson(wordsOf(now), wordsOf(begun!)) ? update(now.revision) : answer;
     },
     () => isSo(agents.load, all => all.some(isIt)),
   );

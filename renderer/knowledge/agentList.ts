@@ -33,24 +33,22 @@ const AT_ONCE = 16;
 export function createAgentList({ api: { veskArea }, named, inScope, openChat }: AgentListOptions) {
   const store = createStore<AgentList>(EMPTY);
   const registered = new Set<string>();
-  let identity = 0;
   let turn = 0;
 
   /** All agents as they are now; null when Core doesn't say. */
   async function load(): Promise<readonly NamedAgent[] | null> {
-    const [by, mine] = [identity, ++turn];
+    const mine = ++turn;
     const answer = await part(agentResult(veskArea.request('agents.list')), readAgents);
-    if (by !== identity) return null;
     if (isRefusal(answer)) {
       // What was known stays while Core is away.
       if (mine === turn && answer.status === 404) store.set({ ...EMPTY, isRead: true });
       return null;
     }
-    if (mine === turn) await take(answer.agents, by);
+    if (mine === turn) await take(answer.agents);
     return answer.agents;
   }
 
-  async function take(agents: readonly NamedAgent[], by: number): Promise<void> {
+  async function take(agents: readonly NamedAgent[]): Promise<void> {
     const list = agents.filter(one => !one.isDefault);
     named(new Map(list.flatMap(one => (one.conversationId ? [[one.conversationId, one.name]] : []))));
     const open = openChat();
@@ -59,7 +57,6 @@ export function createAgentList({ api: { veskArea }, named, inScope, openChat }:
       if (!conversationId) continue;
       // Each time: the main process forgets them when the account works elsewhere.
       const isIn = await ask(veskArea.scope(conversationId, id));
-      if (by !== identity) return;
       if (isIn !== true || registered.has(conversationId)) continue;
       registered.add(conversationId);
       inScope(conversationId);
@@ -76,9 +73,8 @@ export function createAgentList({ api: { veskArea }, named, inScope, openChat }:
       const { list } = store.get();
       const agent = list.find(({ conversationId }) => conversationId === chat);
       if (!agent || list.length <= AT_ONCE) return;
-      const by = identity;
       const isIn = await ask(veskArea.scope(chat, agent.id));
-      if (by === identity && isIn === true) inScope(chat);
+      if (isIn === true) inScope(chat);
     },
     /** The person looks at this chat: what was said in it is read. */
     seen(chat: string): void {
@@ -88,13 +84,6 @@ export function createAgentList({ api: { veskArea }, named, inScope, openChat }:
       const list = store.get().list.map(one => (one === agent ? { ...one, unread: 0 } : one));
       store.set(held => ({ ...held, list }));
       void ask(veskArea.request('agents.read', { veskId, throughSeq }));
-    },
-    /** Somebody else is signed in, or nobody. */
-    reset(): void {
-      identity++;
-      registered.clear();
-      named(new Map());
-      store.set(EMPTY);
     },
   };
 }

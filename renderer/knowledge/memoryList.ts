@@ -22,7 +22,6 @@ export interface MemoryList {
   query: string;
   refusal: Refusal | null;
 }
-const EMPTY: MemoryList = { waiting: [], kept: null, hasMore: false, query: '', refusal: null };
 const PAGE = 20;
 const SEARCH_AFTER_MS = 200;
 /** As many as Core tells at once. */
@@ -41,11 +40,10 @@ export interface MemoryListOptions {
 export function createMemoryList(options: MemoryListOptions) {
   const { api, asks, ownAgent = () => undefined, clock = systemClock } = options;
   const { assistantMemory, personalAssistant, veskArea } = api;
-  const store = createStore<MemoryList>(EMPTY);
+  const store = createStore<MemoryList>({ waiting: [], kept: null, hasMore: false, query: '', refusal: null });
   /** The chats in which this window saw that something was proposed, by the id of the memory: Core may not name them. */
   const proposedIn = new Map<string, string>();
   const asked = new Set<string>();
-  let identity = 0;
   let cancelSearch: Cancel = () => {};
   const turns = { waiting: 0, kept: 0 };
 
@@ -104,29 +102,28 @@ export function createMemoryList(options: MemoryListOptions) {
   }
 
   async function loadWaiting(): Promise<void> {
-    const [by, mine] = [identity, ++turns.waiting];
+    const mine = ++turns.waiting;
     const answer = await readWaiting();
-    if (by !== identity || mine !== turns.waiting || isRefusal(answer)) return;
+    if (mine !== turns.waiting || isRefusal(answer)) return;
     store.set(held => ({ ...held, waiting: answer.memories }));
     showAsks(answer.memories);
   }
 
   /** The newest, or with `more` those after the ones that are shown. */
   async function loadKept(more = false): Promise<void> {
-    const [by, mine] = [identity, ++turns.kept];
+    const mine = ++turns.kept;
     const { kept, query } = store.get();
     const there = kept?.length ?? 0;
     // As many as the person has opened stay open after a change.
     const upTo = more ? there + PAGE : Math.max(PAGE, there);
     const answer = await readKept((more && kept) || [], upTo, query.trim());
-    if (by !== identity || mine !== turns.kept) return;
+    if (mine !== turns.kept) return;
     if (isRefusal(answer)) return store.set(held => ({ ...held, refusal: answer }));
     store.set(held => ({ ...held, ...answer, refusal: null }));
   }
   const load = async () => void (await Promise.all([loadWaiting(), loadKept()]));
 
   async function decide(id: string, decision: 'confirm' | 'reject'): Promise<Refusal | null> {
-    const by = identity;
     const answer = await settled(assistantMemory.decide({ ids: [id], decision }), () =>
       isGone(
         async () => {
@@ -136,7 +133,6 @@ export function createMemoryList(options: MemoryListOptions) {
         one => one.id === id,
       ),
     );
-    if (by !== identity) return null;
     // Each memory has an answer of its own, which may be a refusal.
     const [result] = answer === true || isRefusal(answer) || !Array.isArray(answer['results']) ? [] : answer['results'];
     const refusal = isRefusal(answer) ? answer : result?.ok === false ? refusalOf(result.error) : null;
@@ -204,13 +200,5 @@ export function createMemoryList(options: MemoryListOptions) {
         for (const { memoryId } of fresh) proposedIn.set(memoryId!, sessionId);
         if (fresh.length > 0) void loadWaiting();
       }),
-    /** Somebody else is signed in, or nobody. */
-    reset(): void {
-      identity++;
-      cancelSearch();
-      proposedIn.clear();
-      asked.clear();
-      store.set(EMPTY);
-    },
   };
 }

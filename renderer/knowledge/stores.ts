@@ -7,7 +7,7 @@ import { nextIntents } from '../page/nextIntent.ts';
 import { nextTasks } from '../page/nextTask.ts';
 import { dropView } from '../page/openView.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
-import { accountName, connection, route, session } from '../state/stores.ts';
+import { connection, route, session } from '../state/stores.ts';
 import { createAgentList } from './agentList.ts';
 import { createMemoryList } from './memoryList.ts';
 import { createVaultList } from './vaultList.ts';
@@ -31,9 +31,7 @@ losesOnReload(() => nextTasks.get().size + nextIntents.get().size > 0);
 
 /** Whether there is an agent that keeps tasks. */
 async function loadTaskKeeper() {
-  const account = accountName(session.get());
   const answer = await ask(api.personalAssistant.profile());
-  if (accountName(session.get()) !== account) return;
   const profile = isRefusal(answer) ? null : answer.profile;
   // While Core is away, what was known stays.
   const isAway = isRefusal(answer) && ![403, 404].includes(answer.status ?? 0);
@@ -62,12 +60,7 @@ const look = () => {
 };
 route.subscribe(look);
 agents.subscribe(look);
-session.onIdentity(({ phase }) => {
-  nextTasks.keptBy(null);
-  nextIntents.clear();
-  if (phase === 'signedIn') void loadTaskKeeper();
-  for (const store of [memories, vaults, agents]) {
-    store.reset();
-    if (phase === 'signedIn') void store.load();
-  }
+session.onSignedIn(() => {
+  void loadTaskKeeper();
+  for (const store of [memories, vaults, agents]) void store.load();
 });

@@ -23,7 +23,6 @@ export interface VaultList {
   /** How many notes there are, as far as Core has told. */
   notes: ReadonlyMap<string, number>;
 }
-const EMPTY: VaultList = { list: null, refusal: null, working: new Set(), steps: new Map(), notes: new Map() };
 const KEPT_STEPS = 50;
 
 /** A vault's answer as all others are: its result, or a refusal. */
@@ -39,15 +38,20 @@ export interface VaultListOptions {
 }
 
 export function createVaultList({ api: { knowledgeVault }, gone }: VaultListOptions) {
-  const store = createStore<VaultList>(EMPTY);
-  let identity = 0;
+  const store = createStore<VaultList>({
+    list: null,
+    refusal: null,
+    working: new Set(),
+    steps: new Map(),
+    notes: new Map(),
+  });
   let turn = 0;
   let count = 0;
 
   async function load(): Promise<void> {
-    const [by, mine] = [identity, ++turn];
+    const mine = ++turn;
     const answer = await vaultResult(knowledgeVault.list());
-    if (by !== identity || mine !== turn) return;
+    if (mine !== turn) return;
     if (isRefusal(answer)) return store.set(held => ({ ...held, refusal: answer }));
     const list = answer.filter(({ revokedAt }) => revokedAt === null);
     store.set(held => ({ ...held, list, refusal: null }));
@@ -82,10 +86,5 @@ export function createVaultList({ api: { knowledgeVault }, gone }: VaultListOpti
     subscribe: store.subscribe,
     load,
     start: (): (() => void) => knowledgeVault.onUpdate(hear),
-    /** Somebody else is signed in, or nobody. */
-    reset(): void {
-      identity++;
-      store.set(EMPTY);
-    },
   };
 }

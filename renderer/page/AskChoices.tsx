@@ -3,7 +3,6 @@ import { Button } from '../design/Button.tsx';
 import { ChevronDownIcon } from '../design/icons.tsx';
 import { ask as answered, api, isUnclear } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { labelled } from '../words/joined.ts';
@@ -57,14 +56,14 @@ export function AskChoices({ ask, isShown, onDecided, isBrief, children }: AskCh
   /** The page beside it may lie over any menu of ours. */
   async function allowMore() {
     if (!isReady || chosen !== null) return;
-    const [{ identity }, openedAt] = [session.get(), performance.now()];
+    const openedAt = performance.now();
     const rows = wider.map(({ verb, rule, at }) => ({
       id: String(at),
       label: shortRow(rule ? labelled(say(verb), say(rule), language) : say(verb)),
     }));
     const picked = await answered(api.contextMenu.popup(rows));
     const row = wider.find(({ at }) => String(at) === picked);
-    if (!row || performance.now() - openedAt < MENU_READ_AFTER_MS || identity !== session.get().identity) return;
+    if (!row || performance.now() - openedAt < MENU_READ_AFTER_MS) return;
     // Another question may stand there by now. One that is gone says that the answer did not count.
     const now = asks.get().list.find(({ id }) => id === ask.id);
     if (!now || (questionKey(now) === questionKey(ask) && say(now.question) === say(question))) await decide(row.at);

@@ -1,16 +1,6 @@
 import { useRef, useState } from 'react';
 import { sameJson } from '../../shared/json.ts';
-import {
-  ask,
-  type Find,
-  HAS_LEFT,
-  isRefusal,
-  isUnclear,
-  markPerson,
-  type Refusal,
-  settled,
-  sought,
-} from '../state/bridge.ts';
+import { ask, type Find, isRefusal, isUnclear, type Refusal, settled, sought } from '../state/bridge.ts';
 
 /** What a page wants of an answer: `useAnswer(() => part(api.auth.getProfile(), it => it.profile))`. */
 export async function part<A, T>(
@@ -51,7 +41,6 @@ export const isSameWish = (one: readonly unknown[], other: readonly unknown[]) =
 /** A change of which nobody could tell whether it was done. */
 interface Unsettled {
   wish: readonly unknown[];
-  isTheirs(): boolean;
   /** Of the first try: it knows how things stood before. */
   find: Find<object | true>;
   refusal: Refusal;
@@ -71,13 +60,11 @@ export async function doneOnce<T, Found extends object | true = never>(
   work: () => Promise<T>,
   find: Find<Found>,
 ): Promise<T | Found | Refusal> {
-  const isTheirs = markPerson();
-  const first = unsettled.find(one => one.isTheirs() && isSameWish(one.wish, wish));
+  const first = unsettled.find(one => isSameWish(one.wish, wish));
   const keep = (...now: readonly Unsettled[]) => {
-    unsettled = [...unsettled.filter(one => one !== first && one.isTheirs()), ...now].slice(-MOST_UNSETTLED);
+    unsettled = [...unsettled.filter(one => one !== first), ...now].slice(-MOST_UNSETTLED);
   };
-  const found = first && (await sought(first.find as Find<Found>, isTheirs));
-  if (!isTheirs()) return HAS_LEFT;
+  const found = first && (await sought(first.find as Find<Found>));
   if (first && found === null && !first.isAskedAgain) {
     keep({ ...first, isAskedAgain: true });
     return first.refusal;
@@ -87,9 +74,9 @@ export async function doneOnce<T, Found extends object | true = never>(
     return found;
   }
   const answer = await settled(work(), find);
-  const isOpen = isRefusal(answer) && isUnclear(answer) && isTheirs();
+  const isOpen = isRefusal(answer) && isUnclear(answer);
   if (first && found === null && isRefusal(answer)) return answer;
-  keep(...(isOpen ? [{ wish, isTheirs, find, refusal: answer, isAskedAgain: false }] : []));
+  keep(...(isOpen ? [{ wish, find, refusal: answer, isAskedAgain: false }] : []));
   return answer;
 }
 

@@ -1,6 +1,5 @@
 /** What waits for the person, what they are told, and what goes on beside the answers. All stand on the message field of their chat. */
 import { createStore, useStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
 import type { Ask, OngoingWork } from './slots.ts';
 
 type Named = Pick<Ask, 'id' | 'of' | 'shared'>;
@@ -26,7 +25,6 @@ function createPile<T extends Named>(inOrder: (list: readonly T[]) => readonly T
         const list = held.list.filter(one => one.id !== id);
         return list.length === held.list.length ? held : { list, moves: held.moves + 1 };
       }),
-    clear: () => store.set(held => (held.list.length === 0 ? held : { list: [], moves: held.moves + 1 })),
   };
 }
 
@@ -38,13 +36,6 @@ export const ongoingWork = createPile<OngoingWork>(list => list);
 
 /** Of several questions of a chat the one that the person has just chosen elsewhere: it is shown there first. */
 export const chosenAsk = createStore<{ id: string | null }>({ id: null });
-
-// What one person was asked is never shown to the next.
-session.onIdentity(() => {
-  asks.clear();
-  notices.clear();
-  ongoingWork.clear();
-});
 
 const canBeDecided = ({ choices, Fields }: Ask) => choices.length > 0 || Fields !== undefined;
 

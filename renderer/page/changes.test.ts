@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { settle } from '../../shared/testClock.ts';
 import { until } from '../../shared/testing/until.ts';
-import { personLeft, type Refusal } from '../state/bridge.ts';
+import type { Refusal } from '../state/bridge.ts';
 import { createChanges } from './changes.ts';
 
 interface Settings {
@@ -73,16 +73,4 @@ test('a lost answer is read up: done, not done, or unclear', async () => {
     assert.equal(await done, isDone, `${how} ${isAway}`);
     assert.deepEqual(changes.get().refusal, refusal, `${how} ${isAway}`);
   }
-});
-
-test('what waited for its turn changes nothing for who has signed in by then', async () => {
-  const { sent, changes, next } = desk();
-  const [on, model] = [changes.change({ sound: true }), changes.change({ model: 'b' })];
-  await next('never came');
-  await on;
-  const [off, other] = [changes.change({ sound: false }), changes.change({ model: 'c' })];
-  personLeft();
-  await next('done');
-  assert.deepEqual(await Promise.all([model, off, other]), [true, false, false]);
-  assert.deepEqual(sent, [{ sound: true }, { model: 'b' }]);
 });

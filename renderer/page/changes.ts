@@ -1,5 +1,5 @@
 import { sameJson } from '../../shared/json.ts';
-import { isRefusal, markPerson, type Refusal, settled } from '../state/bridge.ts';
+import { isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
 interface Wish<Held> {
@@ -25,12 +25,10 @@ export function createChanges<Held extends object>({ read, save }: ChangesOption
   const state = createStore<{ wishes: readonly Wish<Held>[]; refusal: Refusal | null }>({ wishes: [], refusal: null });
   let line: Promise<unknown> = Promise.resolve();
 
-  async function send(part: Partial<Held>, isTheirs: () => boolean): Promise<Refusal | null> {
-    // Those of who is signed in by now are none of their business.
-    if (!isTheirs()) return NOT_READ;
+  async function send(part: Partial<Held>): Promise<Refusal | null> {
     const whole = async (): Promise<Held | Refusal> => {
       const now = await read();
-      return now && isTheirs() ? { ...now, ...part } : NOT_READ;
+      return now ? { ...now, ...part } : NOT_READ;
     };
     const given = await settled(save(part, whole), async () => {
       const now = await read();
@@ -54,10 +52,9 @@ export function createChanges<Held extends object>({ read, save }: ChangesOption
       const wish: Wish<Held> = { part };
       state.set(({ wishes }) => ({ wishes: [...wishes, wish], refusal: null }));
       const before = line;
-      const isTheirs = markPerson();
       const turn = (async () => {
         await before;
-        const refusal = await send(part, isTheirs);
+        const refusal = await send(part);
         // Of several the last word counts, not an earlier one that came late.
         state.set(held => ({
           wishes: held.wishes.flatMap(one => (one !== wish ? one : refusal ? [] : { part, isDone: true as const })),

@@ -3,7 +3,7 @@ import { sameJson } from '../../shared/json.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import type { ChatGroup } from '../state/conversations.ts';
 import { createStore } from '../state/createStore.ts';
-import { conversations, session } from '../state/stores.ts';
+import { conversations } from '../state/stores.ts';
 
 interface ShownPlace {
   placement: string;
@@ -22,19 +22,16 @@ interface ChatPlaces {
   shown: ShownPlace | null;
 }
 
-const NONE: ChatPlaces = { groups: [], here: null, shown: null };
-export const chatPlaces = createStore<ChatPlaces>(NONE);
+export const chatPlaces = createStore<ChatPlaces>({ groups: [], here: null, shown: null });
 
 const DEVICE = 'device:';
 
 export async function lookForPlaces(): Promise<void> {
-  const { identity } = session.get();
   const groups = await conversations.readPlaces();
   if (isRefusal(groups)) return;
   const areSeveral = groups.length > 1;
   const status = areSeveral ? await ask(api.localRunner.getStatus()) : null;
   const nodeId = !status || isRefusal(status) ? null : status.device?.nodeId;
-  if (identity !== session.get().identity) return;
   const found = { groups: areSeveral ? groups : [], here: nodeId ? DEVICE + nodeId : null };
   chatPlaces.set(held => (sameJson(found, { groups: held.groups, here: held.here }) ? held : { ...held, ...found }));
 }
@@ -61,7 +58,7 @@ async function read(held: ShownPlace, before: string | null): Promise<void> {
   underWay++;
   const page = await conversations.readPlace({ placement, ...(before !== null && { before }) });
   underWay--;
-  if (mine !== turn || !page) return;
+  if (mine !== turn) return;
   if (isRefusal(page)) return show({ ...held, hasFailed: true });
   known = new Set([...known, ...page.ids]);
   // Read again, the first page does not say how far the person has gone back.
@@ -93,8 +90,3 @@ export async function showOlderOfPlace(): Promise<{ success: false } | null> {
   if (shown?.next) await read(shown, shown.next);
   return chatPlaces.get().shown?.hasFailed ? { success: false } : null;
 }
-
-session.onIdentity(() => {
-  turn++;
-  chatPlaces.set(NONE);
-});

@@ -10,7 +10,7 @@ const { asks, notices } = await import('./asks.ts');
 const { createDecisions } = await import('./decisions.ts');
 
 const clock = new TestClock();
-const decisions = createDecisions({ asks, notices, clock });
+let decisions = createDecisions({ asks, notices, clock });
 /** What the answers come to, in their order. */
 let answers: PromiseWithResolvers<Refusal | null>[] = [];
 const step = (of: string): Ask => ({
@@ -32,9 +32,8 @@ const step = (of: string): Ask => ({
 });
 const shown = () => notices.get().list.map(({ question }) => question);
 beforeEach(() => {
-  asks.clear();
-  notices.clear();
-  decisions.reset();
+  for (const pile of [asks, notices]) for (const { id } of pile.get().list) pile.drop(id);
+  decisions = createDecisions({ asks, notices, clock });
   answers = [];
 });
 
@@ -72,7 +71,7 @@ test('who answered a question that had gone hears whether that counted', async (
       told,
       refusal.code,
     );
-    notices.clear();
+    for (const { id } of notices.get().list) notices.drop(id);
   }
 });
 

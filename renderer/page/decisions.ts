@@ -6,7 +6,6 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { ask as answered, isUnclear, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import type { Language } from '../state/settings.ts';
-import { session } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { textIn } from '../words/useWords.ts';
@@ -78,8 +77,6 @@ export function createDecisions({ asks, notices, clock }: DecisionsOptions) {
       const mine: Decision = { chosen: at, refusal: null };
       set(key, mine);
       const refusal = await answered(choice.run());
-      // Somebody else is signed in by now.
-      if (store.get().byQuestion.get(key) !== mine) return false;
       if (!refusal) {
         // Who asked takes the question away. Where that doesn't come, it can be decided again.
         clock.after(STAYS_MS, () => store.get().byQuestion.get(key) === mine && set(key, null));
@@ -91,8 +88,6 @@ export function createDecisions({ asks, notices, clock }: DecisionsOptions) {
       if (!isStill && !isUnclear(refusal) && !OWN_NO.has(refusal.code)) tellUncounted(ask, refusal);
       return false;
     },
-    reset: () => store.set({ byQuestion: new Map() }),
   };
 }
 export const decisions = createDecisions({ asks, notices, clock: systemClock });
-session.onIdentity(decisions.reset);

@@ -1,12 +1,10 @@
 /** What the person began a chat with: it is called so until it has a title. */
 import { cut } from '../../shared/reading/values.ts';
 import { createStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
 
 const CHARS = 40;
 
 export const firstWords = createStore<ReadonlyMap<string, string>>(new Map());
-session.onIdentity(() => firstWords.set(() => new Map()));
 
 /** One line, without markup. */
 export function asName(text: string): string {

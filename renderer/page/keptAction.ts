@@ -1,6 +1,5 @@
 import { ask, type Find, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore, useStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
 import { doneOnce } from './answers.ts';
 
 interface KeptAction {
@@ -14,7 +13,6 @@ const NOT_YET: KeptAction = { isBusy: false, answer: null, refusal: null };
 const MOST_KEPT = 500;
 
 const kept = createStore<Readonly<Record<string, KeptAction>>>({});
-session.onIdentity(() => kept.set({}));
 
 const keep = (name: string, state: KeptAction) =>
   kept.set(({ [name]: _, ...others }) => ({
@@ -52,7 +50,7 @@ export function useKeptAction<Args extends unknown[], T, Found extends object | 
             () => find(...args),
           )
         : await ask(work(...args));
-      // Somebody else is signed in by now.
+      // Somebody may have told how it ended.
       if (kept.get()[name] !== mine) return;
       const refusal = isRefusal(given) ? given : null;
       kept.set(held => ({ ...held, [name]: { isBusy: false, answer: refusal ? before.answer : given, refusal } }));

@@ -1,5 +1,4 @@
 import { sameJson } from '../../shared/json.ts';
-import { markPerson } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 import { newChats } from './newChat.ts';
 
@@ -8,8 +7,8 @@ let written = 0;
 globalThis.document?.addEventListener('input', () => void written++, true);
 
 /**
- * For whatever opens a page or a chat once its answer has come: by then the person may have gone elsewhere, be in the
- * middle of a sentence, or be another one, and a late answer must carry nobody away. Mark the place before the request, and look after it:
+ * For whatever opens a page or a chat once its answer has come: by then the person may have gone elsewhere, or be in
+ * the middle of a sentence, and a late answer must carry nobody away. Mark the place before the request, and look after it:
  *
  *     const isStillHere = markPlace();
  *     const made = await conversations.create();
@@ -22,10 +21,5 @@ export function markPlace({ mayWrite = false } = {}): () => boolean {
   const { route: from } = route.get();
   const { count } = newChats.get();
   const before = written;
-  const isTheirs = markPerson();
-  return () =>
-    isTheirs() &&
-    sameJson(route.get().route, from) &&
-    newChats.get().count === count &&
-    (mayWrite || written === before);
+  return () => sameJson(route.get().route, from) && newChats.get().count === count && (mayWrite || written === before);
 }

@@ -1,11 +1,10 @@
 /** The pane of this window: what lies beside the chat or place that is open. */
 import { systemClock } from '../../shared/clock.ts';
-import { markPerson } from '../state/bridge.ts';
 import { createStore, useStore } from '../state/createStore.ts';
 import { keptValues } from '../state/kept.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import type { Route } from '../state/route.ts';
-import { accountName, route, session } from '../state/stores.ts';
+import { route, session } from '../state/stores.ts';
 import { isAtPane } from './atPane.ts';
 import { useOffers, viewOf } from './offered.ts';
 import { createPanes, NO_PANE, type Pane } from './panes.ts';
@@ -20,10 +19,8 @@ export function homeOf(route: Route): string {
 }
 /** Null where there is no conversation. */
 export const chatOf = (home: string): string | null => (/^(?:place|settings):|^$/.test(home) ? null : home);
+/** Where a view is asked for. */
 export const openHome = () => homeOf(route.get().route);
-
-/** Where a view is asked for, and by whom. */
-export const markHome = () => ({ home: openHome(), isTheirs: markPerson() });
 
 /** In a narrow window pane and page take turns. */
 export const front = createStore({ isPage: false });
@@ -39,11 +36,9 @@ function lasting(opener: Element): Element {
 
 /**
  * Shows a view that the person asked for, beside what is open. `ref` is plain data, as its feature reads it. After a request
- * hand in the `markHome()` from before it: who has gone elsewhere meanwhile finds the view where they asked for it, and who
- * has signed in meanwhile never sees it.
+ * hand in the `openHome()` from before it: who has gone elsewhere meanwhile finds the view where they asked for it.
  */
-export function openView(kind: string, ref: unknown = null, { home, isTheirs } = markHome()) {
-  if (!isTheirs()) return;
+export function openView(kind: string, ref: unknown = null, home = openHome()) {
   panes.open(home, kind, ref);
   if (home !== openHome()) return;
   front.set({ isPage: false });
@@ -54,9 +49,9 @@ export function openView(kind: string, ref: unknown = null, { home, isTheirs } =
 
 /** What was chosen under “+”, or in the empty pane. */
 export async function openAnother(kind: string, projectId?: string) {
-  const from = markHome();
-  const ref = await viewOf(kind)?.add?.ref(chatOf(from.home), projectId);
-  if (ref !== null && ref !== undefined) openView(kind, ref, from);
+  const home = openHome();
+  const ref = await viewOf(kind)?.add?.ref(chatOf(home), projectId);
+  if (ref !== null && ref !== undefined) openView(kind, ref, home);
 }
 
 /** What was opened with this goes on with something else, wherever its tab stands. */
@@ -122,5 +117,5 @@ export const useCanAdd = (): boolean => {
   return isChat && views.some(({ add }) => add);
 };
 
-session.onIdentity(now => panes.enter(accountName(now)));
+session.onSignedIn(panes.enter);
 for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, panes.flush);

@@ -4,7 +4,7 @@ import { SYSTEM_PERMISSIONS, type SystemPermission } from '../../window-contract
 import { ShieldIcon } from '../design/icons.tsx';
 import { asks, notices } from '../page/asks.ts';
 import { markPlace } from '../page/markPlace.ts';
-import { markHome, openView } from '../page/openView.ts';
+import { openHome, openView } from '../page/openView.ts';
 import type { Offers } from '../page/slots.ts';
 import { api, ask, isRefusal, isUnclear, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -26,7 +26,7 @@ const MENU_WAITS_MS = 80;
 
 async function chooseMode(chat: string) {
   const isStillHere = markPlace();
-  const home = markHome();
+  const home = openHome();
   const reading = modeOf(chat).then(mode => void (isRefusal(mode) || known.set(chat, mode)));
   await Promise.race([reading, pause(systemClock, MENU_WAITS_MS)]);
   if (!isStillHere()) return;
@@ -157,11 +157,7 @@ async function lookForAuto() {
   const held = await autoSettings();
   auto.set({ isThere: !isRefusal(held) });
 }
-session.onIdentity(({ phase }) => {
-  auto.set({ isThere: false });
-  known.clear();
-  asks.drop(FIRST_CHECK);
-  if (phase !== 'signedIn') return;
+session.onSignedIn(() => {
   askToRepair();
   void checkOnce();
   void lookForAuto();

@@ -34,7 +34,6 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
   /** Chats that Core has not taken it for yet. */
   const untold = new Set<string>();
   const lines = new Map<string, Promise<unknown>>();
-  let identity = 0;
 
   const choiceOf = (chat: string) => (chat === NEW_CHAT ? newChat.get() : choices.get(chat));
 
@@ -42,10 +41,10 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
   async function tell(conversationId: string): Promise<Refusal | null> {
     const path = permissionAutoRoutes.mode.path({ conversationId });
     const choice = choices.get(conversationId);
-    const [before, by] = [lines.get(conversationId), identity];
+    const before = lines.get(conversationId);
     const turn = (async () => {
       await before;
-      if (by !== identity || !choice?.mode) return null;
+      if (!choice?.mode) return null;
       const { mode } = choice;
       return settled(core.permissionAutoRequest(path, { method: 'PUT', body: { mode } }), async () => {
         const now = await modeOf(conversationId);
@@ -55,7 +54,7 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
     lines.set(conversationId, turn);
     const answer = await turn;
     // Another choice has been made since.
-    if (by !== identity || choices.get(conversationId) !== choice) return null;
+    if (choices.get(conversationId) !== choice) return null;
     if (isRefusal(answer)) return answer;
     untold.delete(conversationId);
     return null;
@@ -116,14 +115,6 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
         choices.set(to, choice);
         untold.add(to);
       }
-    },
-
-    reset() {
-      newChat.set({ mode: null });
-      choices.clear();
-      untold.clear();
-      lines.clear();
-      identity++;
     },
   };
 }

@@ -7,7 +7,6 @@ import { shownArtifactOf } from '../artifacts/shownArtifact.ts';
 import { bringView, panes } from '../page/openView.ts';
 import { api } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
 import { closeDraft, writtenPage } from './shownPreview.ts';
 
 /** The kind of its view, whose ref names the run. */
@@ -68,8 +67,3 @@ export function closeWrittenPage(ref: unknown): void {
   const page = pagesBeingWritten.get().get(runOf(ref)?.runId ?? '');
   if (page) closeDraft({ mode: 'draft', runId: page.runId, draftId: page.reference.draftId });
 }
-
-session.onIdentity(() => {
-  pagesBeingWritten.set(new Map());
-  standIn.set({ of: null });
-});

@@ -6,7 +6,7 @@ import { chats, outbox } from '../chat/state/stores.ts';
 import { panes } from '../page/openView.ts';
 import { api, ask } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { session, settings } from '../state/stores.ts';
+import { settings } from '../state/stores.ts';
 import { wordsIn } from '../words/useWords.ts';
 import { createPointing, POINTING_OWNER } from './pointing.ts';
 import { pointingWords } from './pointingWords.ts';
@@ -70,10 +70,6 @@ finishedPage.shown.subscribe(() => {
   const { page } = pointing.get();
   // Another page, or none: what was pointed at is gone.
   if (now?.status !== 'open' || now.artifactVersionId !== page?.artifactVersionId) pointing.end();
-});
-session.onIdentity(() => {
-  pointing.end();
-  otherSide.set(() => ({}));
 });
 
 /** What a page was before its change, and what it became, by version. */

@@ -22,7 +22,7 @@ import type { AnswerPartProps } from '../page/slots.ts';
 import { FolderRefused } from '../runner/folders/FolderRefused.tsx';
 import { FolderTrouble, isReady } from '../runner/folders/FolderState.tsx';
 import { useFolders } from '../runner/folders/useFolders.ts';
-import { api, ask, isUnclear, markPerson } from '../state/bridge.ts';
+import { api, ask, isUnclear } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
@@ -95,9 +95,8 @@ function Needed({ chat, need }: { chat: string; need: AssistantRunBindFolderNeed
   );
   const goOnIn = async (folder: LocalRunnerBindingSummary) => isReady(folder) && goingOn.run(folder.projectId!);
   async function choose() {
-    const isTheirs = markPerson();
     const bound = await choosing.run();
-    if (bound && isTheirs()) await goOnIn(bound.binding);
+    if (bound) await goOnIn(bound.binding);
   }
   const { answer, refusal } = choosing;
   if (answer && goingOn.refusal) {

@@ -2,9 +2,9 @@
 import { own } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { asks } from '../page/asks.ts';
-import { markHome, openView } from '../page/openView.ts';
+import { openHome, openView } from '../page/openView.ts';
 import { api, isRefusal, type Refusal } from '../state/bridge.ts';
-import { connection, conversations, session, settings } from '../state/stores.ts';
+import { connection, conversations, settings } from '../state/stores.ts';
 import { textIn } from '../words/useWords.ts';
 import { cloudWords } from './cloud/cloudWords.ts';
 import type { ShownPlan } from './core/decidePlan.ts';
@@ -24,32 +24,28 @@ api.on('chat:terminal', ({ sessionId }) => void look(sessionId));
 const MOST_PROJECTS = 12;
 /** What was planned before this page was there waits as well. */
 async function lookAround(): Promise<void> {
-  const { identity } = session.get();
   const chats = new Map<string, string>();
   for (const { id, projectId } of conversations.get().list ?? []) {
     if (projectId && !chats.has(projectId)) chats.set(projectId, id);
   }
   for (const chat of [...chats.values()].slice(0, MOST_PROJECTS)) {
-    if (session.get().identity !== identity) return;
     await look(chat);
   }
 }
-let lookedFor: unknown = null;
+let hasLooked = false;
 function begin() {
-  const { identity, phase } = session.get();
-  if (phase !== 'signedIn' || lookedFor === identity || conversations.get().list === null) return;
-  lookedFor = identity;
+  if (hasLooked || conversations.get().list === null) return;
+  hasLooked = true;
   void lookAround();
 }
 conversations.subscribe(begin);
 begin();
-connection.onChanged(isOnline => void (isOnline && lookedFor === session.get().identity && lookAround()));
+connection.onChanged(isOnline => void (isOnline && hasLooked && lookAround()));
 
 const plannedIn = (shown: ShownPlan | Refusal): string | undefined =>
   isRefusal(shown) ? undefined : text(512)(own(shown.command.runBinding ?? {}, 'conversationId'));
 
 async function look(chat: string) {
-  const { identity } = session.get();
   const [
     { cloudProjectOf },
     { hydrateOf, valueOrRefusal },
@@ -59,14 +55,13 @@ async function look(chat: string) {
   const project = await cloudProjectOf(chat);
   if (!project) return;
   const whole = await valueOrRefusal(() => hydrateOf(project.id));
-  if (isRefusal(whole) || session.get().identity !== identity) return;
+  if (isRefusal(whole)) return;
   const { id: projectId, label } = project;
   const question = { zh: cloudWords.question.zh(label), en: cloudWords.question.en(label) };
   for (const { commandId, title } of plansOf(whole)) {
     const shown = await valueOrRefusal(() => readPlan(commandId));
-    if (session.get().identity !== identity) return;
     const decide = async (plan: ShownPlan, isApplied: boolean): Promise<Refusal | null> => {
-      const home = markHome();
+      const home = openHome();
       const end = await decidePlan(plan, isApplied);
       if (typeof end !== 'string') {
         // What is asked next is the plan as it is by then.

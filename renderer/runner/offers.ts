@@ -3,7 +3,7 @@ import { FolderIcon } from '../design/icons.tsx';
 import { hasRunner } from '../page/hasRunner.ts';
 import { say } from '../page/say.ts';
 import type { Offers } from '../page/slots.ts';
-import { isRefusal, markPerson } from '../state/bridge.ts';
+import { isRefusal } from '../state/bridge.ts';
 import type { Text } from '../words/useWords.ts';
 // Whoever works on this computer may ask at any time.
 import './approvals/approvals.ts';
@@ -26,9 +26,8 @@ export const offers: Offers = {
         return known.length > 0 ? known.map(folderName).join(', ') : folderWords.youSee;
       },
       async run(chat) {
-        const isTheirs = markPerson();
         const projectId = await chooseFolder();
-        if (!isTheirs() || projectId === null || projectId === projectOfChat(chat)) return;
+        if (projectId === null || projectId === projectOfChat(chat)) return;
         const refusal = [isRefusal(projectId) ? projectId : await chatIn(projectId)].find(isRefusal);
         if (!refusal || isDeclined(refusal)) return;
         const problems: Partial<Record<string, Text>> = folderProblems;

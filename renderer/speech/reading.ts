@@ -3,7 +3,6 @@ import { systemClock } from '../../shared/clock.ts';
 import { losesOnReload } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
 
 interface Reading {
   messageId: string | null;
@@ -24,12 +23,6 @@ export function stopReading() {
   sound = null;
   reading.set(held => ({ ...held, messageId: null, phase: 'idle' }));
 }
-
-// Nobody hears the chats of who was signed in before.
-session.onIdentity(() => {
-  stopReading();
-  reading.set({ messageId: null, phase: 'idle', isThere: true });
-});
 
 export async function readAloud(conversationId: string, messageId: string) {
   stopReading();

@@ -5,7 +5,6 @@ import { createListeners } from '../../shared/listeners.ts';
 import { losesOnReload } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
 
 export interface Voice {
   phase: 'idle' | 'starting' | 'recording' | 'writing';
@@ -97,15 +96,6 @@ async function write(spoken: Spoken): Promise<string | null> {
   return null;
 }
 
-/** Counts who was signed in: what one person says is never sent in the name of the next. */
-let people = 0;
-session.onIdentity(() => {
-  people++;
-  stopVoice();
-  // Whatever still comes of it: who is here now can speak at once.
-  voice.set(IDLE);
-  unwritten.set([]);
-});
 // Whatever takes the microphone away ends the recording.
 api.speech.onMicrophoneState(({ phase }) => void (phase === 'idle' && stopVoice()));
 
@@ -118,10 +108,8 @@ export interface Said {
 export async function speak(chat: string): Promise<Said> {
   if (voice.get().phase !== 'idle') return { chat, text: null };
   voice.set({ ...IDLE, chat, phase: 'starting' });
-  const speaker = people;
-  const isSpeaker = () => speaker === people;
   const end = (problem: Voice['problem'] = null) => {
-    if (isSpeaker()) voice.set(held => ({ ...IDLE, chat: held.chat, problem }));
+    voice.set(held => ({ ...IDLE, chat: held.chat, problem }));
     return { chat, text: null };
   };
   const grant = await ask(api.speech.beginRecording());
@@ -129,10 +117,8 @@ export async function speak(chat: string): Promise<Said> {
   if (!grant.ok) return end(grant.code === 'speech_os_permission_denied' ? 'denied' : null);
   let recording: Blob;
   try {
-    if (!isSpeaker()) return end();
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
     try {
-      if (!isSpeaker()) return end();
       voice.set(held => ({ ...held, phase: 'recording', since: performance.now() }));
       recording = await record(stream, grant.maxMs);
     } finally {
@@ -143,7 +129,6 @@ export async function speak(chat: string): Promise<Said> {
   } finally {
     void api.speech.endRecording(grant.grantId);
   }
-  if (!isSpeaker()) return end();
   if (recording.size === 0) return end('noSound');
   const spoken = { chat: voice.get().chat, recording, idempotencyKey: crypto.randomUUID(), attachmentId: null };
   unwritten.set(held => [...held, spoken]);
@@ -158,20 +143,17 @@ export async function writeAgain(chat: string): Promise<Said> {
 }
 
 async function writeDown(all: readonly Spoken[]): Promise<Said> {
-  const speaker = people;
   voice.set(({ chat }) => ({ ...IDLE, chat, phase: 'writing' }));
   const texts: string[] = [];
   let hasFailed = false;
   for (const spoken of all) {
     const text = await write(spoken);
-    if (speaker !== people) break;
     hasFailed = text === null;
     if (text === null) break;
     letGo(spoken);
     if (text !== '') texts.push(text);
   }
   const { chat } = voice.get();
-  if (speaker !== people) return { chat, text: null };
   voice.set({ ...IDLE, chat, problem: !hasFailed && texts.length === 0 ? 'noSound' : null });
   return { chat, text: texts.length > 0 ? texts.join(' ') : null };
 }

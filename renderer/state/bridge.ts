@@ -7,9 +7,9 @@ import { withEarlyEvents } from './earlyEvents.ts';
 
 /** Put there by the window bridge before any script of the page runs. */
 const { veskbrell } = globalThis as unknown as { veskbrell?: WindowApi };
-export const { api, allListen, forgetEvents, endBridge } = veskbrell
+export const { api, allListen, endBridge } = veskbrell
   ? withEarlyEvents(veskbrell, rendererEventChannels)
-  : { api: {} as WindowApi, allListen() {}, forgetEvents() {}, endBridge() {} };
+  : { api: {} as WindowApi, allListen() {}, endBridge() {} };
 
 export type { Refusal };
 
@@ -31,22 +31,6 @@ export const isUnclear = ({ unclear, code }: Refusal): boolean => unclear === tr
 export const lossOf = (answer: object): Pick<Refusal, 'unclear'> =>
   'unclear' in answer && answer.unclear === true ? { unclear: true } : {};
 
-let leftSoFar = 0;
-/** Whoever was signed in is so no longer. */
-export const personLeft = (): void => void leftSoFar++;
-
-/**
- * What one person began is not gone on with in the name of who signs in after them. Mark them before a request, and ask
- * after it, wherever a further request follows.
- */
-export function markPerson(): () => boolean {
-  const before = leftSoFar;
-  return () => leftSoFar === before;
-}
-
-/** What whoever has left had begun comes to. */
-export const HAS_LEFT: Refusal = { success: false, code: 'signed_out' };
-
 /** What the other side has taken may show there a moment later. */
 const SHOWS_WITHIN_MS = 1_000;
 
@@ -57,8 +41,8 @@ const SHOWS_WITHIN_MS = 1_000;
 export type Find<Found> = () => Promise<Found | false | null | undefined>;
 
 /** What doesn't show at once is looked for a second time. */
-export async function sought<Found>(find: Find<Found>, isTheirs: () => boolean) {
-  const look = async () => (isTheirs() ? find().catch(() => null) : null);
+export async function sought<Found>(find: Find<Found>) {
+  const look = () => find().catch(() => null);
   const found = await look();
   if (found) return found;
   await new Promise(shown => setTimeout(shown, SHOWS_WITHIN_MS));
@@ -81,17 +65,15 @@ export async function settled<T, Found extends object | true = never>(
   request: Promise<T>,
   find?: Find<Found>,
 ): Promise<T | Found | Refusal> {
-  const isTheirs = markPerson();
   const answer = await ask(request);
   if (!find || !isRefusal(answer) || !isUnclear(answer)) return answer;
-  return judged(answer, await sought(find, isTheirs));
+  return judged(answer, await sought(find));
 }
 
 /** For what is done once however often it is asked for, such as a deletion: asked again where the answer got lost. */
 export async function asOftenAsNeeded<T extends object>(request: () => Promise<T>): Promise<T | Refusal> {
-  const isTheirs = markPerson();
   const answer = await ask(request());
-  if (!isRefusal(answer) || !isUnclear(answer) || !isTheirs()) return answer;
+  if (!isRefusal(answer) || !isUnclear(answer)) return answer;
   const again = await ask(request());
   if (!isRefusal(again)) return again;
   return judged<never>(answer, isUnclear(again) ? null : false);

@@ -152,12 +152,16 @@ test('one that is not listed can be named, pinned and deleted like the others, a
 test('a service that keeps neither pins nor what was seen leaves both to this window', async () => {
   const own = new Map<string, OwnView>();
   const fake = createFakeApi({ 'conversation:list': () => [one, two] });
-  const conversations = createConversations({
-    api: fake.api,
-    clock: new TestClock(),
-    ownView: { of: id => own.get(id), set: (id, view) => void (view ? own.set(id, view) : own.delete(id)) },
-  });
-  await conversations.load();
+  const start = async () => {
+    const started = createConversations({
+      api: fake.api,
+      clock: new TestClock(),
+      ownView: { of: id => own.get(id), set: (id, view) => void (view ? own.set(id, view) : own.delete(id)) },
+    });
+    await started.load();
+    return started;
+  };
+  let conversations = await start();
   const pinned = () => conversations.get().list?.flatMap(({ id, pinned }) => (pinned ? id : []));
   const answer = (status: number) => {
     fake.answers['sessionPlacement:request'] = () => ({ ok: status === 200, status, data: {} });
@@ -173,7 +177,7 @@ test('a service that keeps neither pins nor what was seen leaves both to this wi
   assert.equal(await conversations.pin('1', false), null);
   assert.deepEqual([pinned(), own.size], [[], 0]);
 
-  conversations.start();
+  const stop = conversations.start();
   answer(404);
   for (const [sessionId, status] of [
     ['1', 'executing'],
@@ -186,31 +190,12 @@ test('a service that keeps neither pins nor what was seen leaves both to this wi
   await settle();
   fake.emit('runtime:run', { sessionId: '2', runId: 'r', run: { status: 'succeeded' } } as never);
   // After a restart it is still new.
-  conversations.reset();
-  await conversations.load();
+  stop();
+  conversations = await start();
   const unread = () => conversations.get().list?.flatMap(({ id, unread }) => (unread ? id : []));
   assert.deepEqual(unread(), ['2']);
   conversations.see('2');
   assert.deepEqual([unread(), own.size], [[], 0]);
-});
-
-test("nothing of one account's reaches the next one's list", async () => {
-  const list = held<ConversationSession[]>();
-  const made = held<ConversationSession>();
-  const { fake, conversations } = await loaded({ 'conversation:create': made.answer });
-  fake.answers['conversation:list'] = list.answer;
-  const late = [conversations.load(), conversations.create()];
-  conversations.reset();
-  assert.equal(conversations.get().list, null);
-  fake.answers['conversation:list'] = () => [madeUpConversation('3')];
-  await conversations.load();
-  list.give([one, two]);
-  made.give(madeUpConversation('4'));
-  await Promise.all(late);
-  assert.deepEqual(
-    conversations.get().list?.map(({ id }) => id),
-    ['3'],
-  );
 });
 
 test('a list that cannot be read is read again by itself, more and more rarely', async () => {

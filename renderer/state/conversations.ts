@@ -133,7 +133,7 @@ export function createConversations(options: ConversationsOptions) {
   /** As Core last told them. */
   let told = new Map<string, Conversation>();
   /** Those of them that are beyond what Core lists at first: it was asked for them. */
-  let older = new Set<string>();
+  const older = new Set<string>();
   /** What is still to be read beyond the first, for each place where chats are; null until somebody asks. */
   let ahead: readonly ChatPlace[] | null = null;
   /** Core listed as many as it does at first, so it may have others. */
@@ -147,8 +147,6 @@ export function createConversations(options: ConversationsOptions) {
   let changes = 0;
   /** The service does not keep what was seen. */
   let isSeenOwn = false;
-  /** Another number: what was asked before belongs to somebody else. */
-  let identity = 0;
   let reading: Promise<void> | null = null;
   let readAt = 0;
   let failures = 0;
@@ -187,12 +185,11 @@ export function createConversations(options: ConversationsOptions) {
     return ('ok' in answer && answer.ok && readGroups(answer.data)?.groups) || { success: false };
   }
 
-  /** One page of the chats of a place, which are listed from then on. Null when somebody else is signed in by then. */
-  async function readPlace({ placement, before }: ChatPlace): Promise<PlacePage | Refusal | null> {
-    const [by, since] = [identity, changes];
+  /** One page of the chats of a place, which are listed from then on. */
+  async function readPlace({ placement, before }: ChatPlace): Promise<PlacePage | Refusal> {
+    const since = changes;
     const place = { placement, ...(before !== undefined && { before }) };
     const answer = await ask(api.sessionPlacement.request('conversations.list', { ...place, limit: FIRST }));
-    if (by !== identity) return null;
     // This service gives only the first.
     if (answer.status === 404) return { ids: [], next: null, isNew: false, isThere: false };
     const page = 'ok' in answer && answer.ok ? readPage(answer.data) : undefined;
@@ -251,9 +248,8 @@ export function createConversations(options: ConversationsOptions) {
 
   /** Core keeps it for all devices of the account. Where it cannot, this window remembers what is new. */
   async function tellSeen(id: string): Promise<void> {
-    const by = identity;
     const answer = await ask(api.sessionPlacement.request('view.seen', { conversationId: id }));
-    if (by !== identity || !('ok' in answer)) return;
+    if (!('ok' in answer)) return;
     if (answer.ok) isSeenOwn = false;
     else if (isKeptHere(answer)) {
       isSeenOwn = true;
@@ -275,9 +271,8 @@ export function createConversations(options: ConversationsOptions) {
 
   async function read() {
     cancelRetry();
-    const [asked, by] = [changes, identity];
+    const asked = changes;
     const answer = await ask(api.conversation.list());
-    if (by !== identity) return;
     reached(!isRefusal(answer));
     if (isRefusal(answer)) {
       store.set(held => withFields<Conversations>(held, { failure: answer }));
@@ -304,19 +299,16 @@ export function createConversations(options: ConversationsOptions) {
 
   /** One reading at a time: who asks meanwhile waits for the same. */
   function load(): Promise<void> {
-    if (reading) return reading;
-    const mine = read().finally(() => {
-      if (reading === mine) reading = null;
+    reading ??= read().finally(() => {
+      reading = null;
     });
-    reading = mine;
-    return mine;
+    return reading;
   }
 
   /** A reading that is under way may have begun too early. */
   async function loadAnew(): Promise<void> {
-    const by = identity;
     await reading;
-    if (by === identity) await load();
+    await load();
   }
 
   /** Core refuses a change that did not know of the one before, so those of a conversation go one after the other. */
@@ -325,17 +317,15 @@ export function createConversations(options: ConversationsOptions) {
     wish: ConversationChanges,
     request: () => Promise<Conversation | Refusal>,
   ): Promise<Refusal | null> {
-    const by = identity;
     wishes.set(id, [...(wishes.get(id) ?? []), wish]);
     show();
     const before = lines.get(id);
     const turn = (async () => {
       await before;
-      return by === identity ? request() : null;
+      return request();
     })();
     lines.set(id, turn);
     const answer = await turn;
-    if (by !== identity || !answer) return null;
     if (lines.get(id) === turn) lines.delete(id);
     const left = wishes.get(id)?.filter(one => one !== wish) ?? [];
     if (left.length > 0) wishes.set(id, left);
@@ -362,10 +352,9 @@ export function createConversations(options: ConversationsOptions) {
   }
 
   async function askPin(id: string, pinned: boolean): Promise<Conversation | Refusal> {
-    const by = identity;
     const answer = await ask(api.sessionPlacement.request('view.pin', { conversationId: id, pinned }));
     const held = find(id);
-    if (by !== identity || !held) return { success: false };
+    if (!held) return { success: false };
     const isOwn = 'ok' in answer && isKeptHere(answer);
     if (!('ok' in answer) || (!answer.ok && !isOwn)) {
       return settled(Promise.resolve(refusalOf(answer)), () => lookFor(id, now => Boolean(now.pinned) === pinned));
@@ -423,46 +412,27 @@ export function createConversations(options: ConversationsOptions) {
       };
     },
 
-    /** Forgets everything: somebody else is signed in, or nobody. */
-    reset() {
-      identity++;
-      isSeenOwn = false;
-      cancelRetry();
-      reading = null;
-      failures = 0;
-      readAt = 0;
-      told = new Map();
-      older = new Set();
-      ahead = null;
-      isFull = false;
-      for (const held of [wishes, lines, runs, changedAt]) held.clear();
-      store.set(EMPTY);
-    },
-
     readPlaces,
     readPlace,
 
     /** Asks what Core has of one that is not listed, or that could not be loaded. */
     async lookUp(id: string): Promise<void> {
-      const by = identity;
       const answer = await ask(api.conversation.get(id));
-      if (by !== identity || isRefusal(answer)) return;
+      if (isRefusal(answer)) return;
       if (answer === null && told.has(id)) drop(id);
       store.set(held => ({ ...held, unlisted: new Map(held.unlisted).set(id, answer) }));
     },
 
     /** The next ones beyond those that are listed. */
     async loadOlder(): Promise<Refusal | null> {
-      const by = identity;
       const places = ahead ?? (await readPlaces());
-      if (by !== identity) return null;
       if (isRefusal(places)) return places;
       let left: readonly ChatPlace[] = places;
       ahead = left;
       let isNew = false;
       for (let place = left[0]; place && !isNew; place = left[0]) {
         const page = await readPlace(place);
-        if (!page || isRefusal(page)) return page;
+        if (isRefusal(page)) return page;
         const { next, isThere } = page;
         ({ isNew } = page);
         left = isThere ? [...(next === null ? [] : [{ ...place, before: next }]), ...left.slice(1)] : [];
@@ -472,12 +442,10 @@ export function createConversations(options: ConversationsOptions) {
       return null;
     },
 
-    /** Opens a new one that knows in short what was said in this one. Null when somebody else is signed in by then. */
-    async carryOver(conversationId: string, language: 'zh' | 'en'): Promise<Conversation | Refusal | null> {
-      const by = identity;
+    /** Opens a new one that knows in short what was said in this one. */
+    async carryOver(conversationId: string, language: 'zh' | 'en'): Promise<Conversation | Refusal> {
       const known = new Set(told.keys());
       const answer = await ask(api.sessionPlacement.request('carry.over', { conversationId, language }));
-      if (by !== identity) return null;
       const made = 'ok' in answer && answer.ok ? readConversation(answer.data)?.conversation : undefined;
       if (made) {
         keep(made);
@@ -487,7 +455,6 @@ export function createConversations(options: ConversationsOptions) {
       if (!unclear && !('ok' in answer && answer.ok)) return refusal;
       // It may have been made all the same: then it is the one that is new.
       await loadAnew();
-      if (by !== identity) return null;
       const { projectId } = find(conversationId) ?? {};
       const fresh = [...told.values()].filter(one => !known.has(one.id) && one.projectId === projectId);
       const isRead = store.get().failure === null;
@@ -504,9 +471,7 @@ export function createConversations(options: ConversationsOptions) {
       projectId: string | null = null,
       key: string = crypto.randomUUID(),
     ): Promise<Conversation | Refusal> {
-      const by = identity;
       const answer = await ask(api.conversation.create(title, projectId, key));
-      if (by !== identity) return { success: false };
       if (!isRefusal(answer)) keep(answer);
       return answer;
     },
@@ -525,10 +490,8 @@ export function createConversations(options: ConversationsOptions) {
 
     /** Null when it is gone. */
     async remove(id: string): Promise<Refusal | null> {
-      const by = identity;
       leave(id, true);
       const answer = await asOftenAsNeeded(() => api.conversation.delete(id));
-      if (by !== identity) return null;
       leave(id, false);
       if (isRefusal(answer)) return answer;
       drop(id);

@@ -30,14 +30,12 @@ test('who comes late hears first what was told before, and what comes meanwhile 
   assert.equal(heard.length, 2);
 });
 
-test('all that is missed comes in one order, to nobody but the person it was meant for', async () => {
+test('all that is missed comes in one order', async () => {
   const fake = createFakeApi();
-  const { api, allListen, forgetEvents } = withEarlyEvents(fake.api, ['runtime:run', 'chat:turnLive']);
+  const { api, allListen } = withEarlyEvents(fake.api, ['runtime:run', 'chat:turnLive']);
   const heard: string[] = [];
   const run = (runId: string) => fake.emit('runtime:run', { runId } as never);
   const live = (runId: string) => fake.emit('chat:turnLive', { runId } as never);
-  run('of somebody else');
-  forgetEvents();
   for (const runId of ['1', '2']) {
     live(runId);
     run(runId);
@@ -52,13 +50,15 @@ test('all that is missed comes in one order, to nobody but the person it was mea
   assert.deepEqual(heard, ['live 1', 'run 1', 'live 2', 'run 2', 'live 3']);
 });
 
-test('what is begun and not ended when the person leaves asks for nothing more', async () => {
+test('what is begun and not ended when the person leaves asks for nothing more, and hears nothing', async () => {
   let answer = (_: boolean) => {};
   const fake = createFakeApi({ 'dialog:confirmChoice': () => new Promise(resolve => (answer = resolve)) });
-  const { api, endBridge } = withEarlyEvents(fake.api, []);
+  const { api, endBridge } = withEarlyEvents(fake.api, ['app:menuCommand']);
+  api.on('app:menuCommand', () => assert.fail('It is for the next page.'));
   const asked = api.dialog.confirmChoice({ message: 'Delete it?', confirmLabel: 'Delete' });
   const deleted = asked.then(async isSure => (isSure ? api.conversation.delete('c1') : null));
   endBridge();
+  fake.emit('app:menuCommand', { command: 'new' } as never);
   answer(true);
   assert.equal(await Promise.race([deleted, pause(20, 'no answer')]), 'no answer');
   assert.deepEqual(

@@ -40,7 +40,9 @@ export function withEarlyEvents(from: WindowApi, channels: readonly RendererEven
     for (const one of all) one.stop ??= one.subscribe(one.listener);
   }
 
-  function noted(event: string, subscribe: Subscribe): Subscribe {
+  let isOver = false;
+  function noted(event: string, from: Subscribe): Subscribe {
+    const subscribe: Subscribe = listener => from(payload => void (isOver || listener(payload)));
     if (AT_ONCE_OR_NEVER.has(event)) return subscribe;
     stops.push(subscribe(payload => void told.push({ event, payload })));
     return listener => {
@@ -60,7 +62,6 @@ export function withEarlyEvents(from: WindowApi, channels: readonly RendererEven
   const general = new Map<string, Subscribe>(
     channels.map(channel => [channel, noted(channel, listener => from.on(channel, listener))]),
   );
-  let isOver = false;
   /** No answer ever comes: nothing goes on after it. */
   const untilOver = (member: unknown) =>
     typeof member === 'function'
@@ -80,11 +81,7 @@ export function withEarlyEvents(from: WindowApi, channels: readonly RendererEven
 
   return {
     api: api as unknown as WindowApi,
-    /** Somebody else is here: what was told is not for them. */
-    forgetEvents(): void {
-      told = [];
-    },
-    /** From now on this page asks for nothing: who comes next must not get what the person before has begun. */
+    /** From now on this page asks for nothing and hears nothing: who comes next has a page of their own. */
     endBridge(): void {
       isOver = true;
     },

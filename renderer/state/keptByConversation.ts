@@ -59,11 +59,10 @@ export function createKeptByConversation<T>({ name, read, kept, clock }: KeptByC
       cancelWriting ??= clock.after(WRITE_AFTER_MS, flush);
     },
 
-    /** What this account left, or nothing while nobody is signed in. */
-    enter(account: string | null) {
-      flush();
-      place = account === null ? null : `${name}.${account}`;
-      store.set((place && kept.read(place, entries)) || new Map());
+    /** What this account left. */
+    enter(account: string) {
+      place = `${name}.${account}`;
+      store.set(kept.read(place, entries) ?? new Map());
     },
 
     /** Writes at once what would be written soon. */

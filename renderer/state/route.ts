@@ -53,9 +53,9 @@ export function createRoute(kept: Pick<KeptValues, 'read' | 'write'>) {
     /** From any other page to the chat that was open before. */
     backToChat: () => openChat(store.get().conversationId),
     /** Where this account was, or the start for somebody new. */
-    enter(account: string | null) {
-      name = account === null ? null : `place.${account}`;
-      store.set((name && kept.read(name, readPlace)) || START);
+    enter(account: string) {
+      name = `place.${account}`;
+      store.set(kept.read(name, readPlace) ?? START);
     },
   };
 }

@@ -14,8 +14,6 @@ export interface Session {
   /** Core's word on where the person works; null until it is known. */
   productContext: SignedIn['productContext'];
   productContextFacts: SignedIn['productContextFacts'] | null;
-  /** Another number means that this page has got its person, or lost them. */
-  identity: number;
   /** A sign-out is under way, which may take some seconds. */
   isLeaving: boolean;
   /** Why Core ended the last session; null when the person did. */
@@ -25,6 +23,8 @@ export interface Session {
 }
 
 const SIGNED_OUT = { phase: 'signedOut', user: null, productContext: null, productContextFacts: null } as const;
+
+const accountOf = ({ user }: Session): string => String(user?.id ?? user?.email ?? 'unknown');
 
 const isAnother = (left: unknown, right: unknown) => left !== undefined && right !== undefined && left !== right;
 
@@ -46,7 +46,6 @@ export function createSession({ api, ended: endedBefore, beginAnew }: SessionOpt
   const store = createStore<Session>({
     ...SIGNED_OUT,
     phase: 'starting',
-    identity: 0,
     isLeaving: false,
     ended: endedBefore,
     failure: null,
@@ -59,7 +58,7 @@ export function createSession({ api, ended: endedBefore, beginAnew }: SessionOpt
 
   function leave(ended: Session['ended']) {
     isOver = true;
-    store.set(held => ({ ...held, ...SIGNED_OUT, phase: 'starting', identity: held.identity + 1 }));
+    store.set(held => ({ ...held, ...SIGNED_OUT, phase: 'starting' }));
     beginAnew(ended);
   }
 
@@ -75,7 +74,6 @@ export function createSession({ api, ended: endedBefore, beginAnew }: SessionOpt
         user: told.user ?? (isIn ? held.user : null),
         productContext: told.productContext ?? held.productContext,
         productContextFacts: told.productContextFacts ?? held.productContextFacts,
-        identity: isIn ? held.identity : held.identity + 1,
         ended: null,
         failure: null,
       }),
@@ -91,7 +89,6 @@ export function createSession({ api, ended: endedBefore, beginAnew }: SessionOpt
       ...held,
       ...SIGNED_OUT,
       isLeaving: false,
-      identity: phase === 'signedOut' ? held.identity : held.identity + 1,
       // A failed attempt to sign in again says nothing about the end of the session before.
       ended: ended ?? held.ended,
     }));
@@ -130,29 +127,21 @@ export function createSession({ api, ended: endedBefore, beginAnew }: SessionOpt
     },
 
     /**
-     * Hears when somebody else is signed in, or nobody, or the same person works elsewhere. Who comes when that is known
-     * hears it too, once the module that asks has run to its end.
+     * Once somebody is signed in, who stays for as long as the page: `account` names what is kept for them alone, such as
+     * drafts and places. Who comes later hears it too, when the module that asks has run to its end.
      */
-    onIdentity(listener: (session: Session) => void): () => void {
-      let { identity } = store.get();
-      let isLate = store.get().phase !== 'starting';
-      if (isLate) {
-        queueMicrotask(() => {
-          if (isLate) listener(store.get());
-          isLate = false;
-        });
+    onSignedIn(listener: (account: string) => void): void {
+      const known = store.get();
+      if (known.phase === 'signedIn') {
+        queueMicrotask(() => listener(accountOf(known)));
+        return;
       }
       const stop = store.subscribe(() => {
         const now = store.get();
-        if (now.identity === identity) return;
-        identity = now.identity;
-        isLate = false;
-        listener(now);
-      });
-      return () => {
-        isLate = false;
+        if (now.phase !== 'signedIn') return;
         stop();
-      };
+        listener(accountOf(now));
+      });
     },
 
     /** Asks again. The main process answers from memory, and takes it as a sign that somebody is here. */

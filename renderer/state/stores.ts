@@ -3,14 +3,14 @@ import { every, passedSince, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import { optional, record } from '../../shared/reading/read.ts';
 import { is } from '../../shared/reading/values.ts';
-import { api, forgetEvents, personLeft, type Refusal } from './bridge.ts';
+import { api, type Refusal } from './bridge.ts';
 import { createConnection, systemConnection } from './connection.ts';
 import { createConversations } from './conversations.ts';
 import { keptValues } from './kept.ts';
 import { createKeptByConversation } from './keptByConversation.ts';
 import { beginAnew, endedBefore, forgetEnded } from './newPage.ts';
 import { createRoute } from './route.ts';
-import { createSession, type Session } from './session.ts';
+import { createSession } from './session.ts';
 import { createSettings } from './settings.ts';
 
 export const settings = createSettings({
@@ -55,10 +55,6 @@ export function notRead({ status = 500 }: Refusal): void {
   if (isHere && status >= 500) void conversations.load();
 }
 
-/** Names what is kept for one account only: drafts, places. Null while nobody is signed in. */
-export const accountName = ({ phase, user }: Session): string | null =>
-  phase === 'signedIn' ? String(user?.id ?? user?.email ?? 'unknown') : null;
-
 export function startStores(): () => void {
   const isSignedIn = () => session.get().phase === 'signedIn';
   let lookedAt = 0;
@@ -70,23 +66,13 @@ export function startStores(): () => void {
     lookedAt = systemClock.now();
     looks.tell(isBack);
   };
-  let isKnown = false;
-  let account: string | null = null;
+  session.onSignedIn(account => {
+    ownView.enter(account);
+    route.enter(account);
+    forgetEnded();
+    void conversations.load();
+  });
   const stops = [
-    // Before the stores are started, so that what belonged to one person is gone before the next one is shown.
-    session.onIdentity(now => {
-      // The first change only tells who is here.
-      if (isKnown) forgetEvents();
-      isKnown = true;
-      if (account !== null && account !== accountName(now)) personLeft();
-      account = accountName(now);
-      conversations.reset();
-      ownView.enter(accountName(now));
-      route.enter(accountName(now));
-      if (now.phase !== 'signedIn') return;
-      forgetEnded();
-      void conversations.load();
-    }),
     connection.onChanged(() => {
       if (!isSignedIn()) return;
       void conversations.load();
@@ -101,8 +87,10 @@ export function startStores(): () => void {
   ];
   const comeBack = () => lookAgain(true);
   addEventListener('focus', comeBack);
+  addEventListener('pagehide', ownView.flush);
   return () => {
     removeEventListener('focus', comeBack);
+    removeEventListener('pagehide', ownView.flush);
     for (const stop of stops.splice(0)) stop();
   };
 }

@@ -10,7 +10,7 @@ import { api, ask, isRefusal, isUnclear } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { keptValues } from '../state/kept.ts';
 import { createKeptByConversation } from '../state/keptByConversation.ts';
-import { accountName, session } from '../state/stores.ts';
+import { session } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { keepLooking } from './lookAgain.ts';
 import { phoneWords } from './phoneWords.ts';
@@ -21,11 +21,9 @@ const OVER: ReadonlySet<BrowserDispatch['status']> = new Set(['completed', 'fail
 export const companions = createStore<{ list: readonly BrowserCompanion[] }>({ list: [] });
 
 async function find(): Promise<void> {
-  const { identity } = session.get();
   const answer = await ask(api.browser.listAgents());
-  if (!isRefusal(answer) && identity === session.get().identity) companions.set({ list: answer.devices });
+  if (!isRefusal(answer)) companions.set({ list: answer.devices });
 }
-session.onIdentity(() => companions.set({ list: [] }));
 keepLooking(find);
 
 /** What companions were sent, until its end has been told: also by a page that loads later. */
@@ -35,22 +33,20 @@ const followed = createKeptByConversation({
   kept: keptValues,
   clock: systemClock,
 });
-session.onIdentity(() => {
-  followed.enter(accountName(session.get()));
+addEventListener('pagehide', followed.flush);
+session.onSignedIn(account => {
+  followed.enter(account);
   for (const [chat, list] of followed.get()) for (const { id, label } of list) follow(chat, id, label);
 });
 
 function follow(chat: string, id: string, label: string) {
-  const { identity } = session.get();
   const line = `dispatch:${id}`;
   const works = { zh: `${label} 正在处理`, en: `${label} is working on it` };
   const waits = { zh: `${label} 在浏览器里等你`, en: `${label} waits for you in the browser` };
   ongoingWork.put({ id: line, chat, words: works });
   const look = () =>
     systemClock.after(LOOK_EVERY_MS, async () => {
-      if (identity !== session.get().identity) return;
       const answer = await ask(api.browser.getDispatch(id));
-      if (identity !== session.get().identity) return;
       // The network may be away for a while; a dispatch that Core does not know is over.
       if (isRefusal(answer) ? answer.status !== 404 : !OVER.has(answer.dispatch.status)) {
         if (!isRefusal(answer))
@@ -72,7 +68,6 @@ function follow(chat: string, id: string, label: string) {
 }
 
 export async function sendToCompanion(chat: string): Promise<void> {
-  const { identity } = session.get();
   const id = `companion:${chat}`;
   const instruction = outbox.textOf(chat).trim();
   if (instruction === '') return say(chat, id, phoneWords.companionEmpty);
@@ -81,11 +76,10 @@ export async function sendToCompanion(chat: string): Promise<void> {
   if (ready.length === 0) return say(chat, id, phoneWords.companionAway);
   const chosen = await ask(api.contextMenu.popup(ready.map(one => ({ id: one.id, label: one.label }))));
   const target = ready.find(one => one.id === chosen);
-  if (!target || identity !== session.get().identity) return;
+  if (!target) return;
   const answer = await ask(
     api.browser.createDispatch({ instruction, targetDeviceId: target.id, context: { localSessionId: chat } }),
   );
-  if (identity !== session.get().identity) return;
   // Sent again, it would be done twice.
   if (isRefusal(answer) && isUnclear(answer)) return say(chat, id, commonWords.unclear);
   if (isRefusal(answer)) return say(chat, id, phoneWords.companionFailed, answer.error);

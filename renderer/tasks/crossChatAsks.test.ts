@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { settle } from '../../shared/testClock.ts';
 import type { Ask } from '../page/slots.ts';
 import { createFakeApi } from '../testing/fakeApi.ts';
 import { createCrossChatAsks } from './crossChatAsks.ts';
@@ -45,7 +44,4 @@ test('a message to another chat is asked once, with the review that was read, un
   const { length } = asked;
   await sends.load();
   assert.equal(asked.length, length);
-  sends.reset();
-  await settle();
-  assert.equal(asked.length, length + 1);
 });

@@ -22,10 +22,9 @@ export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossCh
   const { agentTasks, core } = api;
   const shown = new Set<string>();
   let waiting: readonly CrossChatConfirmation[] = [];
-  let identity = 0;
   let turn = 0;
   /** An older Core has none. It may also have been away for a moment, so it is asked again after a while. */
-  let route = new UnavailableEndpointBackoff();
+  const route = new UnavailableEndpointBackoff();
 
   async function pending() {
     const answer = await agentTasks.crossChatConfirmations({ state: 'pending' });
@@ -83,9 +82,9 @@ export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossCh
 
   async function load(): Promise<void> {
     if (!isSignedIn() || route.check({ scope: null })) return;
-    const [by, mine] = [identity, ++turn];
+    const mine = ++turn;
     const answer = await ask(agentTasks.crossChatConfirmations({ state: 'pending' }));
-    if (by !== identity || mine !== turn) return;
+    if (mine !== turn) return;
     if ('items' in answer) {
       route.record({ ok: true, status: 200 });
       waiting = answer.items.filter(one => one.state === 'pending');
@@ -95,13 +94,5 @@ export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossCh
   return {
     show,
     load,
-    /** Somebody else is signed in, or nobody. */
-    reset() {
-      identity++;
-      shown.clear();
-      waiting = [];
-      route = new UnavailableEndpointBackoff();
-      void load();
-    },
   };
 }

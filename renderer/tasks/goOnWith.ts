@@ -1,5 +1,5 @@
 import { markPlace } from '../page/markPlace.ts';
-import { api, ask, HAS_LEFT, isRefusal, markPerson } from '../state/bridge.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 
 /** The message with which each task is being taken up: two buttons may do it. One that failed is over, and never sent again. */
@@ -9,9 +9,7 @@ const asked = new Map<string, string>();
 export async function goOnWith(taskId: string, chat: string, words: string) {
   const isStillHere = markPlace();
   // It may have been taken up elsewhere.
-  const isTheirs = markPerson();
   const held = await api.agentTasks.lookupTask(taskId);
-  if (!isTheirs()) return HAS_LEFT;
   if (!held.success) return held;
   if (!held.agentTask.continuable) return { success: false as const, code: 'agent_task_not_continuable' };
   const clientMessageId = asked.get(taskId) ?? crypto.randomUUID();

@@ -2,7 +2,6 @@
 import { lazy } from 'react';
 import { asks, ongoingWork } from '../page/asks.ts';
 import { api } from '../state/bridge.ts';
-import { session } from '../state/stores.ts';
 import { createGoals } from './goals.ts';
 
 export const goals = createGoals({
@@ -12,4 +11,3 @@ export const goals = createGoals({
   isVisible: () => document.visibilityState === 'visible',
   AnswerField: lazy(() => import('./GoalAnswer.tsx')),
 });
-session.onIdentity(goals.reset);

@@ -11,7 +11,7 @@ import {
   readConversationContinuousTaskItems,
 } from '../../core-adapter/tasks/continuousTask.ts';
 import type { CONTINUOUS_TASK_CONTROL_ACTIONS } from '../../core-contracts/tasks/continuousTask.ts';
-import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
+import { type Clock, systemClock } from '../../shared/clock.ts';
 import { asSeen } from '../../shared/shownText.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import { TasksIcon } from '../design/icons.tsx';
@@ -76,8 +76,7 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
   const asked = new Map<string, string>();
   /** The same text said again after a lost answer is the same message. */
   const unsaid = new Map<string, string>();
-  let identity = 0;
-  let cancelLook: Cancel | null = null;
+  let isLooking = false;
 
   const isGoing = ({ task }: ContinuousTaskDetail) => isActiveContinuousTaskStatus(task.status);
 
@@ -88,13 +87,11 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
     if (held && held.task.revision > revision) return;
     store.set(all => new Map(all).set(taskId, detail));
     show(detail.task);
-    if (isGoing(detail)) cancelLook ??= clock.after(LOOK_EVERY_MS, look);
+    if (isGoing(detail)) lookSoon();
   }
 
   async function read(taskId: string): Promise<Refusal | null> {
-    const by = identity;
     const answer = await ask(api.core.continuousTaskGet(taskId));
-    if (by !== identity) return null;
     if (isRefusal(answer)) return answer;
     const detail = readContinuousTaskResponse(answer.payload, taskId);
     if (!detail) return { success: false, code: 'answer_unreadable' };
@@ -102,20 +99,24 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
     return null;
   }
 
+  function lookSoon() {
+    if (isLooking) return;
+    isLooking = true;
+    clock.after(LOOK_EVERY_MS, look);
+  }
   function look() {
-    cancelLook = null;
+    isLooking = false;
     const going = [...store.get().values()].filter(isGoing);
     if (going.length === 0) return;
-    cancelLook = clock.after(LOOK_EVERY_MS, look);
+    lookSoon();
     if (isVisible()) for (const { task } of going) void read(task.taskId);
   }
 
   /** Asks for what the person saw; null once it is so. */
   async function control(taskId: string, action: Action, criterionKey?: string): Promise<Refusal | null> {
-    const by = identity;
     if (ANY_TIME.has(action)) await read(taskId);
     const held = store.get().get(taskId);
-    if (!held || by !== identity) return { success: false, code: 'continuous_task_gone' };
+    if (!held) return { success: false, code: 'continuous_task_gone' };
     const { revision } = held.task;
     const wanted = { action, expectedRevision: revision, idempotencyKey: crypto.randomUUID() };
     const answer = await settled(
@@ -126,7 +127,7 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
         return SHOWS[action]?.(now) ?? now.revision > revision;
       },
     );
-    if (by !== identity || answer === true) return null;
+    if (answer === true) return null;
     const receipt = isRefusal(answer) ? null : readContinuousTaskControlReceipt(answer.payload);
     if (receipt) take({ ...held, task: receipt.task });
     const unread = await read(taskId);
@@ -139,7 +140,6 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
   }
 
   async function say(taskId: string, text: string): Promise<Refusal | null> {
-    const by = identity;
     const key = `${taskId} ${text}`;
     const clientMessageId = unsaid.get(key) ?? crypto.randomUUID();
     unsaid.set(key, clientMessageId);
@@ -152,7 +152,6 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
         one => one.text?.trim() === text.trim(),
       ),
     );
-    if (by !== identity) return null;
     if (isRefusal(answer)) return answer;
     unsaid.delete(key);
     await read(taskId);
@@ -242,15 +241,6 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
         const held = store.get().get(taskId);
         if (held ? revision > held.task.revision : isActiveContinuousTaskStatus(continuousStatus)) void read(taskId);
       }
-    },
-    /** Somebody else is here. */
-    reset() {
-      identity++;
-      cancelLook?.();
-      cancelLook = null;
-      asked.clear();
-      unsaid.clear();
-      store.set(new Map());
     },
   };
 }

@@ -8,7 +8,7 @@ import { doneOnce, part } from '../page/answers.ts';
 import { say } from '../page/say.ts';
 import { api, ask, isRefusal, isUnclear } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { conversations, session } from '../state/stores.ts';
+import { conversations } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { keepLooking } from './lookAgain.ts';
 import { routineWords } from './routineWords.ts';
@@ -27,11 +27,9 @@ export const listHandoffs = () => part(api.continuity.getStatus(), ({ status }) 
 /** Whether Core offers it. */
 export const handovers = createStore({ isThere: false });
 
-session.onIdentity(() => handovers.set({ isThere: false }));
 keepLooking(async () => {
-  const { identity } = session.get();
   const answer = await ask(api.continuity.getStatus());
-  if (identity === session.get().identity && !isRefusal(answer)) handovers.set({ isThere: true });
+  if (!isRefusal(answer)) handovers.set({ isThere: true });
 });
 
 export async function handOver(conversationId: string): Promise<void> {

@@ -13,7 +13,7 @@ export function keepLooking(look: () => Promise<unknown>): void {
     last = performance.now();
     void look();
   }
-  session.onIdentity(() => again(0));
+  session.onSignedIn(() => again(0));
   addEventListener('focus', () => again(AT_MOST_EVERY_MS));
   connection.onChanged(isOnline => void (isOnline && again(0)));
 }

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Routine } from '../../core-adapter/tasks/routines.ts';
-import { personLeft } from '../state/bridge.ts';
 import { createFakeApi } from '../testing/fakeApi.ts';
 import { addRoutine } from './newRoutine.ts';
 
@@ -19,18 +18,4 @@ test('a routine that Core took before the line was cut is no failure, and one th
   assert.equal((await addRoutine(draft, api)).success, true);
   isTaken = false;
   assert.equal((await addRoutine(draft, api)).success, false);
-});
-
-test('a routine is none of who has signed in before it was made', async () => {
-  const { api, asked } = createFakeApi({
-    'routines:list'() {
-      personLeft();
-      return { success: true, routines: [] };
-    },
-  });
-  assert.equal((await addRoutine({ name: 'News', prompt: 'Send the news.' }, api)).success, false);
-  assert.deepEqual(
-    asked.map(([name]) => name),
-    ['routines:list'],
-  );
 });

@@ -1,7 +1,7 @@
 import type { RoutineDraft } from '../../core-adapter/tasks/routines.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import { doneOnce, newIn } from '../page/answers.ts';
-import { ask, HAS_LEFT, isRefusal, markPerson } from '../state/bridge.ts';
+import { ask, isRefusal } from '../state/bridge.ts';
 
 /** Core may have it although its answer was lost: who tried again would have the same work done twice each time. */
 export async function addRoutine(draft: RoutineDraft, { routines }: Pick<WindowApi, 'routines'>) {
@@ -15,9 +15,8 @@ export async function addRoutine(draft: RoutineDraft, { routines }: Pick<WindowA
   return doneOnce(
     ['routine', draft],
     async () => {
-      const isTheirs = markPerson();
       before = await list();
-      return isTheirs() ? routines.create(draft) : HAS_LEFT;
+      return routines.create(draft);
     },
     async () => {
       const routine = await newIn(before, list, isIt);

@@ -51,10 +51,4 @@ test('after a restart only runs that were left open are asked whether they wait 
     'chat unknown unknown no',
   ]);
   assert.deepEqual([...kept.values()].flat(), ['asks', 'newer', 'works', 'out of reach']);
-
-  const late = after.open.look();
-  after.open.reset();
-  after.told.length = 0;
-  await late;
-  assert.deepEqual(after.told, [], 'somebody else is signed in by then');
 });

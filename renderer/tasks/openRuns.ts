@@ -27,7 +27,6 @@ export interface OpenRunsOptions {
 export function createOpenRuns({ api, kept, waits }: OpenRunsOptions) {
   /** What the main process tells of by itself. */
   const followed = new Set<string>();
-  let identity = 0;
   let looking: Promise<void> | null = null;
 
   function note(chat: string, runId: string, isOpen: boolean) {
@@ -39,10 +38,9 @@ export function createOpenRuns({ api, kept, waits }: OpenRunsOptions) {
 
   async function lookAt(chat: string, runId: string): Promise<void> {
     if (followed.has(runId)) return;
-    const by = identity;
     const answer = await ask(api.run.get(runId));
     // By then its chat may have been opened.
-    if (by !== identity || followed.has(runId)) return;
+    if (followed.has(runId)) return;
     const run = isRefusal(answer) ? null : answer.run;
     if (isRefusal(answer) ? answer.status === 404 : isRecord(run) && isAssistantRunTerminalStatusV1(run['status'])) {
       note(chat, runId, false);
@@ -58,8 +56,7 @@ export function createOpenRuns({ api, kept, waits }: OpenRunsOptions) {
     for (const runId of kept.of(chat) ?? []) await lookAt(chat, runId);
   };
   async function lookAround() {
-    const by = identity;
-    for (const chat of [...kept.get().keys()].slice(-MOST_CHATS).reverse()) if (by === identity) await lookIn(chat);
+    for (const chat of [...kept.get().keys()].slice(-MOST_CHATS).reverse()) await lookIn(chat);
   }
 
   return {
@@ -71,18 +68,10 @@ export function createOpenRuns({ api, kept, waits }: OpenRunsOptions) {
     lookIn,
     /** One request after the other, and none where nothing was left open. */
     look(): Promise<void> {
-      if (looking) return looking;
-      const mine = lookAround().finally(() => {
-        if (looking === mine) looking = null;
+      looking ??= lookAround().finally(() => {
+        looking = null;
       });
-      looking = mine;
-      return mine;
-    },
-    /** Somebody else is signed in, or nobody. */
-    reset(): void {
-      identity++;
-      looking = null;
-      followed.clear();
+      return looking;
     },
   };
 }

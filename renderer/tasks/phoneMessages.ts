@@ -139,11 +139,5 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
     },
     showWaiting,
     release,
-    /** Somebody else is signed in, or nobody. */
-    reset(): void {
-      turn++;
-      shown.clear();
-      lines.clear();
-    },
   };
 }

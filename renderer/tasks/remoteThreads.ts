@@ -3,7 +3,7 @@ import type { RemoteControlThread } from '../../window-contract/requests/deviceQ
 import { notices } from '../page/asks.ts';
 import { api, ask, isRefusal, isUnclear, lossOf, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { route, session } from '../state/stores.ts';
+import { route } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import type { Text } from '../words/useWords.ts';
 import { phoneWords } from './phoneWords.ts';
@@ -12,12 +12,11 @@ import { phoneWords } from './phoneWords.ts';
 export const remoteThread = createStore<{ thread: RemoteControlThread | null }>({ thread: null });
 
 export async function readThread(conversationId: string | null): Promise<void> {
-  const { identity } = session.get();
   if (remoteThread.get().thread?.conversationId !== conversationId) remoteThread.set({ thread: null });
   const answer = conversationId === null ? null : await ask(api.remoteControl.getThread(conversationId));
   const { route: now } = route.get();
   const isOpen = now.page === 'chat' && now.conversationId === conversationId;
-  if (!isOpen || identity !== session.get().identity) return;
+  if (!isOpen) return;
   remoteThread.set({ thread: answer && 'ok' in answer && answer.ok ? answer.thread : null });
 }
 

@@ -9,7 +9,7 @@ import { say } from '../page/say.ts';
 import { api, ask } from '../state/bridge.ts';
 import { keptValues } from '../state/kept.ts';
 import { createKeptByConversation } from '../state/keptByConversation.ts';
-import { accountName, connection, conversations, notRead, route, session } from '../state/stores.ts';
+import { connection, conversations, notRead, route, session } from '../state/stores.ts';
 import { createCrossChatAsks } from './crossChatAsks.ts';
 import { keepLooking } from './lookAgain.ts';
 import { createOpenRuns } from './openRuns.ts';
@@ -144,17 +144,12 @@ function look() {
 }
 route.subscribe(look);
 route.subscribe(comeBack);
-session.onIdentity(() => {
-  messages.reset();
-  taskAsks.reset();
-  taskList.reset();
-  crossChat.reset();
-  subtasks.reset();
-  openRuns.reset();
-  keptRuns.enter(accountName(session.get()));
-  reminded.clear();
-  viewing = undefined;
+session.onSignedIn(account => {
+  keptRuns.enter(account);
   look();
-  if (session.get().phase === 'signedIn') void messages.load();
+  void taskList.load();
+  void taskList.remember();
+  void crossChat.load();
+  void messages.load();
 });
 keepLooking(openRuns.look);

@@ -123,10 +123,6 @@ test('what goes on beside chats that nobody has opened is found, and each chat i
   assert.deepEqual(words(), ['Compare the trains', 'Look at the weather']);
   await subtasks.lookAround(['quiet', 'c']);
   assert.deepEqual(asked, ['quiet', 'c']);
-  const late = subtasks.lookAround(['a', 'b']);
-  subtasks.reset();
-  await late;
-  assert.deepEqual(asked, ['quiet', 'c', 'a'], 'nobody asks for who has left');
 });
 
 test('a task of an earlier answer is told of until it ends, and not beside its own answer', async () => {

@@ -71,8 +71,7 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
   const details = new Map<string, AssistantSubtaskDetail>();
   let open: string | null = null;
   /** Asked again after a while: a Core that has none may only have been away for a moment. */
-  let route = new UnavailableEndpointBackoff(clock);
-  let session = 0;
+  const route = new UnavailableEndpointBackoff(clock);
 
   function followed(chat: string): Followed {
     const held = chats.get(chat) ?? { going: [], earlier: [], turn: 0, cancel: null };
@@ -216,19 +215,9 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
     },
     /** Also beside chats that nobody has opened here: Core lists by chat, so they are asked one after the other. */
     async lookAround(list: readonly string[], { again = false } = {}): Promise<void> {
-      const mine = session;
       for (const chat of list) {
-        if (mine !== session) return;
         if (!chats.has(chat) && (again || !store.get().read.has(chat))) await look(chat);
       }
-    },
-    /** Somebody else is here. */
-    reset() {
-      session++;
-      route = new UnavailableEndpointBackoff(clock);
-      for (const chat of [...chats.keys()]) leave(chat);
-      store.set({ going: [], read: new Set() });
-      open = null;
     },
   };
 }

@@ -214,9 +214,5 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
         if (isUntold) void lookUp(task);
       }
     },
-    reset(): void {
-      shown.clear();
-      lookedUp.clear();
-    },
   };
 }

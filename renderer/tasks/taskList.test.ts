@@ -111,12 +111,10 @@ test('a budget is extended by what Core leaves and takes', async () => {
   });
   const cards = new Map<string, Ask>();
   const asks = { put: (ask: Ask) => void cards.set(ask.id, ask), drop: (id: string) => void cards.delete(id) };
-  const questions = createTaskAsks({ api, asks, again: async () => null });
   const verbs = () => cards.get(`task:${taskId}`)!.choices.map(({ verb }) => typeof verb === 'object' && verb.en);
   const show = (remainingExtensionCredits: number) => {
     const task = { ...sent('awaiting_budget_confirmation', ''), remainingExtensionCredits };
-    questions.reset();
-    questions.show(
+    createTaskAsks({ api, asks, again: async () => null }).show(
       parseAgentTaskListResponse({ agentTasks: [task] })!.tasks.map(one => ({ ...one, isStuck: false, view: null })),
     );
   };

@@ -34,15 +34,6 @@ export interface TaskList {
   isAsking: boolean;
   reminders: readonly TaskNotificationItem[];
 }
-const EMPTY: TaskList = {
-  tasks: [],
-  nextCursor: null,
-  isThere: true,
-  failure: null,
-  isLoaded: false,
-  isAsking: false,
-  reminders: [],
-};
 
 /** Several facts come at once; the list is read after the last of them. */
 const SOON_MS = 700;
@@ -66,11 +57,18 @@ export interface TaskListOptions {
 export type TaskListStore = ReturnType<typeof createTaskList>;
 
 export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock }: TaskListOptions) {
-  const store = createStore<TaskList>(EMPTY);
+  const store = createStore<TaskList>({
+    tasks: [],
+    nextCursor: null,
+    isThere: true,
+    failure: null,
+    isLoaded: false,
+    isAsking: false,
+    reminders: [],
+  });
   /** The newest views of tasks that this window has heard of, when, and after which request for the list. */
   const live = new BoundedMap<string, { update: AgentTaskUpdate; at: number; after: number }>(HEARD_OF);
   const escalated = new Set<string>();
-  let identity = 0;
   let asked = 0;
   let askedAt = 0;
   /** What Core says of a task is as old as this. */
@@ -146,7 +144,7 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
   /** Null when Core didn't tell all of it. */
   async function load(): Promise<readonly ListedTask[] | null> {
     if (!isSignedIn()) return null;
-    const [by, mine, at] = [identity, ++asked, clock.now()];
+    const [mine, at] = [++asked, clock.now()];
     askedAt = at;
     store.set(held => (held.isAsking ? held : { ...held, isAsking: true }));
     const failed = (failure: Refusal) => {
@@ -154,11 +152,11 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
       return null;
     };
     const newest = await read({ limit: PAGE });
-    if (by !== identity || mine !== asked) return null;
+    if (mine !== asked) return null;
     if (!isRead(newest)) return failed(newest);
     const isWhole = newest.nextCursor === null;
     const further = isWhole ? [] : await Promise.all(OPEN.map(group => read({ groups: [group], limit: MOST })));
-    if (by !== identity || mine !== asked) return null;
+    if (mine !== asked) return null;
     const failure = further.find(one => !isRead(one)) as Refusal | undefined;
     if (failure) return failed(failure);
     readAt = at;
@@ -184,9 +182,7 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
   async function loadMore(): Promise<Refusal | null> {
     const { nextCursor: cursor } = store.get();
     if (cursor === null) return null;
-    const by = identity;
     const answer = await read({ limit: PAGE, cursor });
-    if (by !== identity) return null;
     if (!isRead(answer)) return answer;
     hasOlder = true;
     const { tasks } = store.get();
@@ -221,9 +217,8 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
 
   /** Those from before this page was there. */
   async function remember() {
-    const by = identity;
     const answer = await ask(api.notifications.getState());
-    if (by !== identity || isRefusal(answer)) return;
+    if (isRefusal(answer)) return;
     store.set(held => (held.reminders.length > 0 ? held : { ...held, reminders: answer.items }));
   }
 
@@ -232,6 +227,7 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
     subscribe: store.subscribe,
     load,
     loadMore,
+    remember,
     start(): () => void {
       let cancelLook: Cancel;
       const look = () => {
@@ -256,17 +252,6 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
         cancelSoon?.();
         for (const stop of stops) stop();
       };
-    },
-    /** Somebody else is signed in, or nobody. */
-    reset(): void {
-      identity++;
-      cancelSoon?.();
-      live.clear();
-      escalated.clear();
-      hasOlder = false;
-      store.set(EMPTY);
-      void load();
-      void remember();
     },
   };
 }

@@ -2,7 +2,7 @@
 import { optional, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import type { TerminalExit, TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
-import { bringView, chatOf, markHome, openHome, openView, panes } from '../page/openView.ts';
+import { bringView, chatOf, openHome, openView, panes } from '../page/openView.ts';
 import { chooseFolder, folderBeside, isOfProject } from '../runner/folders/chooseFolder.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -70,9 +70,9 @@ export async function newTerminal(chat: string | null, projectId?: string): Prom
 
 /** Puts a proposed command on a prompt, once the person has agreed in a box of the system. Return then runs it. */
 export async function placeCommand(of: { command: string; cwd: string }, chat: string | null) {
-  const from = markHome();
+  const from = openHome();
   const projectId = await projectFor(chat);
-  if (projectId === null || !from.isTheirs()) return;
+  if (projectId === null) return;
   if (projectId === undefined) return openView(TERMINAL, {}, from);
   const placed = await ask(api.localTerminal.runCommand({ projectId, ...of }));
   if (isRefusal(placed)) {

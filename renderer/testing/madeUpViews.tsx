@@ -144,4 +144,4 @@ function fillDock() {
   });
 }
 
-if (scene && ['dock', 'dock-told', 'tasks'].includes(scene)) session.onIdentity(() => setTimeout(fillDock));
+if (scene && ['dock', 'dock-told', 'tasks'].includes(scene)) session.onSignedIn(() => setTimeout(fillDock));

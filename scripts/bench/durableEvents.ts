@@ -150,7 +150,6 @@ async function followRun(sent: readonly string[]) {
   const known = chats.of(conversationId).runs.get(runId)?.run?.events.length;
   if (known !== sent.length) throw new Error(`The page knows ${known} of ${sent.length} events.`);
   held.forgetAll();
-  chats.reset();
   stop();
   return times;
 }

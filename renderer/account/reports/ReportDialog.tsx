@@ -10,7 +10,7 @@ import { TextArea } from '../../design/TextArea.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { doneOnce, newIn, useAction } from '../../page/answers.ts';
 import { useFields } from '../../page/typed/useFields.ts';
-import { api, HAS_LEFT, isRefusal, markPerson } from '../../state/bridge.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import { readOwnReports } from './OwnReports.tsx';
@@ -59,9 +59,8 @@ export default function ReportDialog({ open, onClose, targetKind, targetId }: Re
     return doneOnce(
       ['report', body],
       async () => {
-        const isTheirs = markPerson();
         before = await list();
-        return isTheirs() ? api.contentReports.request('POST', body) : HAS_LEFT;
+        return api.contentReports.request('POST', body);
       },
       () => newIn(before, list, isIt),
     );

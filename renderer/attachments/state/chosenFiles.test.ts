@@ -37,7 +37,7 @@ function ready() {
   });
   /** Bags whose chat has no conversation yet. */
   const isNew = new Set<string>();
-  const open = () => {
+  const open = (account = 'lena') => {
     const files = createChosenFiles({
       api: fake.api,
       kept,
@@ -45,7 +45,7 @@ function ready() {
       holderOf: bag => ({ conversationId: isNew.has(bag) ? null : 'c', bags: [bag] }),
       bagFor: bagNamed,
     });
-    files.enter('lena');
+    files.enter(account);
     return files;
   };
   const uploads = () => fake.asked.filter(([name]) => name === 'attachment:upload').map(([, asked]) => asked);
@@ -78,8 +78,7 @@ test('a new page still has the files that Core has, and says of the others that 
     ['large.pdf', 'stored', undefined],
     ['small.txt', 'here', undefined],
   ]);
-  later.enter('somebody else');
-  assert.deepEqual(states(later), []);
+  assert.deepEqual(states(open('somebody else')), []);
 });
 
 test('files go to Core before their message, also where the new chat has its conversation only by then', async () => {

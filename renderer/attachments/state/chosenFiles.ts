@@ -125,7 +125,6 @@ export function createChosenFiles(options: ChosenFilesOptions) {
   const uploads = new Map<string, Promise<void>>();
   /** For how many things a bag waits that were given, and are looked at still. */
   const coming = new Map<string, number>();
-  let identity = 0;
 
   const all = (bag: string): readonly ChosenFile[] => store.get().get(bag) ?? [];
   function put(bag: string, files: readonly ChosenFile[]) {
@@ -183,7 +182,6 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     const uploadKey = uploadKeys.get(id) ?? id;
     uploadKeys.set(id, uploadKey);
     replace(id, () => ({ ...fresh, state: 'going', sentBytes: 0 }));
-    const by = identity;
     const { name: fileName, mimeType } = chosen;
     const asked = { uploadKey, conversationId, fileName, mimeType, stream: { size: file.size } };
     const outcome = ask(api.attachment.upload(asked));
@@ -193,7 +191,7 @@ export function createChosenFiles(options: ChosenFilesOptions) {
       void ask(api.attachment.cancelUpload(uploadKey));
     });
     const [ended, limits] = await Promise.all([outcome, ask(api.attachment.limits())]);
-    if (by !== identity || !find(id)) return;
+    if (!find(id)) return;
     if ('attachmentRef' in ended) {
       const ttlSeconds = isRefusal(limits) ? 0 : (limits.limits.upload?.ttlSeconds ?? 0);
       // Nothing waits for what is found in it.
@@ -264,9 +262,7 @@ export function createChosenFiles(options: ChosenFilesOptions) {
 
   /** The message waits for what comes of it. */
   async function during<T>(bag: string, work: () => Promise<T>): Promise<T> {
-    const by = identity;
     const count = (step: 1 | -1) => {
-      if (by !== identity) return;
       coming.set(bag, (coming.get(bag) ?? 0) + step);
       store.set(held => new Map(held));
     };
@@ -292,9 +288,7 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     of: AddedFolder | undefined,
     origins: ReadonlyMap<File, Origin>,
   ): Promise<void> {
-    const by = identity;
     const [answer, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
-    if (by !== identity) return;
     const names = files.map(({ name }) => name);
     const { lost, others, clear } = standing(bag, ({ name, folder }) => {
       if (of || folder) return folder !== undefined && folder.name === of?.folder.name;
@@ -317,7 +311,6 @@ export function createChosenFiles(options: ChosenFilesOptions) {
         .map(({ file, chosen }) => ({ file, chosen: { ...chosen, folder } }));
       if (fitted.length === 0) addFolder(bag, { name: folder.name, trouble: unfit[0]?.[1] ?? NOTHING_FITS });
     }
-    if (by !== identity) return;
     const unfit = fitted.filter(({ chosen }) => isFolded(chosen));
     const told = unfit.slice(0, unfit.length > TOLD_ONE_BY_ONE + 1 ? TOLD_ONE_BY_ONE : unfit.length);
     const rest = unfit.slice(told.length);
@@ -422,13 +415,8 @@ export function createChosenFiles(options: ChosenFilesOptions) {
       put(bag, []);
     },
 
-    /** What this account left comes back; there is nothing while nobody is signed in. */
-    enter(account: string | null): void {
-      identity++;
-      contents.clear();
-      uploadKeys.clear();
-      uploads.clear();
-      coming.clear();
+    /** What this account left comes back. */
+    enter(account: string): void {
       remembered.enter(account);
       const back = ({ message: _, ...file }: KeptFile): ChosenFile =>
         file.stored ? { ...file, state: 'stored' } : { ...file, state: 'lost', trouble: { code: 'lost' } };

@@ -6,20 +6,14 @@ import {
 } from '../../../core-adapter/attachments/cloudParseState.ts';
 import { api, ask, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
 
 export const cloudParse = createStore<ReadonlyMap<string, AssistantAttachmentCloudParseState>>(new Map());
 /** Whose documents somebody looks at. */
 const seen = new Set<string>();
-session.onIdentity(() => {
-  seen.clear();
-  cloudParse.set(new Map());
-});
 
 async function read(chat: string): Promise<void> {
-  const { identity } = session.get();
   const answer = await ask(api.documentAttachment.cloudParseState(chat));
-  if (identity !== session.get().identity || isRefusal(answer)) return;
+  if (isRefusal(answer)) return;
   cloudParse.set(all => new Map(all).set(chat, answer.state));
 }
 

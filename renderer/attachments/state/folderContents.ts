@@ -1,7 +1,6 @@
 /** What of each folder in the message field goes along, and what stays behind. It is known as long as the page stands. */
 import type { FolderSkipReason } from '../../../window-contract/requests/attachments.ts';
 import { createStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
 import type { FileTrouble } from './chosenFiles.ts';
 
 export interface LeftOutFile {
@@ -19,7 +18,6 @@ export interface FolderContents {
 const HELD = 20;
 /** By the folder's id. */
 export const folderContents = createStore<ReadonlyMap<string, FolderContents>>(new Map());
-session.onIdentity(() => folderContents.set(new Map()));
 
 export const holdContents = (id: string, contents: FolderContents): void =>
   folderContents.set(all => new Map([...all, [id, contents] as const].slice(-HELD)));

@@ -10,7 +10,6 @@ import type {
 import { outbox } from '../../chat/state/stores.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
-import { session } from '../../state/stores.ts';
 import type { FileTrouble } from './chosenFiles.ts';
 import { contentsOf, holdContents, type LeftOutFile } from './folderContents.ts';
 import { isStrictLocal } from './localDocuments.ts';
@@ -76,21 +75,13 @@ const REFUSED = {
   over_total: { code: 'total_too_large', maximum: 20 * 1024 * 1024 },
 } satisfies Record<FolderFilesAnswer['refused'][number]['reason'], FileTrouble>;
 
-/** Whether the same person is still there: nothing of one account goes along under the next. */
-function forWhoAsks(): () => boolean {
-  const { identity } = session.get();
-  return () => session.get().identity === identity;
-}
-
 async function addShownFolder(bag: string, { name, path }: Pick<ShownFolder, 'name' | 'path'>): Promise<void> {
-  const isTheirs = forWhoAsks();
-  const refuse = (trouble: FileTrouble) => void (isTheirs() && chosenFiles.addFolder(bag, { name, trouble }));
+  const refuse = (trouble: FileTrouble) => chosenFiles.addFolder(bag, { name, trouble });
   const [manifest, limits] = await Promise.all([
     ask(api.attachment.folderManifest(path)),
     ask(api.attachment.limits()),
   ]);
   if (isRefusal(manifest)) return refuse(troubleOf(manifest));
-  if (!isTheirs()) return;
   const { entries, skipped, truncated, deviceProject } = manifest;
   if (deviceProject) return chosenFiles.addFolder(bag, { name, place: { path, entryCount: entries.length } });
   if (isStrictLocal(outbox.holderOf(bag)?.conversationId ?? NEW_CHAT))
@@ -111,7 +102,6 @@ async function addShownFolder(bag: string, { name, path }: Pick<ShownFolder, 'na
   const maxFileBytes = Math.max(...Object.values(classes).map(({ maxBytes }) => maxBytes));
   const answer = await ask(api.attachment.folderFiles({ folder: path, relativePaths, maxFileBytes }));
   if (isRefusal(answer)) return refuse(troubleOf(answer));
-  if (!isTheirs()) return;
   const names = namesOf(answer.files.map(({ relativePath }) => relativePath));
   const files = new Map(
     answer.files.map(({ relativePath, bytes }) => [
@@ -156,9 +146,7 @@ const fileOf = ({ name, mimeType, bytes, path, shown }: Extract<PastedItem, { ki
 
 /** False when the clipboard names no file that can come along: then its text is what was meant. */
 export async function addPastedPaths(bag: string): Promise<boolean> {
-  const isTheirs = forWhoAsks();
   const answer = await ask(api.attachment.pastedPaths({ maxBytes: Number.MAX_SAFE_INTEGER }));
-  if (!isTheirs()) return true;
   if (isRefusal(answer) || answer.items.length === 0) return false;
   const files = new Map(answer.items.flatMap(item => (item.kind === 'file' ? fileOf(item) : [])));
   await chosenFiles.add(bag, [...files.keys()], undefined, files);

@@ -4,7 +4,7 @@ import type { DeviceLocalFile, DeviceLocalFilesAnswer } from '../../../window-co
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
-import { conversations, session } from '../../state/stores.ts';
+import { conversations } from '../../state/stores.ts';
 
 export interface LocalDocuments {
   readonly noticeKey: ConversationDataHandlingNoticeKey | null;
@@ -17,19 +17,16 @@ export const localDocuments = createStore<ReadonlyMap<string, LocalDocuments>>(n
 const of = (chat: string) => localDocuments.get().get(chat) ?? NOTHING;
 const change = (chat: string, changes: Partial<LocalDocuments>) =>
   localDocuments.set(all => new Map(all).set(chat, { ...of(chat), ...changes }));
-session.onIdentity(() => localDocuments.set(new Map()));
 
 export const isStrictLocal = (chat: string): boolean => of(chat).noticeKey === 'strict_local';
 
 /** Somebody looks at the chat. */
 export async function openDocuments(chat: string): Promise<void> {
   if (chat === NEW_CHAT) return;
-  const { identity } = session.get();
   const [handling, files] = await Promise.all([
     ask(api.documentAttachment.dataHandling(chat)),
     ask(api.deviceLocal.list(chat)),
   ]);
-  if (identity !== session.get().identity) return;
   change(chat, {
     ...(!isRefusal(handling) && { noticeKey: handling.dataHandling.noticeKey }),
     ...(!isRefusal(files) && { files }),

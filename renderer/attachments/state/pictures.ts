@@ -2,7 +2,6 @@
 import { decodeBase64 } from '../../../shared/base64.ts';
 import { smallPicture } from '../../page/smallPicture.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
-import { session } from '../../state/stores.ts';
 import type { AttachedPicture } from './attachedPicture.ts';
 
 const HELD = 60;
@@ -14,10 +13,6 @@ const end = async (url: Promise<string | null>) => {
   const made = await url;
   if (made) URL.revokeObjectURL(made);
 };
-session.onIdentity(() => {
-  for (const url of urls.values()) void end(url);
-  urls.clear();
-});
 
 interface PictureBytes {
   mimeType: string;

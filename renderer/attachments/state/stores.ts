@@ -3,7 +3,7 @@ import { outbox } from '../../chat/state/stores.ts';
 import { losesOnReload } from '../../page/busy.ts';
 import { api } from '../../state/bridge.ts';
 import { keptValues } from '../../state/kept.ts';
-import { accountName, session } from '../../state/stores.ts';
+import { session } from '../../state/stores.ts';
 import { createChosenFiles } from './chosenFiles.ts';
 
 export const chosenFiles = createChosenFiles({
@@ -17,5 +17,5 @@ export const chosenFiles = createChosenFiles({
 chosenFiles.start();
 // Only this page can read them.
 losesOnReload(() => [...chosenFiles.get().values()].flat().some(({ id }) => chosenFiles.contentOf(id) !== undefined));
-session.onIdentity(now => chosenFiles.enter(accountName(now)));
+session.onSignedIn(chosenFiles.enter);
 for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, chosenFiles.flush);

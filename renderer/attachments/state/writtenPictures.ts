@@ -3,7 +3,6 @@ import { orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { writtenPictures } from '../../markdown/writtenPictures.ts';
 import { openView } from '../../page/openView.ts';
-import { session } from '../../state/stores.ts';
 
 const writtenPicture = record({ id: text(100), name: text() });
 export type WrittenPicture = Read<typeof writtenPicture>;
@@ -12,7 +11,6 @@ export const writtenPictureView = ({ id }: WrittenPicture) => `written:${id}`;
 
 /** Their whole addresses, too long to be kept with their tabs: after a restart they are opened from the message again. */
 const addresses = new BoundedMap<string, string>(20);
-session.onIdentity(() => addresses.clear());
 
 writtenPictures.open = (name, address) => {
   const [known] = [...addresses].find(([, one]) => one === address) ?? [];

@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { markHome, openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { useWords } from '../../words/useWords.ts';
 import { openedSince, openSession, sessionSources } from './asking.ts';
@@ -34,7 +34,7 @@ export function RemoteChoice({ chat, hasEnded }: { chat: string | null; hasEnded
   const { cloud } = answer;
   const why = CLOUD_REASONS.find(one => one === cloud.reason);
   async function open(nodeId: string | null) {
-    const home = markHome();
+    const home = openHome();
     const session = await opening.run(nodeId);
     if (session) openView(BROWSER_ELSEWHERE, { sessionId: session.sessionId }, home);
   }

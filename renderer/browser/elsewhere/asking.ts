@@ -20,7 +20,6 @@ import type { BrowserViewerInput } from '../../../core-contracts/browser/viewerI
 import { record, rows } from '../../../shared/reading/read.ts';
 import { part } from '../../page/answers.ts';
 import { api, ask as askHere, isRefusal } from '../../state/bridge.ts';
-import { session } from '../../state/stores.ts';
 
 const ask = (path: string, init?: { method: string; body?: unknown }) => api.browserElsewhere.request(path, init);
 const { hosts, pairing, frame, tabGrants, revokeTabGrant } = browserExtensionRoutes;
@@ -28,12 +27,9 @@ const { hosts, pairing, frame, tabGrants, revokeTabGrant } = browserExtensionRou
 /** Whether a browser of the person lends its tabs, as was last heard by whoever asked. */
 export const lending = { heardAt: Number.NEGATIVE_INFINITY, isOn: false };
 export async function extensionHosts() {
-  const { identity } = session.get();
   const answer = await part(ask(hosts.path()), ({ payload }) => readBrowserExtensionHostList(payload));
-  if (identity === session.get().identity) {
-    lending.heardAt = performance.now();
-    lending.isOn = !isRefusal(answer) && answer.hosts.some(one => one.tabGrants && one.state !== 'revoked');
-  }
+  lending.heardAt = performance.now();
+  lending.isOn = !isRefusal(answer) && answer.hosts.some(one => one.tabGrants && one.state !== 'revoked');
   return answer;
 }
 export const pairExtension = () =>

@@ -52,13 +52,11 @@ async function end(grantId: string, chat: string) {
 }
 
 async function look(chat: string): Promise<void> {
-  const { identity } = session.get();
   const mine = (looks.get(chat) ?? 0) + 1;
   looks.set(chat, mine);
   if (!(await isConnected())) return;
   const grants = await grantsOf(chat);
-  // What one person gave is never shown to the next.
-  if (isRefusal(grants) || session.get().identity !== identity || looks.get(chat) !== mine) return;
+  if (isRefusal(grants) || looks.get(chat) !== mine) return;
   const isActive = [...running.values()].includes(chat);
   const lines = grants.flatMap(grant => {
     const words = wordsOf(grant, isActive);
@@ -103,13 +101,4 @@ function lookAtOpened() {
   if (chat !== null) void look(chat);
 }
 route.subscribe(lookAtOpened);
-
-session.onIdentity(({ phase }) => {
-  running.clear();
-  shown.clear();
-  looks.clear();
-  notEnded.clear();
-  open = null;
-  Object.assign(lending, { heardAt: Number.NEGATIVE_INFINITY, isOn: false });
-  if (phase === 'signedIn') lookAtOpened();
-});
+session.onSignedIn(lookAtOpened);

@@ -2,7 +2,6 @@
 import { orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
-import { session as signedIn } from '../../state/stores.ts';
 import { closeSession, readSession, sessionOfChat } from './asking.ts';
 import { afterNews, type RemoteSession, remoteSessionOf } from './remoteSession.ts';
 import { watchedBrowser } from './watched.ts';
@@ -43,12 +42,6 @@ export function leaveBrowser() {
 }
 // The next page of the window would hear of it, and show nothing.
 addEventListener('pagehide', leaveBrowser);
-
-// What one person watched is never shown to the next.
-signedIn.onIdentity(() => {
-  leaveBrowser();
-  before = null;
-});
 
 api.browserElsewhere.onEvent(news =>
   watchedBrowser.set(held => {

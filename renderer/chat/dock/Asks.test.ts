@@ -83,7 +83,7 @@ const step = (page: ScenePage, of: string, about = `Step ${of}`) =>
         if (of === 'slow') await new Promise(() => {});
         return null;
       };
-      asks.clear();
+      for (const { id } of asks.get().list) asks.drop(id);
       asks.put({
         id: 'task',
         of,
@@ -190,7 +190,7 @@ test('no part of a command is out of sight without a word that says so', async (
   const word = `https://a.example/${'x'.repeat(300)}/pay`;
   const reachesTo = await page.evaluate(word => {
     const { asks } = window as unknown as { asks: typeof pile };
-    asks.clear();
+    for (const { id } of asks.get().list) asks.drop(id);
     asks.put({ id: 'long', chat: 'c0', since: 1, question: word, choices: [{ verb: word, run: async () => null }] });
     return new Promise<number>(resolve => {
       const beyond = (one: Element) => one.scrollWidth - one.clientWidth;
@@ -208,7 +208,7 @@ test('what comes under a resting pointer is not pressed by mistake', async () =>
   const goesOn = (id: string) =>
     page.evaluate(id => {
       const { ongoingWork, done } = window as unknown as { ongoingWork: typeof work; done: string[] };
-      ongoingWork.clear();
+      for (const one of ongoingWork.get().list) ongoingWork.drop(one.id);
       ongoingWork.put({ id, chat: 'c0', words: 'Working', stop: async () => done.push(id) });
     }, id);
   const stop = '.NowLine .IconButton';
@@ -234,7 +234,10 @@ test('what comes under a resting pointer is not pressed by mistake', async () =>
   assert.deepEqual(await done(page), ['soon'], 'the second press of two was meant for what stood there');
 
   // What loads above a question moves its answers.
-  await page.evaluate(() => (window as unknown as { ongoingWork: typeof work }).ongoingWork.clear());
+  await page.evaluate(() => {
+    const { ongoingWork } = window as unknown as { ongoingWork: typeof work };
+    for (const { id } of ongoingWork.get().list) ongoingWork.drop(id);
+  });
   await step(page, 'asked');
   await isReady(page, 'asked');
   const answersMove = () =>

@@ -172,18 +172,6 @@ test('a chat that does not load is tried again, and one whose run is lost is rea
   assert.equal(loads(), 3);
 });
 
-test('nothing of one person reaches the next', async () => {
-  const { promise, resolve } = Promise.withResolvers<WindowMessage[]>();
-  const { fake, chats } = await opened();
-  fake.answers['conversation:loadMessages'] = () => promise;
-  const loading = chats.load('c');
-  chats.reset();
-  resolve([question]);
-  await loading;
-  await settle();
-  assert.equal(chats.get().size, 0);
-});
-
 test('of many chats that were looked at the first ones are let go, but for those at work', async () => {
   const { chats, tellRun, loads } = await opened({ 'conversation:loadMessages': () => [] });
   chats.open('idle')();

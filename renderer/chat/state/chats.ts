@@ -55,8 +55,6 @@ export function createChats(options: ChatsOptions) {
   const { isSending = () => false, isBusy = () => false } = options;
   const store = createStore<ReadonlyMap<string, Chat>>(new Map());
   let projection = emptyChatSessionProjection;
-  /** Another number: what was asked before belongs to somebody else. */
-  let identity = 0;
   /** The chat that somebody looks at: only that one is tried again by itself. */
   let open: string | null = null;
   let cancelRetry: Cancel = () => {};
@@ -137,10 +135,9 @@ export function createChats(options: ChatsOptions) {
 
   /** What the run is at now. */
   async function readStatusLine(id: string, runId: string): Promise<void> {
-    const by = identity;
     const answer = await ask(api.run.statusLineRead({ runId }));
     const read = isRefusal(answer) ? null : readRunStatusLineReadResponse(answer.payload);
-    if (by !== identity || !isOpened(id)) return;
+    if (!isOpened(id)) return;
     const { statusLine } = read?.runId === runId ? read : {};
     const isOfUse = statusLine && (of(id).runs.has(runId) || goesOnBehind({ statusLine }));
     if (isOfUse) changeRun(id, runId, held => withReadStatusLine(held, statusLine));
@@ -165,12 +162,10 @@ export function createChats(options: ChatsOptions) {
 
   async function load(id: string): Promise<void> {
     if (id === open) cancelRetry();
-    const by = identity;
     const begun = beginChatSessionProjectionRequest(projection, id);
     projection = begun.state;
     change(id, () => ({ isLoading: true }));
     const answer = await ask(api.conversation.loadMessages(id));
-    if (by !== identity) return;
     reached(!isRefusal(answer));
     if (isRefusal(answer)) {
       change(id, () => ({ isLoading: false, failure: answer }));
@@ -194,10 +189,8 @@ export function createChats(options: ChatsOptions) {
   async function loadOlder(id: string): Promise<void> {
     const { hasOlder, isLoadingOlder } = of(id);
     if (!hasOlder || isLoadingOlder) return;
-    const by = identity;
     change(id, () => ({ isLoadingOlder: true }));
     const answer = await ask(api.conversation.loadOlderMessages(id));
-    if (by !== identity) return;
     reached(!isRefusal(answer));
     if (!isRefusal(answer)) {
       take(id, answer.messages);
@@ -212,14 +205,12 @@ export function createChats(options: ChatsOptions) {
     const ofChat = asked.get(id) ?? new Set();
     if (ofChat.has(runId)) return;
     asked.set(id, ofChat.add(runId));
-    const by = identity;
     const readText = readAllTextSegments(runId, async after => {
       const answer = await ask(api.run.textSegmentsRead(runId, after === null ? undefined : { after }));
       return isRefusal(answer) ? null : answer.payload;
     });
     for (let page = 0, afterSeq = 0; page < EVENT_PAGES; page++) {
       const answer = await ask(api.run.listEvents(runId, { afterSeq }));
-      if (by !== identity) return;
       if (isRefusal(answer)) ofChat.delete(runId);
       const { run } = of(id).runs.get(runId) ?? {};
       const reachedSeq = run?.lastContiguousSeq ?? 0;
@@ -227,7 +218,7 @@ export function createChats(options: ChatsOptions) {
       afterSeq = reachedSeq;
     }
     const segments = await readText;
-    if (by === identity && segments && isOpened(id)) changeRun(id, runId, held => withReadSegments(held, segments));
+    if (segments && isOpened(id)) changeRun(id, runId, held => withReadSegments(held, segments));
   }
 
   function forget(id: string) {
@@ -314,15 +305,6 @@ export function createChats(options: ChatsOptions) {
     rename(from: string, to: string) {
       take(to, of(from).messages);
       change(to, ({ messages }) => ({ ...of(from), messages, isLoaded: true }));
-    },
-    /** Forgets everything: somebody else is signed in, or nobody. */
-    reset() {
-      identity++;
-      cancelRetry();
-      asked.clear();
-      opened.clear();
-      projection = emptyChatSessionProjection;
-      store.set(new Map());
     },
   };
 }

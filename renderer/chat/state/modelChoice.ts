@@ -65,7 +65,6 @@ export function createModelChoice(
   clock: Clock = systemClock,
 ) {
   const store = createStore<ModelChoice>(NOTHING);
-  let identity = 0;
   let isAsked = false;
   /** The last choice for each conversation, until Core has answered it. */
   const wanted = new Map<string, Promise<void>>();
@@ -113,9 +112,8 @@ export function createModelChoice(
 
   /** Choices for one conversation go one after the other, and of those that wait only the last. */
   function tell(conversationId: string, choice: Choice | null, before: Choice | null): Promise<void> {
-    const by = identity;
     const earlier = wanted.get(conversationId);
-    const isLast = () => by === identity && wanted.get(conversationId) === done;
+    const isLast = () => wanted.get(conversationId) === done;
     const done = (async () => {
       await earlier;
       if (!isLast()) return;
@@ -140,11 +138,9 @@ export function createModelChoice(
 
     /** Reads what can be chosen, and what was chosen for the conversation. */
     async open(conversationId: string | null): Promise<void> {
-      const by = identity;
       if (!isAsked) {
         isAsked = true;
         const answer = await ask(api.modelSelection.getOptions());
-        if (by !== identity) return;
         const offered = isRefusal(answer) ? null : toChoose(answer);
         if (!offered?.options.length) isAsked = false;
         else store.set(held => ({ ...held, ...offered }));
@@ -156,7 +152,6 @@ export function createModelChoice(
       readAt.set(place, clock.now());
       const before = store.get().chosen.get(place);
       const now = await read(place);
-      if (by !== identity) return;
       if (now === undefined) return void readAt.delete(place);
       // What was chosen here in the meantime is newer.
       if (!wanted.has(place) && store.get().chosen.get(place) === before) keep(place, now);
@@ -207,15 +202,6 @@ export function createModelChoice(
     renew() {
       isAsked = false;
       readAt.clear();
-    },
-
-    reset() {
-      identity++;
-      isAsked = false;
-      isNewChosen = false;
-      wanted.clear();
-      readAt.clear();
-      store.set(NOTHING);
     },
   };
 }

@@ -520,18 +520,3 @@ test('drafts come back to whoever wrote them, in the forms of earlier versions t
   await settle();
   assert.deepEqual(texts(), kept);
 });
-
-test('what one person has sent is not sent by who is signed in next, and takes nothing from them', async () => {
-  const waits = Promise.withResolvers<void>();
-  const { enter, outbox, chats, making, sent } = desk().open({ isThere: () => waits.promise.then(() => true) });
-  enter('c', 'Of Lena');
-  enter('', 'Another');
-  chats.reset();
-  outbox.enterAs('bo');
-  enter('', 'Of Bo');
-  waits.resolve();
-  await making[0]!.answer({ success: false });
-  assert.deepEqual([sent(), chats.of('').problem, outbox.textOf('c')], [[], null, '']);
-  await making[1]!.answer(made('d'));
-  assert.deepEqual(sent(), ['d: Of Bo']);
-});

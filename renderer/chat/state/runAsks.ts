@@ -224,10 +224,5 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
         for (const stop of stops) stop();
       };
     },
-    /** Somebody else is signed in, or nobody. */
-    reset(): void {
-      runs.clear();
-      heard.clear();
-    },
   };
 }

@@ -18,7 +18,7 @@ import { api, ask, isRefusal } from '../../state/bridge.ts';
 import type { Conversation } from '../../state/conversations.ts';
 import { keptValues } from '../../state/kept.ts';
 import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
-import { accountName, connection, conversations, inSight, onLookAgain, route, session } from '../../state/stores.ts';
+import { connection, conversations, inSight, onLookAgain, route, session } from '../../state/stores.ts';
 import { createAdditions } from './additions.ts';
 import { createChats } from './chats.ts';
 import { committedCommentaries } from './commentaries.ts';
@@ -190,13 +190,7 @@ export const runAsks = createRunAsks({
 newChats.subscribe(outbox.newChat);
 chats.start();
 runAsks.start();
-session.onIdentity(now => {
-  chats.reset();
-  readWith.clear();
-  modelChoice.reset();
-  permissionModes.reset();
-  runAsks.reset();
-  const account = accountName(now);
+session.onSignedIn(account => {
   outbox.enterAs(account);
   places.enter(account);
   wishes.enter(account);

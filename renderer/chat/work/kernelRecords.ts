@@ -16,13 +16,11 @@ const AGAIN_MS = 2_000;
 const MOST_TRIES = 6;
 
 const records = createStore<ReadonlyMap<string, AssistantRunKernelReadPlane>>(new Map());
-session.onIdentity(() => records.set(new Map()));
 
 async function read(runId: string) {
-  const { identity } = session.get();
   const answer = await ask(api.assistantRun.getKernelToolCalls(runId));
   const plane = isRefusal(answer) ? null : readAssistantRunKernelReadPlane(answer.payload);
-  if (!plane || session.get().identity !== identity) return;
+  if (!plane) return;
   records.set(held => {
     const known = held.get(runId);
     const isOlder = known?.terminal === true && !plane.terminal;

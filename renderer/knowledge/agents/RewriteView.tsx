@@ -12,7 +12,6 @@ import { losesOnReload } from '../../page/busy.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
 import '../parts/Knowledge.css';
 import { askAgent } from './area.ts';
@@ -27,7 +26,6 @@ const mineIn = (chat: string) => {
   const held = replaced.get(chat);
   return held?.better === textOf(chat) ? held : null;
 };
-session.onIdentity(() => replaced.clear());
 losesOnReload(() => [...replaced.keys()].some(chat => mineIn(chat) !== null));
 
 export function RewriteView({ of }: ViewProps) {

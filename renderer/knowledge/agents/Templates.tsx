@@ -26,7 +26,7 @@ import { MoreMenu } from '../../page/MoreMenu.tsx';
 import { nextIntents } from '../../page/nextIntent.ts';
 import { useFields } from '../../page/typed/useFields.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api, ask, HAS_LEFT, markPerson, type Refusal } from '../../state/bridge.ts';
+import { api, ask, type Refusal } from '../../state/bridge.ts';
 import { route } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
 import { askAgent } from './area.ts';
@@ -63,10 +63,8 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
   const saving = useAction(
     async (change: (own: readonly JsonRecord[]) => JsonRecord[]) => {
       const before = following.current;
-      const isTheirs = markPerson();
       const putting = (async () => {
         const now = (await before) ?? held!;
-        if (!isTheirs()) return HAS_LEFT;
         return ask(
           askAgent('intentTemplates.put', { veskId, expectedRevision: now.revision, templates: change(ownOf(now)) }),
         );

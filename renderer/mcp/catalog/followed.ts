@@ -17,8 +17,7 @@ interface State<T> extends LookedAnswer<T> {
  * one, and what was known stays while Core is away.
  */
 export function createFollowedAnswer<T extends object>(request: () => Promise<LookedAnswer<T>>) {
-  const NOTHING: State<T> = { answer: null, refusal: null, isAsking: false };
-  const state = createStore(NOTHING);
+  const state = createStore<State<T>>({ answer: null, refusal: null, isAsking: false });
   let turn = 0;
 
   /** Gives what it was told, also when a newer look is on its way by then. */
@@ -38,11 +37,7 @@ export function createFollowedAnswer<T extends object>(request: () => Promise<Lo
     return refusal ? null : answer;
   }
 
-  session.onIdentity(({ phase }) => {
-    turn++;
-    state.set(NOTHING);
-    if (phase === 'signedIn') void look();
-  });
+  session.onSignedIn(() => void look());
 
   // Who began without a network sees it once there is one.
   connection.onChanged(isOnline => {

@@ -19,11 +19,6 @@ export const hasSignIn = (connector: Connector): boolean =>
 const given = new Map<string, string | undefined>();
 /** References for which the keychain of this computer has no value. */
 const absent = new Set<string>();
-/** Whoever comes next has other keys, whose references may be the same. */
-export function forgetKeys(): void {
-  given.clear();
-  absent.clear();
-}
 export function keyGiven(ref: string, connector: Connector | undefined): void {
   given.set(ref, connector?.server?.state?.updatedAt);
   absent.delete(ref);

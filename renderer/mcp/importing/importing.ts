@@ -14,28 +14,24 @@ import { part } from '../../page/answers.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { api, ask, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
 import { askKernel, lookAtConnectors, readKernel, thisComputer } from '../catalog/catalog.ts';
 import { keyGiven } from '../catalog/turn.ts';
 
 /** How many could be taken over, as far as that is known. */
 export const offeredCount = createStore({ count: 0 });
-session.onIdentity(() => offeredCount.set({ count: 0 }));
 
 export const isNew = ({ existing, proposedConfig }: KernelMcpImportCandidate): boolean =>
   proposedConfig !== null && existing?.state !== 'same';
 
 /** Has the Runner look anew. Where it can't, what it told last still counts. */
 export async function lookForImports(): Promise<KernelMcpImportCandidates | Refusal> {
-  const { identity } = session.get();
   const scan = await ask(operationAnswer(api.localRunner.mcpImportScan()));
   // Those that were taken over from these files say so.
   if (!isRefusal(scan) && scan.sourceChanges > 0) void lookAtConnectors();
   const nodeId = (isRefusal(scan) ? null : scan.nodeId) ?? thisComputer();
   if (nodeId === null) return isRefusal(scan) ? scan : { success: false, code: 'device_not_registered' };
   const found = await readKernel(kernelMcpPaths.candidates(nodeId), readKernelMcpImportCandidates);
-  if (!isRefusal(found) && identity === session.get().identity)
-    offeredCount.set({ count: found.candidates.filter(isNew).length });
+  if (!isRefusal(found)) offeredCount.set({ count: found.candidates.filter(isNew).length });
   return found;
 }
 

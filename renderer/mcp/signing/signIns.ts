@@ -4,16 +4,14 @@ import type { DeviceMcpOAuthStatus } from '../../../window-contract/requests/run
 import { operationAnswer } from '../../page/operation.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
 import { connectorCatalog, lookAtConnectors } from '../catalog/catalog.ts';
-import { forgetKeys, noteKeys } from '../catalog/turn.ts';
+import { noteKeys } from '../catalog/turn.ts';
 
 const held = createStore<{ status: DeviceMcpOAuthStatus | null }>({ status: null });
 
 export async function lookAtSignIns(): Promise<void> {
-  const { identity } = session.get();
   const status = await ask(operationAnswer(api.localRunner.deviceMcpOAuthStatus()));
-  if (!isRefusal(status) && identity === session.get().identity) held.set({ status });
+  if (!isRefusal(status)) held.set({ status });
 }
 
 export const useSignIns = (): DeviceMcpOAuthStatus | null => useStore(held, ({ status }) => status);
@@ -60,12 +58,6 @@ function takeBack(serverId: string) {
   handed.delete(serverId);
   void ask(api.localRunner.forgetDeviceMcpCredentials(serverId));
 }
-// Whoever comes next has connectors, keys and sign-ins of their own, whose names may be the same.
-session.onIdentity(() => {
-  handed.clear();
-  forgetKeys();
-  held.set({ status: null });
-});
 
 /** The Runner can't read the keychain. It gets the keys of each connector that is on, and of no other. */
 connectorCatalog.subscribe(() => {
@@ -90,8 +82,7 @@ connectorCatalog.subscribe(() => {
 });
 
 async function handOver(config: McpServerConfigV1) {
-  const { identity } = session.get();
   const told = await ask(plainAnswer(api.localRunner.enableDeviceMcpCredentials(config)));
-  if (isRefusal(told) || identity !== session.get().identity) return;
+  if (isRefusal(told)) return;
   if (noteKeys(told.results)) void lookAtConnectors();
 }

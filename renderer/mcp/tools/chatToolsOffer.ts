@@ -1,6 +1,4 @@
 import { createStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
 
 /** Core said that it doesn't tell what a chat can use: then nothing offers to show it. */
 export const chatTools = createStore({ isOff: false });
-session.onIdentity(() => chatTools.set({ isOff: false }));

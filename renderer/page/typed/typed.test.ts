@@ -22,9 +22,8 @@ test('what was typed in a form is at the main process within a second, for its a
   await entered;
   assert.deepEqual([after.get().get('run name'), after.get().get('run gone')], [{ first: 'Lena' }, undefined]);
   assert.equal(after.get().get('run new'), 1);
-  after.set('run name', 'The last letters');
-  await after.enter('bo');
-  assert.equal(after.get().size, 0);
-  await after.enter('lena');
-  assert.equal(after.get().get('run name'), 'The last letters');
+
+  const other = createTypedValues({ api, clock });
+  await other.enter('bo');
+  assert.equal(other.get().size, 0);
 });

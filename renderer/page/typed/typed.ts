@@ -44,15 +44,11 @@ export function createTypedValues({ api, clock }: TypedOptions) {
       changed.add(key);
       cancelTelling ??= clock.after(TELL_AFTER_MS, flush);
     },
-    /** What this account left, or nothing while nobody is signed in. Resolves once it is there. */
-    async enter(account: string | null): Promise<void> {
-      flush();
-      const mine = account === null ? null : placeOf(account);
-      place = mine;
-      store.set(new Map());
-      if (mine === null) return;
-      const left = await ask(api.chat.drafts(mine));
-      if (place !== mine || isRefusal(left)) return;
+    /** What this account left. Resolves once it is there. */
+    async enter(account: string): Promise<void> {
+      place = placeOf(account);
+      const left = await ask(api.chat.drafts(place));
+      if (isRefusal(left)) return;
       // What was typed in the meantime is newer.
       store.set(held => new Map([...left.map(one => [one.sessionId, parsedJson(one.text)] as const), ...held]));
     },

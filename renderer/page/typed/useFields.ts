@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { sameJson } from '../../../shared/json.ts';
 import type { Reader } from '../../../shared/reading/read.ts';
-import { api, markPerson } from '../../state/bridge.ts';
+import { api } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import { typedNow, useTypedValue } from './useTyped.ts';
@@ -32,8 +32,7 @@ export function useFields<T extends object>(form: string, of: string | undefined
      * try again. `what` is what they call it.
      */
     async send<Done>(what: string, work: () => Promise<Done | null>): Promise<Done | null> {
-      const isTheirs = markPerson();
-      const isLeft = () => shown.current === null && isTheirs();
+      const isLeft = () => shown.current === null;
       const message = t.maybeNotSaved(what.length > 200 ? `${what.slice(0, 200)}…` : what);
       for (;;) {
         const done = await work();

@@ -4,11 +4,11 @@ import { systemClock } from '../../../shared/clock.ts';
 import type { Reader } from '../../../shared/reading/read.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
-import { accountName, session } from '../../state/stores.ts';
+import { session } from '../../state/stores.ts';
 import { createTypedValues } from './typed.ts';
 
 const typedValues = createTypedValues({ api, clock: systemClock });
-session.onIdentity(now => void typedValues.enter(accountName(now)));
+session.onSignedIn(typedValues.enter);
 for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, typedValues.flush);
 
 /** Undefined where nothing was typed, or it is forgotten. */

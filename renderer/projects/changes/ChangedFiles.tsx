@@ -11,10 +11,7 @@ import { changeWords } from './changeWords.ts';
 
 const changed = createChangedRuns(api);
 changed.start();
-session.onIdentity(({ phase }) => {
-  changed.reset();
-  if (phase === 'signedIn') void changed.reload();
-});
+session.onSignedIn(() => void changed.reload());
 
 /** Only a chat of a project can have a folder; for the others the view lets one be chosen. */
 export const folderRefOf = (chat: string | null) => ({

@@ -13,17 +13,14 @@ interface Changed {
 }
 /** Work in a folder tells of each change, and the whole list is read for it. */
 const GATHER_MS = 2_000;
-const NOTHING: Changed = { folders: [], files: new Map() };
 
 export function createChangedRuns({ localRunner }: Pick<WindowApi, 'localRunner'>, clock: Clock = systemClock) {
-  const store = createStore<Changed>(NOTHING);
+  const store = createStore<Changed>({ folders: [], files: new Map() });
   const changing = new Set<string>();
-  let session = 0;
 
   async function load(rootId: string) {
-    const mine = session;
     const runs = await ask(operationAnswer(localRunner.countChanges(rootId)));
-    if (mine !== session || isRefusal(runs)) return;
+    if (isRefusal(runs)) return;
     store.set(held => ({
       ...held,
       files: new Map([...held.files, ...runs.map(({ runId, files }) => [runId, files] as const)]),
@@ -47,20 +44,14 @@ export function createChangedRuns({ localRunner }: Pick<WindowApi, 'localRunner'
     get: store.get,
     subscribe: store.subscribe,
     async reload() {
-      const mine = session;
       const folders = await ask(localRunner.listBindings());
-      if (mine === session && !isRefusal(folders)) take(folders);
+      if (!isRefusal(folders)) take(folders);
     },
     start(): () => void {
       const stops = [localRunner.onChanges(({ rootId }) => loadSoon(rootId)), localRunner.onBindings(take)];
       return () => {
         for (const stop of stops) stop();
       };
-    },
-    /** Somebody else is signed in, or nobody. */
-    reset() {
-      session++;
-      store.set(NOTHING);
     },
   };
 }

@@ -7,7 +7,7 @@ import { isRecord, own } from '../../../shared/reading/read.ts';
 import { FolderIcon } from '../../design/icons.tsx';
 import { MenuItem } from '../../design/Menu.tsx';
 import { useKeptAction } from '../../page/keptAction.ts';
-import { markHome, openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import type { ArtifactPartProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, isUnclear, type Refusal } from '../../state/bridge.ts';
@@ -25,7 +25,7 @@ const adoptable = createStore<Readonly<Record<string, string | undefined>>>({});
 
 function useAdopting({ artifactId, artifactVersionId }: ArtifactPartProps['artifact']) {
   return useKeptAction(`adopt ${artifactVersionId}`, (projectId: string) => {
-    const home = markHome();
+    const home = openHome();
     return repeated<true | Refusal>(async () => {
       const { status, confirmation } = await adoptArtifact(projectId, { artifactId, artifactVersionId });
       if (status !== 'awaiting_confirmation' || !confirmation) return true;

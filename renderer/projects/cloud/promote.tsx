@@ -11,7 +11,7 @@ import { markPlace } from '../../page/markPlace.ts';
 import type { Ask } from '../../page/slots.ts';
 import { isRefusal, isUnclear, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
-import { conversations, route, session, settings } from '../../state/stores.ts';
+import { conversations, route, settings } from '../../state/stores.ts';
 import { textIn, useWords } from '../../words/useWords.ts';
 import { context, postToProject, repeated } from '../core/coreClients.ts';
 import { projectChanged } from '../core/projectList.ts';
@@ -23,7 +23,6 @@ interface Wish {
   request?: ReturnType<typeof parseProjectWorkspaceConversationPromotionRequest>;
 }
 const wishes = createStore<Readonly<Record<string, Wish>>>({});
-session.onIdentity(() => wishes.set({}));
 const wish = (chat: string, next: Wish) => wishes.set(held => ({ ...held, [chat]: next }));
 
 function Name({ ask }: { ask: Ask }) {

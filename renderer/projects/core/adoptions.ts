@@ -8,7 +8,6 @@ import {
 import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { systemClock } from '../../../shared/clock.ts';
 import { createStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
 import { postToProject, valueOrRefusal } from './coreClients.ts';
 import { onProjectChanges, projectChanged } from './projectList.ts';
 
@@ -18,7 +17,6 @@ const STAGING_MS = 2_000;
 
 /** By the version of the artifact. */
 export const adoptions = createStore<Readonly<Record<string, Adoption>>>({});
-session.onIdentity(() => adoptions.set({}));
 
 const isOver = ({ status }: Adoption) => OVER.some(one => one === status);
 
@@ -26,12 +24,11 @@ export async function adoptArtifact(
   projectId: string,
   { artifactId, artifactVersionId }: Pick<Adoption, 'artifactId' | 'artifactVersionId'>,
 ): Promise<Adoption> {
-  const { identity } = session.get();
   const request = projectWorkspaceArtifactAdoptionRequest({ artifactId, artifactVersionId });
   const answer = await postToProject(projectRoutes.adoptArtifact.path({ projectId }), request);
   const adoption = parseProjectWorkspaceArtifactAdoptionResponse(answer);
   const before = adoptions.get()[artifactVersionId];
-  if (session.get().identity === identity && before?.status !== adoption.status) {
+  if (before?.status !== adoption.status) {
     adoptions.set(held => ({ ...held, [artifactVersionId]: adoption }));
     if (adoption.status !== 'staging') projectChanged();
   }

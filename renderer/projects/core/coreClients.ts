@@ -109,7 +109,7 @@ let reading: { about: string; whole: Promise<ProjectWorkspaceHydrate> } | null =
 
 /** The whole project, as it is now. All views of it ask at once when something changes, and share one answer. */
 export function hydrateOf(projectId: string): Promise<ProjectWorkspaceHydrate> {
-  const about = [projectId, projectChanges(), session.get().identity].join();
+  const about = `${projectId},${projectChanges()}`;
   if (reading?.about === about) return reading.whole;
   const whole = hydrateAnew(projectId).finally(() => {
     if (reading?.whole === whole) reading = null;

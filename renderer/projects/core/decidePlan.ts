@@ -4,14 +4,12 @@ import { reviewDigestOf } from '../../page/approvalReview.ts';
 import { asks } from '../../page/asks.ts';
 import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
 import { commandBus, valueOrRefusal } from './coreClients.ts';
 import { type PlanEnd, planEndOf } from './plans.ts';
 import { projectChanged } from './projectList.ts';
 
 /** How plans ended, as soon as that is known: no end is ever taken back. */
 export const planEnds = createStore<Readonly<Record<string, PlanEnd>>>({});
-session.onIdentity(() => planEnds.set({}));
 
 /** Under it the plan waits on the message field. */
 export const planAskId = (commandId: string): string => `plan:${commandId}`;

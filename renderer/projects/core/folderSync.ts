@@ -5,7 +5,6 @@ import type {
 } from '../../../window-contract/requests/projects.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
 import { projectChanged } from './projectList.ts';
 
 export interface FolderSync {
@@ -18,7 +17,6 @@ export interface FolderSync {
 const NOTHING: FolderSync = { running: null, done: {} };
 export const folderSync = createStore<FolderSync>(NOTHING);
 
-session.onIdentity(() => folderSync.set(NOTHING));
 api.localFolderImport.onProgress(told =>
   folderSync.set(({ done }) => {
     if (told.phase === 'succeeded') return { running: null, done: { ...done, [told.result.projectId]: told.result } };

@@ -4,7 +4,7 @@ import type { ProjectSummary } from '../../../window-contract/requests/projects.
 import { type AskedAnswer, useAnswer } from '../../page/useAnswer.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
-import { conversations, session } from '../../state/stores.ts';
+import { conversations } from '../../state/stores.ts';
 
 const moves = createStore({ count: 0 });
 /** Something was done to a project from here. */
@@ -35,13 +35,11 @@ export function useProjects(): AskedAnswer<ProjectSummary[] | Refusal> {
 
 /** For what stands in chats: asked for once, however many cards a chat has. */
 const knownProjects = createStore<{ list: readonly ProjectSummary[] | null }>({ list: null });
-session.onIdentity(() => knownProjects.set({ list: null }));
 let asking: Promise<void> | null = null;
 
 async function load() {
-  const { identity } = session.get();
   const list = await ask(api.project.list());
-  if (!isRefusal(list) && session.get().identity === identity) knownProjects.set({ list });
+  if (!isRefusal(list)) knownProjects.set({ list });
 }
 
 /** The project of a chat, when Core has its files; else null. */

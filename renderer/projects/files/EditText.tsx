@@ -5,7 +5,7 @@ import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { markHome, openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import { useTypedValue } from '../../page/typed/useTyped.ts';
 import { isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -74,7 +74,7 @@ export function EditText({ source, path, draft, onDraft }: EditTextProps) {
       if (!isRefusal(saved)) onDraft(writtenSince({ revision: saved.revision, before: written }, written));
       return saved;
     }
-    const home = markHome();
+    const home = openHome();
     const planned = await source.planEdit!({ path, revision, content: before }, written);
     if ('commandId' in planned) {
       onDraft(writtenSince({ revision, before }, written));

@@ -5,7 +5,7 @@ import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { markHome, openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { AnswerPartProps } from '../../page/slots.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
@@ -38,7 +38,7 @@ function NextPreview({ chat, runId, action }: Omit<OfActionsProps, 'actions'> & 
   const t = useWords(previewWords);
   const problems: Partial<Record<string, string>> = useWords(previewProblems);
   const starting = useAction(async () => {
-    const home = markHome();
+    const home = openHome();
     const here = await ask(operationAnswer(localRunner.getAgentRun(runId)));
     if (here === null) {
       // Its project may be kept in the cloud, and the view knows how to show that.

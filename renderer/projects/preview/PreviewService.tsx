@@ -16,7 +16,7 @@ import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useKeptAction } from '../../page/keptAction.ts';
-import { markHome, openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { AnswerPartProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -64,7 +64,7 @@ function Proposed({ runId, of }: { runId: string; of: AssistantRunPreviewService
     path,
   );
   const starting = useKeptAction(`start ${runId}`, async () => {
-    const home = markHome();
+    const home = openHome();
     // What can't run on this computer has not failed: the person may start it where its folder is.
     const here = await ask(operationAnswer(api.localRunner.getAgentRun(runId)));
     if (here === null) return { success: false as const, code: NOT_HERE };

@@ -5,7 +5,7 @@ import { FormDialog } from '../../design/FormDialog.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { markHome, openView } from '../../page/openView.ts';
+import { openHome, openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -19,7 +19,7 @@ export function StartServer({ runId }: { runId: string }) {
   const [folder, setFolder] = useState('');
   const words = wordsOfCommand(command);
   const starting = useAction(async () => {
-    const home = markHome();
+    const home = openHome();
     const served = await operationAnswer(api.localRunner.startDevServerPreview(runId, words, folder.trim()));
     if ('previewId' in served) {
       const { previewId, projectId, rootId } = served;

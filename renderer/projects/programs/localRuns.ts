@@ -26,7 +26,6 @@ const brokenId = (runId: string) => `local-run-broken:${runId}`;
 export function createLocalRuns({ api: { localRunner }, chats, now, notices }: LocalRunsOptions) {
   /** Newest first. */
   const store = createStore<{ runs: readonly LocalAgentRun[] }>({ runs: [] });
-  let session = 0;
   let reading: Promise<void> | null = null;
   let isStale = false;
   let isGone = false;
@@ -95,9 +94,8 @@ export function createLocalRuns({ api: { localRunner }, chats, now, notices }: L
   }
 
   async function read() {
-    const mine = session;
     const runs = await ask(operationAnswer(localRunner.listAgentRuns()));
-    if (mine !== session || isRefusal(runs)) return;
+    if (isRefusal(runs)) return;
     const before = store.get().runs.filter(isOpenRun);
     store.set({ runs });
     const open = runs.filter(isOpenRun);
@@ -148,13 +146,6 @@ export function createLocalRuns({ api: { localRunner }, chats, now, notices }: L
       return () => {
         for (const stop of stops) stop();
       };
-    },
-    /** Somebody else is signed in, or nobody. */
-    reset() {
-      session++;
-      shown.clear();
-      broken.clear();
-      store.set({ runs: [] });
     },
   };
 }

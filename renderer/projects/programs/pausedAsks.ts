@@ -45,7 +45,6 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
   /** What the person is typing, by the id of its card. */
   const typed = createStore<{ byId: ReadonlyMap<string, string> }>({ byId: new Map() });
   const shown = new Map<string, Shown>();
-  let session = 0;
 
   function drop(runId: string) {
     shown.delete(runId);
@@ -153,10 +152,9 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
   }
 
   async function look(run: LocalAgentRun) {
-    const mine = session;
     const { runId, updatedAt } = run;
     const [found, chat] = await Promise.all([cardOf(run), chats.chatOf(run)]);
-    if (mine !== session || !found || !waiting().some(one => one.runId === runId)) return;
+    if (!found || !waiting().some(one => one.runId === runId)) return;
     const held = shown.get(runId);
     // A card that is being read stays as it is, and one that was answered does not come back.
     if (held?.made === found.made && (held.isSettled || held.chat === chat)) return;
@@ -186,12 +184,6 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
       return () => {
         for (const end of stops) end();
       };
-    },
-    /** Somebody else is signed in, or nobody. */
-    reset() {
-      session++;
-      shown.clear();
-      typed.set({ byId: new Map() });
     },
   };
 }

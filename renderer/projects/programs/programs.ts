@@ -21,11 +21,6 @@ export const pausedAsks = createPausedAsks({
 pausedAsks.start();
 localRuns.start();
 followPreparing({ api, chats, now: ongoingWork });
-const isSignedIn = () => session.get().phase === 'signedIn';
 // Core may not have been there to say what a run waits for.
-connection.onChanged(() => void (isSignedIn() && localRuns.load()));
-session.onIdentity(() => {
-  pausedAsks.reset();
-  localRuns.reset();
-  if (isSignedIn()) void localRuns.load();
-});
+connection.onChanged(() => void (session.get().phase === 'signedIn' && localRuns.load()));
+session.onSignedIn(() => void localRuns.load());

@@ -6,7 +6,6 @@ import { operationAnswer } from '../../page/operation.ts';
 import type { AnswerPartProps } from '../../page/slots.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
 import { rememberWords } from './heldWords.ts';
 import './RememberRules.css';
@@ -20,16 +19,14 @@ const keep = (runId: string, change: (held: readonly SuggestedRule[]) => readonl
   suggested.set(({ byRun }) => ({ byRun: new Map([...byRun, [runId, change(byRun.get(runId) ?? [])]]) }));
 
 async function load(runId: string) {
-  const { identity } = session.get();
   const before = suggested.get().byRun.get(runId);
   const rules = await ask(operationAnswer(localRunner.suggestedRules(runId)));
   // An answer from before something was remembered would offer it again.
-  if (isRefusal(rules) || identity !== session.get().identity || before !== suggested.get().byRun.get(runId)) return;
+  if (isRefusal(rules) || before !== suggested.get().byRun.get(runId)) return;
   keep(runId, () => rules);
 }
 
 localRunner.onAgent(({ runId, kind }) => void (runId && kind === 'agent.run.finished' && load(runId)));
-session.onIdentity(() => suggested.set({ byRun: new Map() }));
 
 /** One box for all that was asked during a task, so that the next one goes on by itself. */
 export function RememberRules({ runId }: AnswerPartProps) {

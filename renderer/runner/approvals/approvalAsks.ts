@@ -230,10 +230,5 @@ export function createApprovalAsks({ api, chats, asks, places, say, Fields, cloc
         for (const stop of stops) stop();
       };
     },
-    /** Somebody else is signed in, or nobody. */
-    reset() {
-      turn++;
-      store.set({ byId: new Map() });
-    },
   };
 }

@@ -60,9 +60,7 @@ export const heldApprovals = createHeldAsks({ api, chats, asks, language, Fields
 export const sandbox = createSandboxAsks({ api, chats, asks });
 
 for (const store of [chats, approvals, heldApprovals, sandbox]) store.start();
-session.onIdentity(({ phase }) => {
-  for (const store of [chats, approvals, heldApprovals, sandbox]) store.reset();
-  if (phase !== 'signedIn') return;
+session.onSignedIn(() => {
   void approvals.load();
   void heldApprovals.reload();
   void sandbox.load();

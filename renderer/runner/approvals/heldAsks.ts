@@ -56,13 +56,10 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
   const notes = new Map<string, string>();
   /** Of each folder: an answer that was overtaken counts no more. */
   const turns = new Map<string, number>();
-  let session = 0;
 
   /** Says what happened instead of what the person was asked, or beside it. */
   async function tell(id: string, of: RunRef, question: Text, about: Text | null, lines: readonly string[]) {
-    const mine = session;
     const chat = await chats.chatOf(of);
-    if (mine !== session) return;
     notes.set(id, lines.join('\n'));
     const seen: AskChoice = {
       verb: heldWords.seen,
@@ -198,11 +195,10 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
   }
 
   async function load(rootId: string): Promise<void> {
-    const mine = session;
     const turn = (turns.get(rootId) ?? 0) + 1;
     turns.set(rootId, turn);
     const waiting = await waitingIn(rootId);
-    if (mine !== session || turn !== turns.get(rootId) || !waiting) return;
+    if (turn !== turns.get(rootId) || !waiting) return;
     const before = held.get(rootId) ?? new Map<string, Held>();
     const now = new Map(waiting.map(one => [one.id, before.get(one.id) ?? one]));
     held.set(rootId, now);
@@ -227,9 +223,8 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
     for (const rootId of bound) void load(rootId);
   }
   async function reload() {
-    const mine = session;
     const folders = await ask(localRunner.listBindings());
-    if (mine === session && !isRefusal(folders)) loadAll(folders);
+    if (!isRefusal(folders)) loadAll(folders);
   }
 
   /** What nobody has to decide any more, and yet has to know. */
@@ -269,12 +264,6 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
       return () => {
         for (const stop of stops) stop();
       };
-    },
-    /** Somebody else is signed in, or nobody. */
-    reset() {
-      session++;
-      held.clear();
-      notes.clear();
     },
   };
 }

@@ -33,7 +33,6 @@ export function createRunChats(api: Pick<WindowApi, 'on' | 'localRunner'>) {
         chats.set(runId, sessionId);
         learned.tell(runId);
       }),
-    reset: () => chats.clear(),
   };
 }
 export type RunChats = ReturnType<typeof createRunChats>;

@@ -15,12 +15,10 @@ export interface SandboxAsksOptions {
 
 export function createSandboxAsks({ api: { localRunner }, chats, asks }: SandboxAsksOptions) {
   let waiting: ReadonlyMap<string, UnsandboxedRequest> = new Map();
-  let session = 0;
 
   async function load(): Promise<void> {
-    const mine = session;
     const told = await ask(localRunner.listUnsandboxed());
-    if (mine !== session || isRefusal(told)) return;
+    if (isRefusal(told)) return;
     const before = waiting;
     waiting = new Map(told.map(one => [one.approvalId, one]));
     for (const id of before.keys()) if (!waiting.has(id)) asks.drop(id);
@@ -51,10 +49,5 @@ export function createSandboxAsks({ api: { localRunner }, chats, asks }: Sandbox
   return {
     load,
     start: () => localRunner.onApprovalRequested(() => void load()),
-    /** Somebody else is signed in, or nobody. */
-    reset() {
-      session++;
-      waiting = new Map();
-    },
   };
 }

@@ -2,11 +2,10 @@
 import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import { api, ask, HAS_LEFT, isRefusal, markPerson, type Refusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { keptValues } from '../../state/kept.ts';
-import type { Session } from '../../state/session.ts';
-import { accountName, conversations, session, settings } from '../../state/stores.ts';
+import { conversations, session, settings } from '../../state/stores.ts';
 import { textIn } from '../../words/useWords.ts';
 import { folderWords } from './folderWords.ts';
 
@@ -20,25 +19,22 @@ export const folders = createStore<Folders>({ list: null, chosen: null });
 const take = (list: readonly LocalRunnerBindingSummary[]) => folders.set(held => ({ ...held, list }));
 
 async function readFolders() {
-  const { identity } = session.get();
   const list = await ask(api.localRunner.listBindings());
-  if (identity === session.get().identity && !isRefusal(list)) take(list);
+  if (!isRefusal(list)) take(list);
   return folders.get().list ?? [];
 }
 api.localRunner.onBindings(take);
 
-const keptAs = (now: Session) => `folder.${accountName(now)}`;
-function enter(now: Session) {
-  const isIn = now.phase === 'signedIn';
-  folders.set({ list: null, chosen: (isIn && keptValues.read(keptAs(now), text(512))) || null });
-  if (isIn) void readFolders();
-}
-session.onIdentity(enter);
-enter(session.get());
+let keptAs = '';
+session.onSignedIn(account => {
+  keptAs = `folder.${account}`;
+  folders.set(held => ({ ...held, chosen: keptValues.read(keptAs, text(512)) ?? null }));
+  void readFolders();
+});
 
 function choose(projectId: string) {
   folders.set(held => ({ ...held, chosen: projectId }));
-  keptValues.write(keptAs(session.get()), projectId);
+  keptValues.write(keptAs, projectId);
   return projectId;
 }
 
@@ -76,9 +72,7 @@ export const besideRef = async (chat: string | null, projectId?: string) => ({
 
 /** A folder that the person picks becomes one of the assistant's too. Gives its project. */
 export async function pickFolder(): Promise<string | Refusal> {
-  const isTheirs = markPerson();
   const bound = await ask(operationAnswer(api.localRunner.bindFolder()));
-  if (!isTheirs()) return HAS_LEFT;
   if (isRefusal(bound)) return bound;
   const { projectId, coreRegistration } = bound.binding;
   return projectId === null ? { success: false, code: coreRegistration.code ?? 'binding_failed' } : choose(projectId);

@@ -9,9 +9,8 @@ const { localRunner } = api;
 export const outdatedFolders = createStore<{ rootIds: readonly string[] }>({ rootIds: [] });
 
 async function look(folders: readonly LocalRunnerBindingSummary[]) {
-  const { identity } = session.get();
   const inventory = await ask(localRunner.getPolicyInventory());
-  if (isRefusal(inventory) || identity !== session.get().identity) return;
+  if (isRefusal(inventory)) return;
   const rootIds = folders.flatMap(({ rootId, policy }) => {
     const retired = inventory?.roots.find(one => one.rootId === rootId)?.retired ?? [];
     // Those that the person has taken back meanwhile count no more.
@@ -27,7 +26,4 @@ async function load() {
 localRunner.onBindings(folders => void look(folders));
 // What no longer counts is known a moment after the folders.
 localRunner.onStatus(({ lifecycle }) => void (lifecycle === 'running' && load()));
-session.onIdentity(({ phase }) => {
-  outdatedFolders.set({ rootIds: [] });
-  if (phase === 'signedIn') void load();
-});
+session.onSignedIn(() => void load());
