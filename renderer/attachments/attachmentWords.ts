@@ -72,14 +72,8 @@ export const attachmentWords = {
   askAgain: { zh: '下次再问', en: 'Ask me again' },
   notWithdrawn: { zh: '未能撤回，请重试', en: 'Not withdrawn: try again' },
   uploadedFile: { zh: '已上传的文件', en: 'Uploaded file' },
-} as const;
-
-export const waitingWords = {
-  video: { zh: '视频上传后发送', en: 'Sends once the video is uploaded' },
-  one: { zh: '文件上传后发送', en: 'Sends once the file is uploaded' },
-  several: { zh: '文件上传后发送', en: 'Sends once the files are uploaded' },
   settle: { zh: '先重试或移除标红的文件', en: 'Retry or remove the marked files first' },
-} as const satisfies Record<string, Text>;
+} as const;
 
 const both = (zh: string, en: string): Text => ({ zh, en });
 

@@ -6,7 +6,7 @@ import { FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
-import { attachmentWords, startWords, waitingWords } from './attachmentWords.ts';
+import { attachmentWords, startWords } from './attachmentWords.ts';
 import { givenFiles } from './givenFiles.ts';
 import { attachedMediaOf, attachedMediaView } from './state/attachedMedia.ts';
 import { attachedPictureOf, attachedPictureView } from './state/attachedPicture.ts';
@@ -121,16 +121,11 @@ export const offers: Offers = {
       },
       Chips: lazy(async () => ({ default: (await import('./FileChips.tsx')).FileChips })),
       Note: lazy(async () => ({ default: (await import('./DocumentChips.tsx')).HandlingNote })),
-      of(bag) {
-        const going = chosenFiles.going(bag);
-        const isOne = going.length === 1 && !chosenFiles.isComing(bag);
-        const goes = isOne ? (going[0]!.isVideo ? waitingWords.video : waitingWords.one) : waitingWords.several;
-        return {
-          count: chosenFiles.count(bag),
-          waits: going.length > 0 || chosenFiles.isComing(bag) ? goes : null,
-          stops: chosenFiles.unsettled(bag).length > 0 ? waitingWords.settle : null,
-        };
-      },
+      of: bag => ({
+        count: chosenFiles.count(bag),
+        waits: chosenFiles.isComing(bag),
+        stops: chosenFiles.unsettled(bag).length > 0 ? attachmentWords.settle : null,
+      }),
       shown: chosenFiles.shown,
       bring: chosenFiles.bring,
       given: chosenFiles.given,

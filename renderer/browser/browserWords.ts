@@ -13,7 +13,6 @@ export const browserWords = {
   give: { zh: '交给 Vesk', en: 'Give to VeskBrell' },
   giveGroup: { zh: '把这组标签页交给 Vesk', en: 'Give these tabs to VeskBrell' },
   pageHere: { zh: '浏览器中的页面', en: 'Page from the browser' },
-  sendsOnceRead: { zh: '读取页面后发送', en: 'Sends once the page is read' },
   notRead: { zh: '没能读取页面。请重新载入后再试。', en: 'The page couldn’t be read. Reload it and try again.' },
   textOnly: { zh: '仅文字', en: 'text only' },
   takeAway: { zh: (title: string) => `移除“${title}”`, en: (title: string) => `Remove “${title}”` },

@@ -6,7 +6,6 @@ import { chatOf, openHome } from '../page/openView.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
-import { browserWords } from './browserWords.ts';
 
 export interface GivenPage {
   id: string;
@@ -47,7 +46,7 @@ export const isAnyGiven = () =>
 export const givenWithMessages = {
   of: (bag: string) => ({
     count: pagesIn(bag).length + (givings.get().get(bag)?.going ?? 0),
-    waits: isGoing(bag) ? browserWords.sendsOnceRead : null,
+    waits: isGoing(bag),
   }),
   shown: (bag: string) =>
     pagesIn(bag).flatMap(({ files }) =>

@@ -239,8 +239,8 @@ export interface InBag {
   count: number;
   /** It needs a message of its own, though none consists of it alone. */
   isPart?: boolean;
-  /** What the message waits for: it goes by itself once that is over. */
-  waits?: Text | null;
+  /** Something is still to come: the message goes by itself once that is over. */
+  waits?: boolean;
   /** What the person has to settle before it can be sent. */
   stops?: Text | null;
 }

@@ -340,8 +340,8 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     countWith: (bag: string): number => allWith(bag).filter(goesAlong).length,
     allWith,
     count: (bag: string): number => all(bag).filter(goesAlong).length + (coming.get(bag) ?? 0),
-    /** Something that was given is still looked at. */
-    isComing: (bag: string): boolean => (coming.get(bag) ?? 0) > 0,
+    /** Something that was given is still looked at, or goes up. */
+    isComing: (bag: string): boolean => (coming.get(bag) ?? 0) > 0 || all(bag).some(({ state }) => state === 'going'),
     contentOf: (id: string): File | undefined => contents.get(id),
     /** Wherever it is shown: in the field, or in the message that it left with. */
     goingUp(id: string): ChosenFile | null {
@@ -387,8 +387,7 @@ export function createChosenFiles(options: ChosenFilesOptions) {
         .filter(goesAlong)
         .map(({ id, name, mimeType, size }) => ({ id, name, mimeType, size, type: typeOf(mimeType) })),
 
-    /** Those that still go up, and those that the person has to look at first. */
-    going: (bag: string): ChosenFile[] => all(bag).filter(file => file.state === 'going'),
+    /** Those that the person has to look at first. */
     unsettled: (bag: string): ChosenFile[] => all(bag).filter(({ state }) => state === 'failed' || state === 'lost'),
 
     /** Takes to Core what has to be there before its message. What fails says so itself. */

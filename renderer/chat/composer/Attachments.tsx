@@ -72,18 +72,13 @@ export function Notes({ chatId }: { chatId: string }) {
   return kinds.map(({ id, Note }) => <Suspense key={id}>{Note && <Note chat={chatId} bags={bags} />}</Suspense>);
 }
 
-/** What goes along, in words where Send has to wait: for what comes by itself, or for the person. */
-export function useAttachedThings(chatId: string): { count: number; waits: string | null; stops: string | null } {
+/** What goes along, and what the person has to settle before it can. */
+export function useAttachedThings(chatId: string): { count: number; stops: string | null } {
   const say = useText();
   const { attachments } = useOffered();
   const lying = useBags(chatId).flatMap(bag => attachments.map(kind => kind.of(bag)));
-  const [waits] = lying.flatMap(one => one.waits ?? []);
   const [stops] = lying.flatMap(one => one.stops ?? []);
-  return {
-    count: lying.reduce((sum, { count }) => sum + count, 0),
-    waits: waits === undefined ? null : say(waits),
-    stops: stops === undefined ? null : say(stops),
-  };
+  return { count: lying.reduce((sum, { count }) => sum + count, 0), stops: stops === undefined ? null : say(stops) };
 }
 
 /** True when one of the features takes what was dropped or pasted. */

@@ -249,7 +249,8 @@ export function createOutbox(options: OutboxOptions) {
       look();
     };
     carryOut(order).then(end, error => {
-      end();
+      // It would fail again at once: the person has the message back, and the order counts as under way for good.
+      if ('message' in order) tell({ is: 'refused', id: order.message.id, isNew: true });
       throw error;
     });
   }
@@ -436,8 +437,6 @@ export function createOutbox(options: OutboxOptions) {
       },
     },
     flush,
-    /** Resolves once what was kept is there. */
-    ready: (): Promise<void> => entered,
 
     textOf: (chat: string): string => fieldOf(store.get(), chat)?.text ?? '',
     write: (chat: string, text: string): void =>
