@@ -23,16 +23,18 @@ export function createTerminalAccessGate(options: TerminalAccessOptions) {
   const { confirmOpen, log, makeToken = () => randomBytes(24).toString('base64url') } = options;
   const folders = new Set<string>();
   const grants = new Map<string, { token: string; senderId: number; projectId: string }>();
-  const pending = new Map<string, Promise<NativeConfirmOutcome>>();
+  /** Of the account's session: what was asked under an earlier one lets nobody in. */
+  let pending = new Map<string, Promise<NativeConfirmOutcome>>();
 
   function asked(projectId: string, folder: string): Promise<NativeConfirmOutcome> {
-    const showing = pending.get(projectId);
+    const boxes = pending;
+    const showing = boxes.get(projectId);
     if (showing) return showing;
     const answer = Promise.resolve()
       .then(() => confirmOpen({ projectId, folder }))
       .catch((): NativeConfirmOutcome => 'unavailable')
-      .finally(() => pending.delete(projectId));
-    pending.set(projectId, answer);
+      .finally(() => boxes.delete(projectId));
+    boxes.set(projectId, answer);
     return answer;
   }
 
@@ -43,7 +45,9 @@ export function createTerminalAccessGate(options: TerminalAccessOptions) {
     async authorizeOpen(projectId: string, folder: string): Promise<Access<OpenCode>> {
       if (projectId === '') return { ok: false, code: 'terminal_open_unavailable' };
       if (folders.has(projectId)) return { ok: true };
-      const outcome = await asked(projectId, folder);
+      const boxes = pending;
+      const answer = await asked(projectId, folder);
+      const outcome = boxes === pending ? answer : 'cancelled';
       if (outcome !== 'confirmed') {
         return { ok: false, code: outcome === 'cancelled' ? 'terminal_open_cancelled' : 'terminal_open_unavailable' };
       }
@@ -74,6 +78,7 @@ export function createTerminalAccessGate(options: TerminalAccessOptions) {
     reset() {
       folders.clear();
       grants.clear();
+      pending = new Map();
     },
   };
 }

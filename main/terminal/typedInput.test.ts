@@ -130,6 +130,18 @@ test('a folder is asked about once, and a page writes only with its own token', 
   gate.reset();
   assert.equal(codeOf('term_1', token, 7, '\x1b[1;1R'), 'terminal_write_token_invalid');
   assert.equal(gate.sessionGranted('term_1'), false);
+
+  const left = gate.authorizeOpen('p', '~/site');
+  await Promise.resolve();
+  const lateAnswer = answer;
+  gate.reset();
+  const next = gate.authorizeOpen('p', '~/site');
+  await Promise.resolve();
+  lateAnswer('confirmed');
+  assert.deepEqual(await left, { ok: false, code: 'terminal_open_cancelled' });
+  assert.equal(gate.hasFolderGrant('p'), false, 'the yes of the last person');
+  answer('confirmed');
+  assert.deepEqual(await next, { ok: true });
 });
 
 test('output becomes plain text, of which the end can be taken', () => {
