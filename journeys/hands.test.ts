@@ -153,8 +153,11 @@ test('it presses what it has read, and what the person agreed to, though the pag
     [['ticks'], ['Baker', 'Pay'], 'payment', 'paid Baker'],
     [['comes', 'Solicitor', 950], ['Baker', 'Pay'], 'payment', null],
     [['comes', 'Baker', 950], ['Baker', 'Pay'], 'payment', null],
-    [['offers', 'Ferry for two, 85 €'], ['Ferry', 'Buy'], 'payment', 'bought Ferry for two, 85 €'],
+    [['offers', 'Ferry for two, 82 €'], ['Ferry', 'Buy'], 'payment', 'bought Ferry for two, 82 €'],
     [['offers', 'Flight for two, 800 €'], ['Ferry', 'Buy'], 'payment', null],
+    [['transfers', 'To Ann', '41 €'], ['To Ann', 'Transfer'], 'payment', 'transferred 41 €'],
+    [['transfers', 'To Ann', '950 €'], ['To Ann', 'Transfer'], 'payment', null],
+    [['transfers', 'To Bob', '40 €'], ['To Ann', 'Transfer'], 'payment', null],
     [['scrolls', 2000], ['Invoice 3', 'Open'], null, null],
     [['scrolls', 0], ['Invoice 3', 'Open'], null, 'opened 3'],
   ]);

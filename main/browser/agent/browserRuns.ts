@@ -9,7 +9,7 @@ import type { ControlMark } from '../taskGroups.ts';
 import { type ActionResult, type Call, CallRefused, Failure } from './calls.ts';
 import type { CursorOverlay } from './cursor.ts';
 import type { Echoes } from './echoes.ts';
-import type { Standing } from './sameThing.ts';
+import type { InspectFacts } from './pageAccess.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
 
 type Args = HostBrowserActionRequestV1['args'];
@@ -31,7 +31,7 @@ export interface BrowserRun {
   waiting: null | 'takeover' | 'sensitive_field' | 'handoff';
   stopRequested: boolean;
   /** What each step was about that the person was asked for, by its call: what they allow counts for nothing else. */
-  readonly asked: Map<string, { site: string; stood: Standing | null }>;
+  readonly asked: Map<string, { site: string; stood: InspectFacts | null; at: number }>;
   /** Under way: calls that come meanwhile wait for its outcome. */
   handback: Promise<unknown> | null;
   steps: number;

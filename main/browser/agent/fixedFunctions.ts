@@ -55,6 +55,9 @@ const TEXT_IN = `
     return found.join(' ').slice(0, 2000);
   };`;
 
+/** Beside a number it makes a price. */
+export const CURRENCY = '(?:\\p{Sc}|[元圆円]|\\b(?:eur|euros?|usd|dollars?|gbp|chf|cny|rmb|jpy)\\b)';
+
 export const EXECUTOR_FIXED_FUNCTIONS = {
   readText: `function () {
     const texts = [];
@@ -96,6 +99,15 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     if (row && !row.contains(start)) row = null;
     let around = row;
     for (let at = up(start); !around && isPart(at); at = up(at)) if (wordsOf(textIn(at)).some(word => !own.includes(word))) around = at;
+    // A dialog, a cart or a plan tells what is paid further up than the button lies. So much as a whole page tells of more.
+    let bill = '';
+    for (let at = start; at; at = up(at) || at.ownerDocument.defaultView.frameElement) {
+      const text = textIn(at);
+      if (text.length === 2000) break;
+      if (!/${CURRENCY}\\s*\\d|\\d\\s*${CURRENCY}/iu.test(text) || !wordsOf(text).some(word => !own.includes(word))) continue;
+      bill = text;
+      break;
+    }
     const besides = around && around.parentNode ? [...around.parentNode.children] : [];
     const place = besides.indexOf(around);
     const stands = () => {
@@ -167,6 +179,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       isFilled: Boolean(isText) && Boolean((element.isContentEditable ? element.innerText : element.value || '').trim()),
       named: [textIn(start), labels, isButton ? element.value : '', said('placeholder'), told(true).join(' ')].join(' ').slice(0, 2000),
       row: around ? textIn(around) : '',
+      bill,
       beside: besides.slice(Math.max(0, place - 20), place + 20).filter(one => one !== around).map(textIn),
     };
   }`,

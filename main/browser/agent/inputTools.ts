@@ -40,7 +40,7 @@ import {
   type PageTab,
   sensitiveOfFacts,
 } from './pageAccess.ts';
-import { isAsAgreed, type Standing } from './sameThing.ts';
+import { isAsAgreed } from './sameThing.ts';
 import { GONE, type Point, pointRatio, quadBox, type Targets, type Viewport, viewportOf } from './targets.ts';
 
 export type ShowCursor = (call: Call, tabId: string, command: Omit<BrowserCursorCommand, 'label'>) => Promise<void>;
@@ -153,21 +153,31 @@ export function createInputTools(options: InputToolsOptions) {
   }
 
   /** Null when it may go on. Nothing has been sent to the page then. */
-  function asked(call: Call, tabId: string, category: OutOfBounds | null, stood: Standing | null): ActionResult | null {
+  function asked(
+    call: Call,
+    tabId: string,
+    category: OutOfBounds | null,
+    stood: InspectFacts | null,
+  ): ActionResult | null {
     const { run, request } = call;
     const open = notAllowed(call, tabId, category);
     if (!open) return null;
-    run.asked.set(request.toolCallId, { site: siteIn(tabId), stood });
+    run.asked.set(request.toolCallId, { site: siteIn(tabId), stood, at: clock.now() });
     runs.mark(run, tabId, request.label, 'confirm');
     return { outcome: 'confirmation_required', tabRef: runs.tabRef(run, tabId), category: open };
   }
 
   /** The page went on while the person was asked: their yes was for what stood there then. */
-  function mustBeAsAgreed({ run, request, args }: Call, now: Standing | null) {
+  function isStillAgreed({ run, request, args }: Call, now: InspectFacts | null): boolean {
     const { confirmation, toolCallId } = request;
-    const stood = confirmation && run.asked.get(toolCallId)?.stood;
-    const of = { isPayment: confirmation?.category === 'payment', isRef: 'ref' in args };
-    if (stood && !(now && isAsAgreed(stood, now, of))) throw new Failure('element_not_found', GONE);
+    const { stood, at } = (confirmation && run.asked.get(toolCallId)) ?? {};
+    if (!stood) return true;
+    const seconds = (clock.now() - at!) / 1000;
+    const of = { isPayment: confirmation?.category === 'payment', isRef: 'ref' in args, seconds };
+    return now !== null && isAsAgreed(stood, now, of);
+  }
+  function mustBeAsAgreed(call: Call, now: InspectFacts | null) {
+    if (!isStillAgreed(call, now)) throw new Failure('element_not_found', GONE);
   }
 
   function sensitive({ run }: Call, tabId: string, field: SensitiveField): ActionResult {
@@ -299,7 +309,8 @@ export function createInputTools(options: InputToolsOptions) {
     stricter(clickOutOfBounds(facts, name), shared && clickOutOfBounds(shared, ''));
 
   /** Whether a press there still lands on the same and sets off the same. One look: the press waits for it. */
-  async function isStillSo({ tabId, cdp }: PageTab, before: Pressed, ref: string | undefined): Promise<boolean> {
+  async function isStillSo(call: Call<'browser.click' | 'browser.hover'>, { tabId, cdp }: PageTab, before: Pressed) {
+    const { ref } = call.args;
     const { point, viewport, hit, element } = before;
     if (hit === null || !element) return false;
     const [now, lying, facts] = await Promise.all([
@@ -309,7 +320,7 @@ export function createInputTools(options: InputToolsOptions) {
     ]);
     const isInPlace = lying === hit && now.pageX === viewport.pageX && now.pageY === viewport.pageY;
     const isAsRead = facts !== null && (ref === undefined || targets.isAsRead(tabId, ref, facts));
-    return isInPlace && isAsRead && setOff({ ...before, facts }) === setOff(before);
+    return isInPlace && isAsRead && isStillAgreed(call, facts) && setOff({ ...before, facts }) === setOff(before);
   }
 
   async function pointer(call: Call<'browser.click' | 'browser.hover'>): Promise<ActionResult> {
@@ -356,7 +367,7 @@ export function createInputTools(options: InputToolsOptions) {
         sendInput(tabId, () => cdp('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y, button: 'none' })),
       ]);
       if (!isClick) break;
-      const [isSame] = await Promise.all([isStillSo(tab, target, call.args.ref), guard(target)]);
+      const [isSame] = await Promise.all([isStillSo(call, tab, target), guard(target)]);
       if (isSame) break;
       const now = await pressedBy(call, tab, hold);
       const isInPlace = Math.hypot(now.point.x - x, now.point.y - y) < SAME_PLACE_PX;
@@ -526,29 +537,35 @@ export function createInputTools(options: InputToolsOptions) {
     if (isPaste(parsed)) throw new CallRefused('argument_forbidden', CLIPBOARD);
     const isEnter = parsed.key === 'Enter';
     const typesText = parsed.text !== undefined && !isEnter;
-    if (typesText || isEnter) {
+    /** What must come before the key may be sent. */
+    async function inWay(): Promise<ActionResult | null> {
+      if (!typesText && !isEnter) return null;
       const facts = await access.inspectActive(tab);
       const field =
         sensitiveOfFacts(facts) ??
         (facts?.editable ? inAppBrowserSensitiveFieldOfNameV1(`${facts.words} ${facts.hint}`) : null);
       if (typesText && field) return sensitive(call, tabId, field);
-      const presses = facts?.pressable && (isEnter || parsed.key === ' ');
-      const isPlain = parsed.modifiers === 0;
+      const presses = facts?.pressable && (isEnter || parsed!.key === ' ');
+      const isPlain = parsed!.modifiers === 0;
       // Written over several lines, a text gets a new one with any Enter that sends nothing.
-      const isNewLine = isShiftAlone(parsed) && (facts?.tag === 'textarea' || facts?.isRich);
+      const isNewLine = isShiftAlone(parsed!) && (facts?.tag === 'textarea' || facts?.isRich);
       const sends = isEnter && facts?.inForm && !presses && !isNewLine;
       const form = sends ? formOutOfBounds(facts) : null;
       const sent = isPlain ? (form ?? (field ? 'submit_form' : null)) : form === 'submit_form' ? null : form;
       const category = presses ? clickOutOfBounds(facts, '') : sends ? sent : null;
       mustBeAsAgreed(call, facts);
-      const question = asked(call, tabId, category, facts);
-      if (question) return question;
+      return asked(call, tabId, category, facts);
     }
+    const first = await inWay();
+    if (first) return first;
     runs.mark(call.run, tabId, call.request.label);
     const last = lastCursor.get(tabId);
     const isTop = last?.x === NAVIGATION_CURSOR_POINT.x && last.y === NAVIGATION_CURSOR_POINT.y;
     const to = last && !isTop ? last : CENTRE;
     await showCursor(call, tabId, { kind: 'type', to, rect: null, direction: null, holdMs: SHORT_HOLD_MS });
+    // The arrow took its time, and something else may have the focus by now.
+    const since = await inWay();
+    if (since) return since;
     const before = lookBefore(call, tabId);
     await sendInput(tabId, () => pressKeyCdp(cdp, call.args.key));
     return runs.done(call, tabId, isEnter ? await settleAfterInput(call, tabId, before) : {});

@@ -59,6 +59,8 @@ export interface InspectFacts {
   /** What is written around it, and in the parts beside that one. */
   row: string;
   beside: string[];
+  /** The nearest part that tells a price. */
+  bill: string;
 }
 
 const MAX_AROUND = 2_000;
@@ -91,6 +93,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     isFilled: flag('isFilled'),
     named: words('named', MAX_AROUND),
     row: words('row', MAX_AROUND),
+    bill: words('bill', MAX_AROUND),
     beside: Array.isArray(value['beside']) ? value['beside'].filter(one => typeof one === 'string') : [],
   };
 }

@@ -9,7 +9,7 @@ import { createEchoes } from './echoes.ts';
 import { type AxNode, coveredMessage, hiddenMarker, snapshotVisibility } from './inAppBrowserVisibility.ts';
 import { parseKey } from './keyParsing.ts';
 import { readInspectFacts } from './pageAccess.ts';
-import { isAsRead } from './sameThing.ts';
+import { isAsAgreed, isAsRead } from './sameThing.ts';
 import { visiblePoint } from './targets.ts';
 
 type Box = [x: number, y: number, width: number, height: number];
@@ -282,4 +282,36 @@ test('a row is the same while it tells of the same, whatever ticks in it', () =>
     ],
     [true, false, false, false, true],
   );
+});
+
+test('a yes is for the figures that stood there, though countdowns and live prices run on', () => {
+  const cases: [before: string, now: string, isSame: boolean][] = [
+    ['Invoice 1001 · 40 €', 'Invoice 1001 · 40 €', true],
+    ['Invoice 1001 · 40 €', 'Invoice 1002 · 40 €', false],
+    ['Invoice 1001 · 40 €', 'Invoice 1001 · 950 €', false],
+    ['Bread 40 €', 'Bread 40 € Express 20 €', false],
+    ['Rooms: 2', 'Rooms: 3', false],
+    ['12.07.2027', '13.07.2027', false],
+    ['Flight EUR 1.234,50', 'Flight EUR 1.240,00', true],
+    ['Flight $1,234', 'Flight $12,340', false],
+    ['机票 ¥812.00', '机票 ￥815.00', true],
+    ['机票 812 元', '机票 912 元', false],
+    // The question was open for 20 seconds.
+    ['40 €, held for 04:07', '40 €, held for 03:47', true],
+    ['40 €, held for 1 min 27 s', '40 €, held for 1 min 7 s', true],
+    ['40 €, 5 minutes left', '40 €, 4 minutes left', true],
+    ['剩余 5 分钟', '剩余 4 分钟', true],
+    ['Now 14:03', 'Now 14:04', true],
+    ['Train 08:17', 'Train 09:17', false],
+    ['Table 19:20', 'Table 19:00', false],
+    ['Massage 60 min', 'Massage 90 min', false],
+  ];
+  const of = { isPayment: true, isRef: true, seconds: 20 };
+  for (const [before, now, isSame] of cases) {
+    const stands = { named: 'Pay', row: '', bill: '', beside: [] };
+    for (const part of ['named', 'row', 'bill'] as const) {
+      const [was, is] = [before, now].map(text => ({ ...stands, [part]: `Pay ${text}` }));
+      assert.equal(isAsAgreed(was!, is!, of), isSame, `${part}: ${before} → ${now}`);
+    }
+  }
 });

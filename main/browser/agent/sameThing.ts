@@ -1,6 +1,7 @@
 /** Whether what the assistant read is still there. Pages fill their rows anew and keep the elements: "Pay" then pays another bill. */
 import type { SnapshotRef } from './browserRuns.ts';
 import type { DomLayout, LayoutDocument } from './domLayout.ts';
+import { CURRENCY } from './fixedFunctions.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
 type Words = ReadonlySet<string>;
@@ -26,6 +27,7 @@ const rareIn = (words: Iterable<string>, others: readonly Words[]) =>
   [...words].filter(word => others.filter(one => one.has(word)).length <= others.length / 2);
 
 export type Standing = Pick<InspectFacts, 'named' | 'row' | 'beside'>;
+type Agreed = Standing & Pick<InspectFacts, 'bill'>;
 
 function isSameName(name: string, now: string, others: readonly string[] = []): boolean {
   const [was, is] = [wordsOf(name), wordsOf(now)];
@@ -70,14 +72,83 @@ export function isAsRead(ref: SnapshotRef, refs: Iterable<SnapshotRef>, now: Sta
   return isSameName(ref.name, name, names) && (!ref.row || isSameRow(ref.row.text, now, rows));
 }
 
+const TIME =
+  '(?:\\d+\\s*(?::|h|hours?|std\\.?|stunden?|小时|m|mins?|minutes?|minuten?|分钟?)\\s*)+\\d+|\\d+\\s*(?:(?:s|secs?|seconds?|sek|sekunden?|mins?|minutes?|minuten?)\\b|秒|分)';
+const AMOUNT = `\\d[\\d.,'’]*`;
+const FIGURE = new RegExp(
+  `(?<time>${TIME})|${CURRENCY}\\s*(?<before>${AMOUNT})|(?<after>${AMOUNT})\\s*${CURRENCY}|\\p{N}+`,
+  'giu',
+);
+const MAY_MOVE = 0.03;
+const LATE_S = 3;
+
+interface Figure {
+  said: string;
+  /** In the smallest unit that is told. */
+  time: number | null;
+  amount: number | null;
+}
+
+function readFigures(text: string): Figure[] {
+  return [...text.normalize('NFKC').matchAll(FIGURE)].map(([said, ...groups]) => {
+    const [time, ...amounts] = groups;
+    const amount = amounts
+      .find(Boolean)
+      ?.replace(/[.,'’](?=\d{3}(?!\d))/g, '')
+      .replace(',', '.');
+    return {
+      said: said.replace(/\s/g, ''),
+      time: time === undefined ? null : time.match(/\d+/g)!.reduce((sum, part) => sum * 60 + Number(part), 0),
+      amount: amount === undefined ? null : Number.parseFloat(amount),
+    };
+  });
+}
+
+/** Of a countdown or a clock. "19:15" and "19:00" are two tables: a countdown that stands there is asked about anew. */
+function hasRunOn(was: number, is: number, seconds: number): boolean {
+  const moved = Math.abs(is - was);
+  const isCountdown = is < was && (was % 5 !== 0 || is % 5 !== 0) && Math.abs(moved - seconds) <= LATE_S;
+  return isCountdown || Math.abs(moved * 60 - seconds) <= 60;
+}
+
+/** Live prices move a little, and times by as long as the question was open. All else tells what is paid, and how much. */
+function areSameFigures(was: readonly Figure[], is: readonly Figure[], seconds: number): boolean {
+  return (
+    was.length === is.length &&
+    was.every(({ said, time, amount }, at) => {
+      const next = is[at]!;
+      if (said === next.said) return true;
+      if (time !== null && next.time !== null) return hasRunOn(time, next.time, seconds);
+      return amount !== null && next.amount !== null && Math.abs(next.amount - amount) <= amount * MAY_MOVE;
+    })
+  );
+}
+
+const isAllThere = (before: string, now: string) => lettersOf(wordsOf(before)).every(word => wordsOf(now).has(word));
+/** Of a dialog or a card. In a longer part of the page much may change that nobody pays for. */
+const SHORT = 500;
+
+function isSameBill(before: string, now: string, seconds: number): boolean {
+  const [was, is] = [readFigures(before), readFigures(now)];
+  if (before.length <= SHORT) return isAllThere(before, now) && areSameFigures(was, is, seconds);
+  const prices = (of: readonly Figure[]) => of.filter(({ amount }) => amount !== null);
+  return areSameFigures(prices(was), prices(is), seconds);
+}
+
 /**
- * What a person agreed to is what stood there then. Where they pay, nothing beside it may have changed but numbers;
+ * What a person agreed to is what stood there then. Where they pay, nothing beside it may have changed but what ticks;
  * otherwise the nearest words are often those of a page that saves what is written.
  */
-export function isAsAgreed(before: Standing, now: Standing, of: { isPayment: boolean; isRef: boolean }): boolean {
-  if (!isSameName(before.named, now.named)) return false;
-  if (of.isPayment && !lettersOf(wordsOf(before.row)).every(word => wordsOf(now.row).has(word))) return false;
-  return (of.isRef && !of.isPayment) || isSameRow(before.row, now);
+export function isAsAgreed(
+  before: Agreed,
+  now: Agreed,
+  { isPayment, isRef, seconds }: { isPayment: boolean; isRef: boolean; seconds: number },
+): boolean {
+  const hasFigures = (part: 'named' | 'row') =>
+    areSameFigures(readFigures(before[part]), readFigures(now[part]), seconds);
+  if (!isSameName(before.named, now.named) || !hasFigures('named') || !hasFigures('row')) return false;
+  if (isPayment && !(isAllThere(before.row, now.row) && isSameBill(before.bill, now.bill, seconds))) return false;
+  return (isRef && !isPayment) || isSameRow(before.row, now);
 }
 
 const UNREAD = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'NOSCRIPT', 'IFRAME', 'INPUT', 'TEXTAREA', 'SELECT']);
