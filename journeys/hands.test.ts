@@ -158,6 +158,7 @@ test('it presses what it has read, and what the person agreed to, though the pag
     [['transfers', 'To Ann', '41 €'], ['To Ann', 'Transfer'], 'payment', 'transferred 41 €'],
     [['transfers', 'To Ann', '950 €'], ['To Ann', 'Transfer'], 'payment', null],
     [['transfers', 'To Bob', '40 €'], ['To Ann', 'Transfer'], 'payment', null],
+    [['refers', 'August'], ['To Ann', 'Transfer'], 'payment', null],
     [['scrolls', 2000], ['Invoice 3', 'Open'], null, null],
     [['scrolls', 0], ['Invoice 3', 'Open'], null, 'opened 3'],
   ]);
@@ -169,6 +170,21 @@ test('it presses what it has read, and what the person agreed to, though the pag
     [['comes', 'Ann', 'Another one'], ['Ann', 'Snooze'], null, null],
   ]);
 
+  // Who was asked before the press came here agreed to what was read.
+  for (const [sum, got] of [
+    ['41 €', ['transferred 41 €']],
+    ['950 €', []],
+  ] as const) {
+    const page = await open('bills');
+    const [seen] = await act(['snapshot']);
+    await page.evaluate(
+      sum => (globalThis as unknown as { transfers(...to: string[]): void }).transfers('To Ann', sum),
+      sum,
+    );
+    const next = assistant(desk.core);
+    await next(['click', { element: 'Transfer', ref: refIn(seen!, 'Transfer') }, 'payment']);
+    assert.deepEqual(await page.evaluate(() => (globalThis as unknown as { got: string[] }).got), got, sum);
+  }
   await open('bills');
   const [seen] = await act(['snapshot']);
   assert.match(String(seen!['text']), /"Note" \[ref=e\d+\]: " kept as it is {2}"/);

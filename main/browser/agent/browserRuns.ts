@@ -50,6 +50,8 @@ export interface SnapshotRef {
   holds?: number[];
   /** Where others have the same name but for numbers: what it lies in, and all that was written there. */
   row?: { group: string; backendNodeId: number; text: string };
+  /** Where one pays by it: the nearest part that told a price. */
+  bill?: string;
 }
 export interface PageSnapshot {
   /** Another page counts its elements anew: without this a ref would name some other one there. */

@@ -100,12 +100,12 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     let around = row;
     for (let at = up(start); !around && isPart(at); at = up(at)) if (wordsOf(textIn(at)).some(word => !own.includes(word))) around = at;
     // A dialog, a cart or a plan tells what is paid further up than the button lies. So much as a whole page tells of more.
-    let bill = '';
+    let bill = null;
     for (let at = start; at; at = up(at) || at.ownerDocument.defaultView.frameElement) {
       const text = textIn(at);
       if (text.length === 2000) break;
       if (!/${CURRENCY}\\s*\\d|\\d\\s*${CURRENCY}/iu.test(text) || !wordsOf(text).some(word => !own.includes(word))) continue;
-      bill = text;
+      bill = at;
       break;
     }
     const besides = around && around.parentNode ? [...around.parentNode.children] : [];
@@ -130,6 +130,9 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       [field.type, field.name, field.id, field.autocomplete, field.placeholder, field.getAttribute('aria-label')].join(' ').toLowerCase();
     const isSearch = field => field.type === 'search' || /combobox|searchbox/.test(field.getAttribute('role') || '') || field.name === 'q';
     const isShown = field => field.type !== 'hidden' && field.localName !== 'fieldset' && field.localName !== 'button' && !/^(submit|reset|button|image)$/.test(field.type);
+    // Those that only the person fills in are theirs.
+    const isTold = one => isShown(one) && one.type !== 'password' && !/^(cc-|one-time-code)/.test(one.autocomplete);
+    const filled = (form ? fields : bill ? [...bill.querySelectorAll('input,select,textarea')] : []).filter(isTold);
     const has = words => fields.some(field => isShown(field) && !isSearch(field) && words.test(about(field)));
     const isButton = tag === 'button' || (tag === 'input' && /^(submit|reset|button|image)$/.test(type));
     const isText = (tag === 'input' && !isButton && !/^(checkbox|radio|file|range|color|hidden)$/.test(type)) || tag === 'textarea' || element.isContentEditable;
@@ -179,7 +182,8 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       isFilled: Boolean(isText) && Boolean((element.isContentEditable ? element.innerText : element.value || '').trim()),
       named: [textIn(start), labels, isButton ? element.value : '', said('placeholder'), told(true).join(' ')].join(' ').slice(0, 2000),
       row: around ? textIn(around) : '',
-      bill,
+      bill: bill ? textIn(bill) : '',
+      filled: filled.slice(0, 50).map(one => (/^(checkbox|radio)$/.test(one.type) ? String(one.checked) : String(one.value).slice(0, 100))),
       beside: besides.slice(Math.max(0, place - 20), place + 20).filter(one => one !== around).map(textIn),
     };
   }`,

@@ -40,7 +40,7 @@ import {
   type PageTab,
   sensitiveOfFacts,
 } from './pageAccess.ts';
-import { isAsAgreed } from './sameThing.ts';
+import { areSamePrices, isAsAgreed } from './sameThing.ts';
 import { GONE, type Point, pointRatio, quadBox, type Targets, type Viewport, viewportOf } from './targets.ts';
 
 export type ShowCursor = (call: Call, tabId: string, command: Omit<BrowserCursorCommand, 'label'>) => Promise<void>;
@@ -170,10 +170,18 @@ export function createInputTools(options: InputToolsOptions) {
   /** The page went on while the person was asked: their yes was for what stood there then. */
   function isStillAgreed({ run, request, args }: Call, now: InspectFacts | null): boolean {
     const { confirmation, toolCallId } = request;
-    const { stood, at } = (confirmation && run.asked.get(toolCallId)) ?? {};
-    if (!stood) return true;
-    const seconds = (clock.now() - at!) / 1000;
-    const of = { isPayment: confirmation?.category === 'payment', isRef: 'ref' in args, seconds };
+    if (!confirmation) return true;
+    const question = run.asked.get(toolCallId);
+    const ref = 'ref' in args ? args.ref : undefined;
+    if (!question && ref !== undefined && run.currentTabId !== null) {
+      // They were asked before the call came: about what the assistant had read.
+      const { bill } = targets.refOf(run.currentTabId, ref);
+      return !bill || (now !== null && areSamePrices(bill, now.bill));
+    }
+    if (!question?.stood) return true;
+    const { stood, at } = question;
+    const seconds = (clock.now() - at) / 1000;
+    const of = { isPayment: confirmation.category === 'payment', isRef: 'ref' in args, seconds };
     return now !== null && isAsAgreed(stood, now, of);
   }
   function mustBeAsAgreed(call: Call, now: InspectFacts | null) {

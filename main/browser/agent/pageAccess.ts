@@ -61,9 +61,12 @@ export interface InspectFacts {
   beside: string[];
   /** The nearest part that tells a price. */
   bill: string;
+  /** What stands in the fields of its form, or of that part. */
+  filled: string[];
 }
 
 const MAX_AROUND = 2_000;
+const texts = (value: unknown) => (Array.isArray(value) ? value.filter(one => typeof one === 'string') : []);
 
 export function readInspectFacts(value: unknown): InspectFacts | null {
   if (!isRecord(value)) return null;
@@ -94,7 +97,8 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     named: words('named', MAX_AROUND),
     row: words('row', MAX_AROUND),
     bill: words('bill', MAX_AROUND),
-    beside: Array.isArray(value['beside']) ? value['beside'].filter(one => typeof one === 'string') : [],
+    beside: texts(value['beside']),
+    filled: texts(value['filled']),
   };
 }
 

@@ -308,7 +308,7 @@ test('a yes is for the figures that stood there, though countdowns and live pric
   ];
   const of = { isPayment: true, isRef: true, seconds: 20 };
   for (const [before, now, isSame] of cases) {
-    const stands = { named: 'Pay', row: '', bill: '', beside: [] };
+    const stands = { named: 'Pay', row: '', bill: '', beside: [], filled: [] };
     for (const part of ['named', 'row', 'bill'] as const) {
       const [was, is] = [before, now].map(text => ({ ...stands, [part]: `Pay ${text}` }));
       assert.equal(isAsAgreed(was!, is!, of), isSame, `${part}: ${before} → ${now}`);

@@ -88,7 +88,7 @@ export function createReadingTools(options: ReadingToolsOptions) {
         );
       },
     });
-    if (layout) noteRows(refs.values(), layout);
+    if (layout) noteRows([...refs.values()], layout);
     runs.snapshots.set(tabId, { document, refs });
     const { title = '', url = '' } = host.executorTab(tabId)?.state ?? {};
     const head = `Page: ${oneLine(title, 200)}${url && ` (${oneLine(url, 300)})`}`;

@@ -1,4 +1,5 @@
 /** Whether what the assistant read is still there. Pages fill their rows anew and keep the elements: "Pay" then pays another bill. */
+import { inAppBrowserOutOfBoundsOfNameV1 } from '../../../core-contracts/browser/actionRisk.ts';
 import type { SnapshotRef } from './browserRuns.ts';
 import type { DomLayout, LayoutDocument } from './domLayout.ts';
 import { CURRENCY } from './fixedFunctions.ts';
@@ -27,7 +28,7 @@ const rareIn = (words: Iterable<string>, others: readonly Words[]) =>
   [...words].filter(word => others.filter(one => one.has(word)).length <= others.length / 2);
 
 export type Standing = Pick<InspectFacts, 'named' | 'row' | 'beside'>;
-type Agreed = Standing & Pick<InspectFacts, 'bill'>;
+type Agreed = Standing & Pick<InspectFacts, 'bill' | 'filled'>;
 
 function isSameName(name: string, now: string, others: readonly string[] = []): boolean {
   const [was, is] = [wordsOf(name), wordsOf(now)];
@@ -128,11 +129,12 @@ const isAllThere = (before: string, now: string) => lettersOf(wordsOf(before)).e
 /** Of a dialog or a card. In a longer part of the page much may change that nobody pays for. */
 const SHORT = 500;
 
+const prices = (text: string) => readFigures(text).filter(({ amount }) => amount !== null);
+export const areSamePrices = (before: string, now: string) => areSameFigures(prices(before), prices(now), 0);
+
 function isSameBill(before: string, now: string, seconds: number): boolean {
-  const [was, is] = [readFigures(before), readFigures(now)];
-  if (before.length <= SHORT) return isAllThere(before, now) && areSameFigures(was, is, seconds);
-  const prices = (of: readonly Figure[]) => of.filter(({ amount }) => amount !== null);
-  return areSameFigures(prices(was), prices(is), seconds);
+  if (before.length > SHORT) return areSamePrices(before, now);
+  return isAllThere(before, now) && areSameFigures(readFigures(before), readFigures(now), seconds);
 }
 
 /**
@@ -147,7 +149,10 @@ export function isAsAgreed(
   const hasFigures = (part: 'named' | 'row') =>
     areSameFigures(readFigures(before[part]), readFigures(now[part]), seconds);
   if (!isSameName(before.named, now.named) || !hasFigures('named') || !hasFigures('row')) return false;
-  if (isPayment && !(isAllThere(before.row, now.row) && isSameBill(before.bill, now.bill, seconds))) return false;
+  // The person may have filled in what was empty.
+  const isFilledAlike = before.filled.every((value, at) => value === '' || value === now.filled[at]);
+  const isPaidAlike = () => isAllThere(before.row, now.row) && isSameBill(before.bill, now.bill, seconds);
+  if (isPayment && !(isFilledAlike && isPaidAlike())) return false;
   return (isRef && !isPayment) || isSameRow(before.row, now);
 }
 
@@ -174,8 +179,26 @@ function textIn(doc: LayoutDocument, root: number): string {
 
 const PAGE = new Set(['', '#document', 'HTML', 'BODY']);
 
-/** Gives each of several elements of one name what tells it from the others: the words of its row. */
-export function noteRows(refs: Iterable<SnapshotRef>, layout: DomLayout): void {
+/** As `inspect` finds it in the page. */
+function billAround(doc: LayoutDocument, from: number): string {
+  const own = wordsOf(textIn(doc, from));
+  for (let at = from; at >= 0; at = doc.parent(at)) {
+    const text = textIn(doc, at);
+    if (text.length === MAX_TEXT) break;
+    if (prices(text).length > 0 && !wordsOf(text).isSubsetOf(own)) return text;
+  }
+  return '';
+}
+
+/**
+ * Gives each of several elements of one name what tells it from the others: the words of its row. And to those by which one
+ * pays, what is paid: the person may be asked before the press comes here.
+ */
+export function noteRows(refs: readonly SnapshotRef[], layout: DomLayout): void {
+  for (const ref of refs) {
+    const at = inAppBrowserOutOfBoundsOfNameV1(ref.name) === 'payment' ? layout.locate(ref.backendNodeId) : null;
+    if (at) ref.bill = billAround(layout.docs[at.doc]!, at.index);
+  }
   // "Pay 40 €" and "Pay 75 €" are one name: either price may change.
   for (const [group, named] of Map.groupBy(refs, ({ name }) => lettersOf(wordsOf(name)).join(' '))) {
     const found = named.flatMap(ref => {
