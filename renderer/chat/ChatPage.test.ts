@@ -215,7 +215,7 @@ test('a new chat begins with a tile, also by its keys, and with one of the folde
   ]);
   await page.answer('contextMenu:popup', 'r1');
   const focused = () => page.evaluate(() => document.activeElement?.querySelector('b')?.textContent);
-  await page.waitFor(() => document.querySelector('.EmptyChat section:not([data-hidden])') !== null);
+  await page.waitFor(() => document.querySelectorAll('.EmptyChat section:not([data-hidden]) li').length === 5);
   await page.evaluate(() => document.querySelector<HTMLElement>('.EmptyChat li button')?.focus());
   const seen = [await focused()];
   for (const key of ['ArrowRight', 'ArrowDown', 'ArrowRight']) {
@@ -398,11 +398,13 @@ test('what somebody is about to press stays under the pointer while more is writ
       await frames(3);
       places.push(Math.round(button.getBoundingClientRect().top - top));
     }
-    const before = fromEnd();
-    while (fromEnd() > 0) await frames(1);
-    return { places, before };
+    return { places, fromEnd: fromEnd() };
   });
-  assert.deepEqual(moved, { places: [0, 0], before: 70 });
+  assert.deepEqual(moved, { places: [0, 0], fromEnd: 70 });
+  await page.waitFor(() => {
+    const { scrollHeight, clientHeight, scrollTop } = document.querySelector('.Transcript-scroller')!;
+    return Math.round(scrollHeight - clientHeight - scrollTop) <= 0;
+  });
   await page.close();
 });
 

@@ -76,7 +76,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
     <article
       className="Reply"
       aria-label={authorOf(message, t) ?? t.assistant}
-      aria-busy={!isOver && !held?.turn?.waitingUser}
+      aria-busy={isGoing && !held?.turn?.waitingUser}
       onContextMenu={offerMenu}
     >
       <h2 className="Unseen">{authorOf(message, t) ?? t.assistant}</h2>

@@ -303,11 +303,18 @@ test('a chat that gets an answer rises in the list, but not while somebody is ab
   const move = (to: { x: number; y: number }) =>
     page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', ...to });
   await move(place);
+  // A hand is never quite still.
+  const trembling = await page.evaluate(({ x, y }) => {
+    const tremble = () =>
+      document.elementFromPoint(x, y)?.dispatchEvent(new PointerEvent('pointermove', { bubbles: true }));
+    return Number(setInterval(tremble, 50));
+  }, place);
   await page.emit('conversation:metadata', {
     session: { id: last, label: 'Answered', titleSource: 'user', updatedAt: Date.now() } as never,
   });
   await page.waitForText('Answered');
   assert.deepEqual(await order(), before);
+  await page.evaluate(timer => clearInterval(timer), trembling);
   await move({ x: 700, y: 300 });
   await page.waitFor(
     (id, old) =>
@@ -373,19 +380,20 @@ test('what waits under Tasks is reached without deciding it, also right after a 
 test('what came and went under a resting pointer is not kept', async () => {
   const page = await pages.open({ scene: 'frame' });
   await page.click('textarea');
-  await page.evaluate(async () => {
-    const gone: WeakRef<Element>[] = [];
-    Object.assign(window, { gone });
-    for (let times = 0; times < 3; times++) {
+  await page.evaluate(() => void Object.assign(window, { gone: [] }));
+  for (let times = 0; times < 3; times++) {
+    await page.evaluate(() => {
       const button = document.createElement('button');
       button.style.cssText = 'position: fixed; inset: 0; z-index: 99';
       document.body.append(button);
-      while (!button.matches(':hover')) await new Promise(requestAnimationFrame);
-      gone.push(new WeakRef(button));
+    });
+    await page.waitFor(() => document.querySelector('body > button')?.matches(':hover'));
+    await page.evaluate(() => {
+      const button = document.querySelector('body > button')!;
+      (window as unknown as { gone: WeakRef<Element>[] }).gone.push(new WeakRef(button));
       button.remove();
-    }
-  });
-  await page.waitFor(() => !document.querySelector('body > button'));
+    });
+  }
   await page.held();
   // The last one may still be known.
   const left = await page.evaluate(() => {
