@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { SaveTrouble } from '../../window-contract/requests/artifactNative.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { streamSha256 } from '../shared/files/fileDigest.ts';
+import { type FileMark, isSameMark, markOf } from '../shared/files/fileMark.ts';
 import type { HeldFolder } from '../shared/files/heldFolder.ts';
 import { isHeldElsewhere } from '../shared/files/renameFile.ts';
 import { claim, discardStaged, replaceFile, stage } from '../shared/files/stagedFiles.ts';
@@ -20,24 +21,6 @@ export interface DeliveredFile {
   /** The same file may have landed before, and only its receipt was lost: then it is not written a second time. */
   isRepeated?: boolean;
 }
-
-/** A file as it was at one moment. */
-export interface FileMark {
-  ino: bigint;
-  size: bigint;
-  mtimeNs: bigint;
-  mode: number;
-}
-
-export async function markOf(path: string): Promise<FileMark | null> {
-  const stats = await fs.lstat(path, { bigint: true }).catch(() => null);
-  if (!stats?.isFile()) return null;
-  const { ino, size, mtimeNs, mode } = stats;
-  return { ino, size, mtimeNs, mode: Number(mode) & 0o666 };
-}
-
-const isSame = (left: FileMark | null, right: FileMark) =>
-  left !== null && left.ino === right.ino && left.size === right.size && left.mtimeNs === right.mtimeNs;
 
 const TROUBLES: Readonly<Record<string, SaveTrouble>> = {
   ENOSPC: 'disk_full',
@@ -102,7 +85,7 @@ export async function landFile(
     const isThere = fileName !== null;
     file.beforeLanding?.();
     if (isThere) await discardStaged(folder, staged);
-    else if (over && isSame(await markOf(await folder.at(over.name)), over.mark)) {
+    else if (over && isSameMark(await markOf(await folder.at(over.name)), over.mark)) {
       await replaceFile(folder, staged, over.name).catch(error => {
         // The folder took the new file: it is the old one that can't be replaced.
         throw isHeldElsewhere(error) ? Object.assign(new Error(error.message), { code: 'EBUSY' }) : error;

@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { artifactGatewayRoutes } from '../../core-contracts/artifacts/routes.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
+import { markOf } from '../shared/files/fileMark.ts';
 import { createArtifactPackages } from './artifactPackages.ts';
-import { markOf } from './landing.ts';
 import { artifactsOnCore } from './testing/artifactsOnCore.ts';
 import { buildZip, dosDateTime } from './zipWriter.ts';
 

@@ -1,13 +1,15 @@
 /** Places that the person chose in the system's box. The window holds only a token for each. */
+
 import { randomBytes } from 'node:crypto';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type Clock, steadyClock, systemClock } from '../../shared/clock.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
+import { type FileMark, markOf } from '../shared/files/fileMark.ts';
 import { numberedNames } from '../shared/files/fileNames.ts';
 import { type FolderIdentity, identityOf, isSameFolder } from '../shared/files/folderIdentity.ts';
 import { holdFolder } from '../shared/files/heldFolder.ts';
 import { safeArtifactFileName } from './artifactNames.ts';
-import { type DeliveredFile, type FileMark, folderGone, landFile, markOf, writeFailed } from './landing.ts';
+import { type DeliveredFile, folderGone, landFile, writeFailed } from './landing.ts';
 
 export const CHOSEN_DESTINATION_TTL_MS = 600_000;
 

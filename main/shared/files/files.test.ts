@@ -54,12 +54,23 @@ test('on Windows a file is saved while a program looks into it, and on a stick w
   const failing = (code: string) => Promise.reject(Object.assign(new Error(code), { code }));
   let tries = 0;
   t.mock.method(fs, 'link', () => failing('EISDIR'));
-  t.mock.method(fs, 'rename', (from: string, to: string) => (++tries % 3 ? failing('EPERM') : rename(from, to)));
+  const renamed = t.mock.method(fs, 'rename', (from: string, to: string) =>
+    ++tries % 3 ? failing('EPERM') : rename(from, to),
+  );
   const folder = await holdFolder(path);
   await replaceFile(folder, await stage(folder, Buffer.from('new')), 'a.txt');
   assert.equal(await claim(folder, await stage(folder, Buffer.from('more')), numberedNames('a.txt')), 'a (2).txt');
-  await folder.close();
   assert.deepEqual([await read(path, 'a.txt'), await read(path, 'a (2).txt'), tries], ['new', 'more', 6]);
+
+  // The program that has it open saves it, and lets go.
+  renamed.mock.mockImplementation(async (from: string, to: string) => {
+    if ((await read(path, 'a.txt')) === 'their edit') return rename(from, to);
+    await fs.writeFile(join(path, 'a.txt'), 'their edit');
+    return failing('EBUSY');
+  });
+  await assert.rejects(replaceFile(folder, await stage(folder, Buffer.from('newer')), 'a.txt'), { code: 'EBUSY' });
+  assert.equal(await read(path, 'a.txt'), 'their edit');
+  await folder.close();
 });
 
 test('many who want the same name at once each get their own', async () => {
