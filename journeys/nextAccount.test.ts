@@ -1,10 +1,17 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { authRoutes } from '../core-contracts/account/routes.ts';
+import { attachmentRoutes } from '../core-contracts/attachments/routes.ts';
 import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
+import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { speechRoutes } from '../core-contracts/speechRoutes.ts';
+import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { say, signIn, signOut, wholeAnswer } from './testing/person.ts';
+import { addFiles, openConversation, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
 
 test('after a sign-out offline the next account sees nothing of the first, and Core hears of it later', async () => {
   await using desk = await setUpDesk();
@@ -62,4 +69,55 @@ test('who signs in while the last one’s words are still being written down can
   await page.click({ role: 'button', name: 'Speak' });
   await page.click({ role: 'button', name: 'Stop recording' });
   await page.waitFor(() => document.querySelector('textarea')?.value !== '');
+});
+
+test('where Core has another session for the same person, the page begins anew and all that was begun is there', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { accounts, people, requests } = desk.core;
+  const { page, electron } = application;
+  /** Core is asked for it at once where somebody looks at their account. */
+  async function changeContext() {
+    const account = accounts.byEmail(people.user.email)!;
+    accounts.update({ ...account, contextGeneration: account.contextGeneration + 1 });
+    await page.evaluate(() => {
+      Object.assign(window, { isOld: true });
+      void veskBrell.auth.getUserInsights().finally(() => veskBrell.auth.getUser());
+    });
+    await page.waitFor(() => !('isOld' in window) && document.querySelector('nav') !== null);
+  }
+  const written = () => page.evaluate(() => document.querySelector('textarea')?.value);
+  await signIn(page, people.user);
+  await openConversation(page, 'Comparing two flats');
+  const list = join(desk.folder, 'list.txt');
+  writeFileSync(list, 'Two flats');
+  await addFiles(page, [list]);
+  await page.waitForText('list.txt');
+  await page.type('And the', { role: 'textbox', name: 'Message' });
+  await electron.answerMessageBox('Allow Voice Input');
+  await page.click({ role: 'button', name: 'Speak' });
+  await page.waitFor(() => document.querySelector('.Voice time') !== null);
+  await page.click({ role: 'button', name: 'Knowledge' });
+  await page.click({ role: 'button', name: 'New agent' });
+  await page.type('Gardener', { role: 'textbox', name: 'Name' });
+
+  await changeContext();
+  await page.click({ role: 'button', name: 'New agent' });
+  await page.waitFor(() => document.querySelector<HTMLInputElement>('[role="dialog"] input')?.value === 'Gardener');
+  await page.press('Escape');
+  await openConversation(page, 'Comparing two flats');
+  await page.waitForText('It is still here.');
+  await changeContext();
+  await page.waitForText('saves you about nine hours');
+  assert.equal(await written(), 'And the');
+  await page.click({ role: 'button', name: 'Try again' });
+  await page.waitFor(() => document.querySelector('textarea')!.value.length > 'And the'.length);
+  await page.click({ role: 'textbox', name: 'Message' });
+  await page.press('Enter');
+  await page.waitForText('and attached');
+  await wholeAnswer(page);
+  assert.match(JSON.parse(requests(runRoutes.create).at(-1)!.text).userText, /^And the .*ferry/);
+  const sent = JSON.parse(requests(attachmentRoutes.register).at(-1)!.text);
+  assert.equal(Buffer.from(sent.contentBase64, 'base64').toString(), 'Two flats');
+  assert.deepEqual(await page.evaluate(() => indexedDB.databases()), [], 'nothing of it stays behind');
 });

@@ -4,6 +4,7 @@ import type { InAppBrowserHandoffPage } from '../../window-contract/browser/inAp
 import { outbox } from '../chat/state/stores.ts';
 import { chatOf, openHome } from '../page/openView.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
+import { carry } from '../state/carried.ts';
 import { createStore } from '../state/createStore.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 
@@ -28,6 +29,12 @@ export interface GivenPage {
 export const givenPages = createStore<ReadonlyMap<string, readonly GivenPage[]>>(new Map());
 /** How many are still being read for a message, and whether the last one could not be. */
 export const givings = createStore<ReadonlyMap<string, { going: number; hasFailed: boolean }>>(new Map());
+
+carry(
+  'pages',
+  () => [...givenPages.get()],
+  pages => givenPages.set(held => new Map([...pages, ...held])),
+);
 
 const NOTHING: readonly GivenPage[] = [];
 const pagesIn = (bag: string) => givenPages.get().get(bag) ?? NOTHING;

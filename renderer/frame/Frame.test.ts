@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test, { after, before } from 'node:test';
+import { until } from '../../shared/testing/until.ts';
 import { madeUpSignIn } from '../testing/madeUp.ts';
 import { openPages, type ScenePage } from '../testing/pages.ts';
 
@@ -142,9 +143,21 @@ test('the next person sees nothing of the one before, who comes back to the same
   await appears(page, '[autocomplete="username"]');
   assert.equal(await page.evaluate(() => document.title), 'VeskBrell');
 
+  // What was carried on for her.
+  await page.evaluate(() => {
+    localStorage.setItem('veskbrell.carried', '"lena"');
+    const opening = indexedDB.open('carried');
+    return new Promise<void>(done => {
+      opening.onsuccess = () => {
+        opening.result.close();
+        done();
+      };
+    });
+  });
   await page.answer('conversation:list', []);
   await page.emit('auth:updated', madeUpSignIn('Bo Lin'));
   await page.waitForText('Bo Lin');
+  await until('It is gone', () => page.evaluate(async () => (await indexedDB.databases()).length === 0));
   await page.waitForText('Your chats will appear here');
   await page.emit('auth:updated', lena);
   await page.waitFor(wanted => document.title === `${wanted} – VeskBrell`, title);

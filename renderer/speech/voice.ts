@@ -4,6 +4,7 @@ import { systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import { losesOnReload } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
+import { carry } from '../state/carried.ts';
 import { createStore } from '../state/createStore.ts';
 
 export interface Voice {
@@ -28,6 +29,16 @@ interface Spoken {
 }
 /** What is not text yet: it waits here, for whoever said it, until it is, or is thrown away. */
 export const unwritten = createStore<readonly Spoken[]>([]);
+carry(
+  'spoken',
+  async () => {
+    stopVoice();
+    // What is being recorded comes to its end.
+    while (voice.get().phase === 'recording') await new Promise<void>(changed => void voice.subscribe(changed));
+    return unwritten.get();
+  },
+  spoken => unwritten.set(held => [...spoken, ...held]),
+);
 losesOnReload(() => voice.get().phase !== 'idle' || unwritten.get().length > 0);
 /** Why nothing came of it is nothing to the messages that follow. */
 const PROBLEM_MS = 20_000;

@@ -16,10 +16,18 @@ async function started(answers: FakeAnswers = {}, endedBefore: Session['ended'] 
   });
   /** What each page that takes the place of this one has to tell. */
   const next: Session['ended'][] = [];
-  const session = createSession({ api: fake.api, ended: endedBefore, beginAnew: ended => next.push(ended) });
+  const goesOn: (string | null)[] = [];
+  const session = createSession({
+    api: fake.api,
+    ended: endedBefore,
+    beginAnew(ended, account) {
+      next.push(ended);
+      goesOn.push(account);
+    },
+  });
   session.start();
   await settle();
-  return { fake, session, next };
+  return { fake, session, next, goesOn };
 }
 
 test('a start finds who is signed in, and who was here last when nobody is', async () => {
@@ -72,6 +80,21 @@ test('only another person or another place of work gets a page of its own', asyn
       [[null], 'starting'],
       'who comes then is for the next page',
     );
+  }
+});
+
+test('what lies in the page alone goes along for whoever is expected back, and for nobody else', async () => {
+  const ended = { code: 'auth_token_expired', reason: 'expired' } as const;
+  const cases = [
+    [{ ...lena, productContext: { ...lena.productContext!, sessionGeneration: 2 } }, true],
+    [{ ...nothing, sessionInvalid: ended }, true],
+    [nothing, false],
+    [madeUpSignIn('Bo Lin'), false],
+  ] as const;
+  for (const [told, isBack] of cases) {
+    const { fake, goesOn } = await started();
+    fake.emit('auth:updated', told);
+    assert.deepEqual(goesOn, [isBack ? String(lena.user!.id) : null]);
   }
 });
 

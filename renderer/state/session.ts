@@ -38,8 +38,11 @@ export interface SessionOptions {
   api: Pick<WindowApi, 'on' | 'auth' | 'app'>;
   /** The page before this one belonged to somebody whose session has ended: why, where Core has said so. */
   ended: Session['ended'];
-  /** This page belonged to whoever has just left, or works elsewhere now: another one takes its place. */
-  beginAnew(ended: Session['ended']): void;
+  /**
+   * This page belonged to whoever has just left, or works elsewhere now: another one takes its place. `goesOn`: the account
+   * that did not want to leave.
+   */
+  beginAnew(ended: Session['ended'], goesOn: string | null): void;
 }
 
 export function createSession({ api, ended: endedBefore, beginAnew }: SessionOptions) {
@@ -56,10 +59,11 @@ export function createSession({ api, ended: endedBefore, beginAnew }: SessionOpt
   let heard = 0;
   let failures = 0;
 
-  function leave(ended: Session['ended']) {
+  function leave(ended: Session['ended'], isBack = ended !== null) {
+    const account = accountOf(store.get());
     isOver = true;
     store.set(held => ({ ...held, ...SIGNED_OUT, phase: 'starting' }));
-    beginAnew(ended);
+    beginAnew(ended, isBack ? account : null);
   }
 
   function signedIn(told: Partial<SignedIn>) {
@@ -67,7 +71,7 @@ export function createSession({ api, ended: endedBefore, beginAnew }: SessionOpt
     const before = store.get();
     const isIn = before.phase === 'signedIn';
     if (isOver) return;
-    if (isIn && !isSamePerson(before, told)) return leave(null);
+    if (isIn && !isSamePerson(before, told)) return leave(null, !isAnother(before.user?.id, told.user?.id));
     store.set(held =>
       withFields<Session>(held, {
         phase: 'signedIn',

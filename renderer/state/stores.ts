@@ -4,6 +4,7 @@ import { createListeners } from '../../shared/listeners.ts';
 import { optional, record } from '../../shared/reading/read.ts';
 import { is } from '../../shared/reading/values.ts';
 import { api, type Refusal } from './bridge.ts';
+import { takeOver } from './carried.ts';
 import { createConnection, systemConnection } from './connection.ts';
 import { createConversations } from './conversations.ts';
 import { keptValues } from './kept.ts';
@@ -70,6 +71,7 @@ export function startStores(): () => void {
     ownView.enter(account);
     route.enter(account);
     forgetEnded();
+    void takeOver(account);
     void conversations.load();
   });
   const stops = [

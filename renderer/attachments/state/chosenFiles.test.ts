@@ -73,6 +73,12 @@ test('a new page still has the files that Core has, and says of the others that 
     ['small.txt', 'lost', 'lost'],
     ['large.pdf', 'stored', undefined],
   ]);
+  const next = open();
+  next.takeBack(files.held());
+  assert.deepEqual(states(next), [
+    ['small.txt', 'here', undefined],
+    ['large.pdf', 'stored', undefined],
+  ]);
   await later.add(C, [small()]);
   assert.deepEqual(states(later).toSorted(), [
     ['large.pdf', 'stored', undefined],

@@ -82,6 +82,11 @@ export interface ChosenFile extends KeptFile {
   readonly many?: number;
 }
 
+interface HeldFile {
+  chosen: ChosenFile;
+  file: File;
+}
+
 export interface ChosenFilesOptions {
   api: Pick<WindowApi, 'on' | 'attachment'>;
   kept: Pick<KeptValues, 'read' | 'write'>;
@@ -432,6 +437,19 @@ export function createChosenFiles(options: ChosenFilesOptions) {
       }
     },
     flush: remembered.flush,
+    /** Those whose content lies in this page alone, for the next one. */
+    held: (): HeldFile[] =>
+      [...store.get().values()].flat().flatMap(chosen => {
+        const file = contents.get(chosen.id);
+        return file ? [{ chosen, file }] : [];
+      }),
+    /** Those of the page before, in the places that `enter` has found. */
+    takeBack(all: readonly HeldFile[]): void {
+      for (const { chosen, file } of all) {
+        contents.set(chosen.id, file);
+        replace(chosen.id, () => (chosen.state === 'going' ? { ...chosen, state: 'here' } : chosen));
+      }
+    },
 
     start(): () => void {
       return api.on('attachment:uploadProgress', ({ uploadKey, sentBytes }) => {

@@ -2,6 +2,7 @@ import { systemClock } from '../../../shared/clock.ts';
 import { outbox } from '../../chat/state/stores.ts';
 import { losesOnReload } from '../../page/busy.ts';
 import { api } from '../../state/bridge.ts';
+import { carry } from '../../state/carried.ts';
 import { keptValues } from '../../state/kept.ts';
 import { session } from '../../state/stores.ts';
 import { createChosenFiles } from './chosenFiles.ts';
@@ -18,4 +19,5 @@ chosenFiles.start();
 // Only this page can read them.
 losesOnReload(() => [...chosenFiles.get().values()].flat().some(({ id }) => chosenFiles.contentOf(id) !== undefined));
 session.onSignedIn(chosenFiles.enter);
+carry('files', chosenFiles.held, chosenFiles.takeBack);
 for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, chosenFiles.flush);

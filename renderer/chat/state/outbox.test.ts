@@ -512,11 +512,4 @@ test('drafts come back to whoever wrote them, in the forms of earlier versions t
   const texts = () => ['a', 'b', ''].map(page.outbox.textOf);
   const kept = ['For a\n\nAnd more', 'Lost\n\nNext', 'First of a new chat\n\nLater\n\nOf another'];
   assert.deepEqual([texts(), wasTaken], [kept, 1]);
-  page.outbox.enterAs('bo');
-  await settle();
-  assert.deepEqual([texts(), page.outbox.get().list], [['', '', ''], []]);
-  page.type('a', 'Of Bo');
-  page.outbox.enterAs('lena');
-  await settle();
-  assert.deepEqual(texts(), kept);
 });

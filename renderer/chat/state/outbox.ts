@@ -113,8 +113,6 @@ export function createOutbox(options: OutboxOptions) {
 
   let account: string | null = null;
   let entered = Promise.resolve();
-  /** As they were asked for last. */
-  let drafts: unknown = null;
   const changed = new Set<string>();
   let cancelKeeping: Cancel | null = null;
   /** Bags of an earlier page. */
@@ -346,7 +344,7 @@ export function createOutbox(options: OutboxOptions) {
   async function deliver({ id, place, text, bags }: Message, chosen: ChatSendOptions, given: readonly unknown[]) {
     const asked = api.chat.send(text.trim(), place, [...given], { ...chosen, clientMessageId: id });
     const answer: ChatSendAnswer = { ...(await ask(asked)) };
-    // Somebody else is signed in, who knows nothing of it.
+    // It may have come back to its field.
     if (!store.get().list.some(one => one.id === id)) return;
     if (answer.success) return arrived({ id, place, bags }, answer);
     const { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } = answer;
@@ -532,20 +530,12 @@ export function createOutbox(options: OutboxOptions) {
       });
     },
 
-    /** What this account left comes back; there is nothing while nobody is signed in. */
-    enterAs(next: string | null): void {
-      flush();
-      account = next;
-      for (const held of [underWay, inChat, settling, fresh, wentTo, told, left]) held.clear();
-      store.set(NOTHING);
-      for (const resolve of spoken.values()) resolve();
-      spoken.clear();
-      const asked = next === null ? [] : ask(api.chat.drafts(next));
-      drafts = asked;
+    /** What this account left comes back. */
+    enterAs(owner: string): void {
+      account = owner;
       entered = (async () => {
-        const kept = await asked;
-        // The same account may come back before its drafts do.
-        if (drafts !== asked || isRefusal(kept)) return;
+        const kept = await ask(api.chat.drafts(owner));
+        if (isRefusal(kept)) return;
         const before = store.get();
         const now = withKept(before, kept, makeId);
         for (const { bags = [] } of kept) for (const bag of bags) left.add(bag);
