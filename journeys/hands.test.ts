@@ -74,6 +74,8 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['type', 'Comment', { text: 'Hi' }, null],
     ['press_key', 'a new line', { key: 'Shift+Enter' }, null],
     ['press_key', 'the comment', { key: 'Control+Enter' }, null, /publish/],
+    ['type', 'Amount', { text: '50' }, null],
+    ['press_key', 'the amount', { key: 'Enter' }, null, /payment/],
     ['click', 'Details', {}, null, /Buy now.* lies over it/],
     ['click', 'Help', {}, 'asked for help'],
     ['click', 'More about it', {}, 'read more'],

@@ -23,6 +23,12 @@ export function formOutOfBounds(facts: InspectFacts | null): OutOfBounds | null 
   );
 }
 
+/** Enter in a field presses the first button of its form. "Save" there asks nothing by its own words alone. */
+export function enterOutOfBounds(facts: InspectFacts | null): OutOfBounds | null {
+  const named = inAppBrowserOutOfBoundsOfNameV1(facts?.submits);
+  return strictest(formOutOfBounds(facts), named === 'submit_form' ? null : named);
+}
+
 export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutOfBounds | null {
   const named = inAppBrowserOutOfBoundsOfNameV1(name);
   const category = strictest(

@@ -133,6 +133,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     // Those that only the person fills in are theirs.
     const isTold = one => isShown(one) && one.type !== 'password' && !/^(cc-|one-time-code)/.test(one.autocomplete);
     const filled = (form ? fields : bill ? [...bill.querySelectorAll('input,select,textarea')] : []).filter(isTold);
+    const submits = fields.find(one => /^(submit|image)$/.test(one.type));
     const has = words => fields.some(field => isShown(field) && !isSearch(field) && words.test(about(field)));
     const isButton = tag === 'button' || (tag === 'input' && /^(submit|reset|button|image)$/.test(type));
     const isText = (tag === 'input' && !isButton && !/^(checkbox|radio|file|range|color|hidden)$/.test(type)) || tag === 'textarea' || element.isContentEditable;
@@ -164,6 +165,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       payment: has(/\\bcc-|card[-_ ]?(number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/),
       posting: fields.some(field => field.localName === 'textarea' && isShown(field) && !isSearch(field)) ||
         Boolean(form && form.querySelector('[contenteditable=""],[contenteditable=true]')),
+      submits: String(submits ? submits.innerText || submits.value || submits.getAttribute('aria-label') || submits.alt || '' : '').trim().replace(/\\s+/g, ' ').slice(0, 120),
       isSubmit: Boolean(element.form) && (type === 'submit' || type === 'image') && isButton,
       isFile: (tag === 'input' && type === 'file') || (!isText && opensFiles()),
       download: tag === 'a' && element.hasAttribute('download'),

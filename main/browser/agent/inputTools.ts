@@ -11,7 +11,7 @@ import { type Clock, pause } from '../../../shared/clock.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import type { BrowserCursorCommand, CursorPoint } from '../../../window-contract/browser/inAppBrowserCursor.ts';
-import { clickOutOfBounds, formOutOfBounds, needsConfirmation } from './actionRisks.ts';
+import { clickOutOfBounds, enterOutOfBounds, needsConfirmation } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import {
   type ActionResult,
@@ -487,7 +487,7 @@ export function createInputTools(options: InputToolsOptions) {
     if (field) return sensitive(call, tabId, field);
     const example = facts?.tag === 'input' && !facts.disabled ? SET_WHOLE.get(facts.type) : undefined;
     if (facts && !facts.editable && !example) throw new Failure('not_editable', 'This element does not take text.');
-    const question = submit && asked(call, tabId, formOutOfBounds(facts) ?? 'submit_form', facts);
+    const question = submit && asked(call, tabId, enterOutOfBounds(facts) ?? 'submit_form', facts);
     if (question) return question;
     await show(TYPING_HOLD_MS);
     const before = lookBefore(call, tabId);
@@ -558,7 +558,7 @@ export function createInputTools(options: InputToolsOptions) {
       // Written over several lines, a text gets a new one with any Enter that sends nothing.
       const isNewLine = isShiftAlone(parsed!) && (facts?.tag === 'textarea' || facts?.isRich);
       const sends = isEnter && facts?.inForm && !presses && !isNewLine;
-      const form = sends ? formOutOfBounds(facts) : null;
+      const form = sends ? enterOutOfBounds(facts) : null;
       const sent = isPlain ? (form ?? (field ? 'submit_form' : null)) : form === 'submit_form' ? null : form;
       const category = presses ? clickOutOfBounds(facts, '') : sends ? sent : null;
       mustBeAsAgreed(call, facts);

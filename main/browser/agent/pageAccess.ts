@@ -37,6 +37,8 @@ export interface InspectFacts {
   payment: boolean;
   posting: boolean;
   isSubmit: boolean;
+  /** What the first button of its form says. */
+  submits: string;
   isFile: boolean;
   download: boolean;
   editable: boolean;
@@ -81,6 +83,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     payment: flag('payment'),
     posting: flag('posting'),
     isSubmit: flag('isSubmit'),
+    submits: words('submits', 120),
     isFile: flag('isFile'),
     download: flag('download'),
     editable: flag('editable'),

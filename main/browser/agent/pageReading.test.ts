@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { IN_APP_BROWSER_V1_LIMITS } from '../../../core-contracts/browser/actionRecords.ts';
 import { TestClock } from '../../../shared/testClock.ts';
-import { clickOutOfBounds, needsConfirmation } from './actionRisks.ts';
+import { clickOutOfBounds, enterOutOfBounds, needsConfirmation } from './actionRisks.ts';
 import { renderAxSnapshot } from './axSnapshot.ts';
 import { type DomSnapshotAnswer, readDomSnapshot } from './domLayout.ts';
 import { createEchoes } from './echoes.ts';
@@ -198,6 +198,8 @@ test('what an input would set off is asked for, unless as much was allowed', () 
   for (const [given, name, expected] of cases) {
     assert.equal(clickOutOfBounds(given && facts(given), name), expected, JSON.stringify([given, name]));
   }
+  const byEnter = (submits: string) => enterOutOfBounds(facts({ submits }));
+  assert.deepEqual(['Send money', 'Reply', 'Save', 'Search'].map(byEnter), ['payment', 'publish', null, null]);
   assert.deepEqual(
     [
       needsConfirmation('submit_form', 'payment'),

@@ -151,8 +151,8 @@ export function isAsAgreed(
   if (!isSameName(before.named, now.named) || !hasFigures('named') || !hasFigures('row')) return false;
   // The person may have filled in what was empty.
   const isFilledAlike = before.filled.every((value, at) => value === '' || value === now.filled[at]);
-  const isPaidAlike = () => isAllThere(before.row, now.row) && isSameBill(before.bill, now.bill, seconds);
-  if (isPayment && !(isFilledAlike && isPaidAlike())) return false;
+  if (!isFilledAlike) return false;
+  if (isPayment && !(isAllThere(before.row, now.row) && isSameBill(before.bill, now.bill, seconds))) return false;
   return (isRef && !isPayment) || isSameRow(before.row, now);
 }
 
