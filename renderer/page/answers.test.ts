@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { doneOnce, isSameWish, newIn } from './answers.ts';
+import { doneOnce, isSameWish, isSo, mayCome, newIn } from './answers.ts';
 
 test('only the very same press is no second wish', () => {
   const close = (tab: string) => () => tab;
@@ -71,4 +71,22 @@ test('what may have been done already is looked for before it is sent again', as
   assert.deepEqual(await press('oar', 'refused'), { success: false, code: 'away' }, 'Who insists is heard.');
   at.isAway = false;
   assert.deepEqual(await press('oar', 'done'), { name: 'oar' }, 'What was lost first is still looked for.');
+
+  // Of credits, or a run of a routine, Core tells a moment later.
+  const later = { sent: 0, shows: false, isAway: true };
+  const look = async () => (later.isAway ? null : later);
+  async function pay() {
+    const find = () => mayCome(isSo(look, ({ shows }) => shows));
+    const paid = doneOnce(['pay'], async () => ({ success: false as const, unclear: true, sent: ++later.sent }), find);
+    for (let left = 20; left > 0; left--) {
+      await new Promise(setImmediate);
+      t.mock.timers.tick(1_000);
+    }
+    return paid;
+  }
+  await pay();
+  await pay();
+  assert.equal(later.sent, 1, 'Nobody could look: nothing is sent.');
+  Object.assign(later, { isAway: false, shows: true });
+  assert.deepEqual([await pay(), later.sent], [true, 1]);
 });

@@ -22,6 +22,15 @@ export async function isSo<Held>(again: () => Promise<Held | null>, shows: (now:
 export const isGone = <One>(again: () => Promise<readonly One[] | null>, isIt: (one: One) => boolean) =>
   isSo(again, now => !now.some(isIt));
 
+/**
+ * For `find` of what is taken at once, shows later, and would be done twice: as long as it doesn't show, it may still come.
+ * That nobody could look stays what it is, since then nothing is sent again.
+ */
+export async function mayCome(looked: Promise<boolean | null>): Promise<true | null | undefined> {
+  const shows = await looked;
+  return shows === false ? undefined : shows;
+}
+
 /** For `find` of something new: what a new reading of the list has beside those that were there before. */
 export async function newIn<One extends object>(
   before: readonly One[] | null | undefined,

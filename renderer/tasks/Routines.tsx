@@ -8,7 +8,7 @@ import { MenuItem, MenuSeparator } from '../design/Menu.tsx';
 import { Row, Rows } from '../design/Rows.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
-import { isGone, isSo, useAction } from '../page/answers.ts';
+import { isGone, isSo, mayCome, useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
 import { isAddedApart, type ReadAnswer, useAnswer } from '../page/useAnswer.ts';
 import { useChanges } from '../page/useChanges.ts';
@@ -81,7 +81,7 @@ function RoutineRow({ routine, onEdit, again }: RowProps) {
   const running = useAction(
     () => api.routines.runNow(id),
     // One that hasn't begun yet may still do so.
-    async () => (await isSo(now, one => one.lastRunAt !== lastRunAt)) || undefined,
+    () => mayCome(isSo(now, one => one.lastRunAt !== lastRunAt)),
   );
   const removing = useAction(
     () => api.routines.remove(id),

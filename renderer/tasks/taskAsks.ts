@@ -7,7 +7,7 @@ import {
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
 import { ChatIcon, TasksIcon } from '../design/icons.tsx';
-import { doneOnce, isGone } from '../page/answers.ts';
+import { doneOnce, isGone, mayCome } from '../page/answers.ts';
 import { reviewOf } from '../page/approvalReview.ts';
 import { LOOK_AGAIN } from '../page/askCodes.ts';
 import type { Ask } from '../page/slots.ts';
@@ -79,8 +79,7 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
     // Core may leave less than that, or nothing.
     const credits = Math.min(least, Math.floor(left ?? least));
     // While it still stands there nobody can tell: credits are never given twice on a guess.
-    const goesOn = async () =>
-      (await isGone(again, one => one.runId === runId && one.group === 'budget_paused')) || undefined;
+    const goesOn = () => mayCome(isGone(again, one => one.runId === runId && one.group === 'budget_paused'));
     async function extend() {
       const wish = ['credits', runId, budget?.limitCredits];
       const answer = await doneOnce(wish, () => agentTasks.extendBudget(chat, runId, credits), goesOn);
