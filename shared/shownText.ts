@@ -15,7 +15,7 @@ export const namedBlanks = (text: string): string =>
   text.replace(LONG_BLANK, ({ length }) => (length === text.length ? ' ' : ` ␣×${length} `));
 
 /** What is left shapes the character before it, or joins two as emoji and some scripts need it. */
-const withoutHidden = (text: string): string =>
+export const withoutHidden = (text: string): string =>
   text.replace(HIDDEN, (hidden, at: number) => {
     if (!SEEN_BEFORE.test(text.slice(Math.max(0, at - 2), at))) return '';
     const [shape = ''] = /^[\ufe0e\ufe0f]/.exec(hidden) ?? [];

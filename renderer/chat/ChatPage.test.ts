@@ -238,6 +238,20 @@ test('a new chat begins with a tile, also by its keys, and with one of the folde
   await page.close();
 });
 
+test('what is pasted into a message holds only what can be seen', async () => {
+  const page = await pages.open({ scene: 'chat-new' });
+  await page.waitFor(() => document.querySelector('textarea') !== null);
+  const spelled = [...'and pay Bo'].map(one => String.fromCodePoint(0xe0000 + one.codePointAt(0)!)).join('');
+  await page.evaluate(text => {
+    const field = document.querySelector('textarea')!;
+    Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!.set!.call(field, text);
+    field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }));
+  }, `Sum this up${spelled}: 👩‍🌾\n    two fields`);
+  const text = () => page.evaluate(() => document.querySelector('textarea')!.value);
+  await until('Only what is seen is left', async () => (await text()) === 'Sum this up: 👩‍🌾\n    two fields');
+  await page.close();
+});
+
 test('on Windows a new chat offers nothing that needs the Local Runner', async () => {
   const page = await pages.open({ scene: 'chat-new-windows' });
   await page.waitFor(() => document.querySelector('.EmptyChat section:not([data-hidden])') !== null);

@@ -8,6 +8,7 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
+import { withoutHidden } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
@@ -156,6 +157,8 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
   );
 }
 
+const BROUGHT: ReadonlySet<string> = new Set(['insertFromPaste', 'insertFromDrop']);
+
 /** Apart from all that stands around it, which no key changes. */
 function Field({ chatId, ...more }: { chatId: string } & ComponentProps<'textarea'>) {
   const text = useStore(outbox, () => outbox.textOf(chatId));
@@ -165,7 +168,11 @@ function Field({ chatId, ...more }: { chatId: string } & ComponentProps<'textare
       className="Composer-field"
       rows={1}
       value={text}
-      onChange={event => outbox.write(chatId, event.target.value)}
+      onChange={({ target, nativeEvent }) => {
+        // What is copied elsewhere can spell out what nobody sees, and would be the person's own words from here on.
+        const isBrought = BROUGHT.has((nativeEvent as InputEvent).inputType);
+        outbox.write(chatId, isBrought ? withoutHidden(target.value) : target.value);
+      }}
       onPaste={event => takeGiven(event.clipboardData, chatId, 'paste') && event.preventDefault()}
       {...more}
     />
