@@ -266,12 +266,14 @@ function useReadingPlace(chatId: string, list: List, isPlaced: boolean, reading:
     const { scrollElement: view } = list;
     if (!isPlaced || !view) return;
     reading.current.isFollowing = list.isAtEnd(FOLLOWS_WITHIN);
-    let top = view.scrollTop;
+    let { scrollTop: top, clientHeight: height } = view;
     const note = () => {
+      // Where a question went, the browser moves the text down by its height: nobody has scrolled.
+      const given = Math.max(0, view.clientHeight - height);
       // Text that has just come also puts the end further off: only who scrolls up leaves it.
       if (view.scrollHeight - view.clientHeight - view.scrollTop <= FOLLOWS_WITHIN) reading.current.isFollowing = true;
-      else if (view.scrollTop < top) reading.current.isFollowing = false;
-      top = view.scrollTop;
+      else if (view.scrollTop < top - given) reading.current.isFollowing = false;
+      ({ scrollTop: top, clientHeight: height } = view);
     };
     const keep = () => {
       const offset = list.scrollOffset ?? 0;
