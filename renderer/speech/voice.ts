@@ -46,7 +46,6 @@ voice.subscribe(() => {
   const now = voice.get();
   if (now.problem) systemClock.after(PROBLEM_MS, () => void (voice.get() === now && voice.set(IDLE)));
 });
-const letGo = (spoken: Spoken) => unwritten.set(held => held.filter(one => one !== spoken));
 export const throwAway = (chat: string): void => unwritten.set(held => held.filter(one => one.chat !== chat));
 
 /** A new chat has got its conversation: what was said there belongs to it, also while it becomes text. */
@@ -156,15 +155,16 @@ export async function writeAgain(chat: string): Promise<Said> {
 async function writeDown(all: readonly Spoken[]): Promise<Said> {
   voice.set(({ chat }) => ({ ...IDLE, chat, phase: 'writing' }));
   const texts: string[] = [];
-  let hasFailed = false;
+  const done = new Set<Spoken>();
   for (const spoken of all) {
     const text = await write(spoken);
-    hasFailed = text === null;
     if (text === null) break;
-    letGo(spoken);
+    done.add(spoken);
     if (text !== '') texts.push(text);
   }
+  // All at once: a page that begins anew meanwhile brings along what is in no field yet.
+  unwritten.set(held => held.filter(one => !done.has(one)));
   const { chat } = voice.get();
-  voice.set({ ...IDLE, chat, problem: !hasFailed && texts.length === 0 ? 'noSound' : null });
+  voice.set({ ...IDLE, chat, problem: done.size === all.length && texts.length === 0 ? 'noSound' : null });
   return { chat, text: texts.length > 0 ? texts.join(' ') : null };
 }

@@ -83,6 +83,20 @@ test('only another person or another place of work gets a page of its own', asyn
   }
 });
 
+test('whatever waits for the person is told of them once, however early or late it asks', async () => {
+  const { fake, session } = await started({ 'app:getState': () => madeUpState(false) });
+  const told: string[] = [];
+  session.onSignedIn(account => told.push(`early ${account}`));
+  await settle();
+  assert.equal(told.length, 0);
+  fake.emit('auth:updated', lena);
+  session.onSignedIn(account => told.push(`late ${account}`));
+  assert.equal(told.length, 1, 'a module that asks runs to its end first');
+  fake.emit('auth:updated', { user: { ...lena.user!, name: 'Lena H.' } });
+  await settle();
+  assert.deepEqual(told, [`early ${lena.user!.id}`, `late ${lena.user!.id}`]);
+});
+
 test('what lies in the page alone goes along for whoever is expected back, and for nobody else', async () => {
   const ended = { code: 'auth_token_expired', reason: 'expired' } as const;
   const cases = [
