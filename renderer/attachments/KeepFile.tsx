@@ -18,14 +18,16 @@ async function sources(): Promise<readonly KnowledgeSource[] | null> {
 export function KeepFile({ file: { name, attachmentId } }: { file: { name: string; attachmentId: string } }) {
   const t = useWords(attachmentWords);
   const common = useWords(commonWords);
+  const title = name.slice(0, 200);
   const before = useRef<readonly KnowledgeSource[] | null>(null);
   const keeping = useKeptAction(
     `keep ${attachmentId}`,
     async () => {
       before.current = await sources();
-      return api.knowledgeBase.addAttachment({ attachmentId, title: name.slice(0, 200) });
+      return api.knowledgeBase.addAttachment({ attachmentId, title });
     },
-    () => newIn(before.current, sources, one => one.kind === 'attachment'),
+    // Another file may have been kept since.
+    () => newIn(before.current, sources, one => one.kind === 'attachment' && one.title === title),
   );
   const { answer, refusal, isBusy } = keeping;
   const [icon, words] = answer

@@ -67,7 +67,8 @@ export function Sources({ veskId }: { veskId?: string }) {
       const given = { fileName: file.name, contentBase64, ...(file.type && { mediaType: file.type }), idempotencyKey };
       return knowledgeBase.addFile(given, scope);
     },
-    () => find(({ kind }) => kind !== 'url' && kind !== 'vault'),
+    // Core may leave out its ending.
+    ({ name }) => find(({ kind, title }) => kind !== 'url' && kind !== 'vault' && name.startsWith(title)),
   );
   // This Core keeps none.
   if (!asked.answer && asked.refusal?.status === 404) return null;
@@ -190,7 +191,10 @@ function SourceDialog({ kind, scope, find, onClose, onAdded }: DialogProps) {
       isPage
         ? knowledgeBase.addUrl({ ...named, url }, scope)
         : knowledgeBase.addText({ ...named, ...reach, content, idempotencyKey }, scope);
-    const isIt = (one: KnowledgeSource) => one.kind === kind && (one.url === undefined || one.url === url);
+    // Another one may have been added since.
+    const isIt = (one: KnowledgeSource) =>
+      one.kind === kind &&
+      (isPage ? one.url === undefined || one.url === url : one.title.trim() === (named.title ?? one.title).trim());
     // The dialog may be closed and opened again in between.
     return doneOnce(['source', scope, named, content], add, () => find(isIt));
   });

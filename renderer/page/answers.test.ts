@@ -17,6 +17,16 @@ test('only the very same press is no second wish', () => {
   for (const [one, other, isSame] of cases) assert.equal(isSameWish(one, other), isSame, JSON.stringify([one, other]));
 });
 
+test('something new is what was not there, whatever the others say by now', async () => {
+  const before = [{ id: 'a', state: 'reading' }];
+  const now = [{ id: 'a', state: 'ready' }];
+  assert.equal(await newIn(before, async () => now), false);
+  assert.deepEqual(await newIn(before, async () => [...now, { id: 'b', state: 'reading' }]), {
+    id: 'b',
+    state: 'reading',
+  });
+});
+
 test('what may have been done already is looked for before it is sent again', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const at = { list: [] as string[], isAway: false, sent: 0 };

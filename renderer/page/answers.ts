@@ -39,7 +39,9 @@ export async function newIn<One extends object>(
 ): Promise<One | false | null> {
   const now = await again();
   if (!before || !now) return null;
-  return now.find(one => isIt(one) && !before.some(old => sameJson(old, one))) ?? false;
+  // One that was there may say something else by now, such as that it was read.
+  const isSameOne = (old: One, one: One) => ('id' in old && 'id' in one ? old.id === one.id : sameJson(old, one));
+  return now.find(one => isIt(one) && !before.some(old => isSameOne(old, one))) ?? false;
 }
 
 /** Functions are told apart by nothing that stands in them. */
