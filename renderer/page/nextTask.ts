@@ -8,7 +8,7 @@ let agentId: string | null = null;
 export const nextTasks = {
   ...next,
   agentId: () => agentId,
-  /** Somebody else is signed in, or their agent does something else now. */
+  /** Their agent may do something else now. */
   keptBy(agent: string | null): void {
     if (agent === agentId) return;
     agentId = agent;

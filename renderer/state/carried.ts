@@ -51,13 +51,16 @@ export async function handOver(account: string): Promise<void> {
 export async function takeOver(account: string): Promise<void> {
   const owner = keptValues.read(NAME, text());
   if (owner === undefined) return;
-  if (owner === account) {
+  try {
+    if (owner !== account) return;
     const store = await placed(indexedDB.open(NAME), 'readonly');
     const reading: IDBRequest<Parts | undefined> = store.get(NAME);
     reading.onsuccess = () => arrived.resolve(reading.result ?? new Map());
+    reading.onerror = () => arrived.resolve(new Map());
     await arrived.promise;
     store.transaction.db.close();
+  } finally {
+    indexedDB.deleteDatabase(NAME);
+    keptValues.write(NAME, undefined);
   }
-  indexedDB.deleteDatabase(NAME);
-  keptValues.write(NAME, undefined);
 }
