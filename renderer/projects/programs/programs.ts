@@ -3,6 +3,7 @@ import { lazy } from 'react';
 import { asks, notices, ongoingWork } from '../../page/asks.ts';
 import { chats } from '../../runner/approvals/approvals.ts';
 import { api } from '../../state/bridge.ts';
+import { carry } from '../../state/carried.ts';
 import { connection, session, settings } from '../../state/stores.ts';
 import { textIn } from '../../words/useWords.ts';
 import { createLocalRuns } from './localRuns.ts';
@@ -18,6 +19,13 @@ export const pausedAsks = createPausedAsks({
   say: text => textIn(text, settings.get().language),
   Fields: lazy(async () => ({ default: (await import('./AnswerField.tsx')).AnswerField })),
 });
+carry(
+  'answers',
+  () => [...pausedAsks.typed.get().byId],
+  all => {
+    for (const [id, text] of all) pausedAsks.type(id, text);
+  },
+);
 pausedAsks.start();
 localRuns.start();
 followPreparing({ api, chats, now: ongoingWork });
