@@ -127,11 +127,13 @@ export function createFolderBinding(options: FolderBindingOptions) {
 
   /** Whether Core knows the folder all the same. */
   async function takeRegistered(rpc: LocalRunnerRpcClient, folder: LocalRunnerBindingRecord): Promise<boolean> {
+    const { rootId, generation } = folder;
     const binding = records.isOwn(folder) ? await registration.registeredBefore(folder) : null;
-    if (!binding || !records.isOwn(folder)) return false;
+    // The person may have chosen it again meanwhile.
+    if (!binding || records.ownRecord(rootId)?.generation !== generation) return false;
     const attachment = await registration.attachBinding(rpc, binding);
     noteFound();
-    return records.change(folder.rootId, coreBindingFacts(binding, attachment)) !== null;
+    return records.change(rootId, coreBindingFacts(binding, attachment)) !== null;
   }
 
   async function withRuntimeSpec(rpc: LocalRunnerRpcClient, rootId: string): Promise<LocalRunnerBindingSummary> {

@@ -128,6 +128,20 @@ test('a folder that Core knows works, although the answer that says so was lost'
   undo();
   await desk.services.binding.lookForRegistered();
   assert.deepEqual(desk.handlers['localRunner:listBindings'](null).map(stateOf)[1], [true, 'registered', 'issued']);
+
+  // While Core is asked, the person chooses the folder again.
+  const { records } = desk.services;
+  core.steerAll({ lose: 'cut', when: isRegistration, times: 1 });
+  core.steerAll({
+    when({ method, path }) {
+      if (method === 'GET' && path.endsWith('/workspace-bindings')) {
+        records.change(records.all().at(-1)!.rootId, { generation: 9 });
+      }
+      return false;
+    },
+  });
+  const { binding: moved } = await desk.bind({}, 'field');
+  assert.deepEqual([moved.workspaceBindingId, moved.coreRegistration.state], [null, 'failed']);
 });
 
 test('a folder that the Runner has bound too late is let go again', async t => {
