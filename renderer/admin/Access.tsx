@@ -68,7 +68,13 @@ function Invites() {
   const held = useAnswer(() => consoleAnswer(readBeta('invites'), AdminInvitesAnswer));
   const making = useAction(
     () => consoleAnswer(changeBeta('invites'), object),
-    () => newIn(held.answer?.invites, async () => (await held.again())?.invites ?? null),
+    () =>
+      newIn(
+        held.answer?.invites,
+        async () => (await held.again())?.invites ?? null,
+        // One that was used since is none that was made.
+        ({ used }) => !used,
+      ),
     held.again,
   );
   return (
