@@ -36,18 +36,23 @@ export function createAdditions(api: Pick<WindowApi, 'core'>, clock: Clock = sys
 
   return {
     added,
-    /** False where it isn't taken: then it waits for the end of the answer, like any message. */
+    /** False where it isn't taken: then it waits for the end of the answer, like any message. Null when nobody can say. */
     async add(
       conversationId: string,
       { id: clientMessageId, text: said }: { id: string; text: string },
-    ): Promise<boolean> {
+    ): Promise<boolean | null> {
       const path = orchestratorInterjectPath(conversationId);
       if (path === null) return false;
       const body = { text: said.trim(), clientMessageId };
       const answer = await ask(api.core.orchestratorRequest(path, { method: 'POST', body }));
       if (!isRefusal(answer)) return true;
-      // Core may have it though its answer was lost: then it must not be sent a second time.
-      return isUnclear(answer) && ((await added(conversationId))?.has(clientMessageId) ?? false);
+      if (!isUnclear(answer)) return false;
+      // Core may have it though its answer was lost, or get it still: then it must not be sent a second time.
+      const isThere = async () => (await added(conversationId))?.has(clientMessageId) ?? null;
+      const found = await isThere();
+      if (found !== false) return found;
+      await pause(clock, AGAIN_MS);
+      return isThere();
     },
   };
 }

@@ -81,6 +81,8 @@ export type MessageEvent =
   | { is: 'refused'; id: string; isNew: boolean }
   | { is: 'taken'; id: string }
   | { is: 'notTaken'; id: string }
+  /** Nobody could say whether it was taken: the chat tells. */
+  | { is: 'unheard'; id: string }
   /** The run asks something, or nothing any more. */
   | { is: 'asks'; place: string; run: string | null }
   /** What the run took in is part of its answer, but for `late`: that is for the run that works by now, if there is one. */
@@ -220,7 +222,8 @@ export function after(state: Messages, event: MessageEvent): Messages {
       return to(back(list, comes).map(one => (isIn(first.place, 'written')(one) ? { ...one, held } : one)));
     }
     case 'taken':
-      return to(changed(list, event.id, 'leaves', one => ({ ...one, phase: 'added' })));
+      // From now on a Stop means its run.
+      return to(changed(list, event.id, 'leaves', one => ({ ...one, phase: 'added', stop: undefined })));
     case 'notTaken': {
       const next = changed(list, event.id, 'leaves', one => ({ ...one, phase: 'waits', isAwaited: false }));
       return to(
@@ -230,6 +233,8 @@ export function after(state: Messages, event: MessageEvent): Messages {
         ),
       );
     }
+    case 'unheard':
+      return to(changed(list, event.id, 'leaves', one => ({ ...one, isAwaited: false })));
     case 'asks': {
       const { place, run } = event;
       return to(
@@ -261,7 +266,7 @@ export function after(state: Messages, event: MessageEvent): Messages {
         .map((one): Message => {
           if (!left.includes(one)) return one;
           if (unsent.includes(one.id)) return { ...one, isUnderWay: true };
-          return run !== null && late.includes(one.id) ? { ...one, phase: 'added', run } : one;
+          return run !== null && late.includes(one.id) ? { ...one, phase: 'added', run, stop: undefined } : one;
         });
       return to(
         back(

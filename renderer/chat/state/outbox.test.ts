@@ -372,8 +372,101 @@ const ROWS: Record<string, () => Promise<void>> = {
       ['Yes, add 50 more'],
     );
   },
+  async 'Stop counts also in the moment in which Core has the message and the window does not know its answer yet'() {
+    const { enter, outbox, sends, run, fake } = desk().open();
+    enter('c', 'Hello');
+    await settle();
+    await sends[0]!.answer({ success: true, runId: 'r' });
+    assert.equal(outbox.stateOf('c'), 'sending');
+    outbox.stop('c');
+    assert.ok(outbox.isStopping('c'));
+    run('c', 'r');
+    await settle();
+    assert.deepEqual([fake.asked.filter(([name]) => name === 'chat:cancel').length, outbox.isStopping('c')], [1, true]);
+  },
+  async 'a Stop that was not heard can be pressed again, also where something was being added to the answer'() {
+    const { enter, outbox, run, adding, fake } = desk().open();
+    run('c', 'r');
+    enter('c', 'And boots');
+    fake.answers['chat:cancel'] = () => ({ success: false, cancelled: 0, results: [] });
+    outbox.stop('c');
+    await adding[0]!.answer(true);
+    assert.equal(outbox.isStopping('c'), false);
+  },
+  async 'what is sent while its refused chat is being taken back goes on in the new one'() {
+    const removing = Promise.withResolvers<null>();
+    const { enter, outbox, making, sends, sent } = desk().open({
+      conversations: { create: () => Promise.resolve(made('c')), touch() {}, remove: () => removing.promise },
+    });
+    enter('', 'Hello');
+    await settle();
+    await sends[0]!.answer(REFUSED);
+    assert.equal(outbox.textOf('c'), 'Hello');
+    outbox.enter('c');
+    removing.resolve(null);
+    await settle();
+    assert.deepEqual([sent(), outbox.textOf('c'), outbox.textOf(''), making.length], [['c: Hello'], '', 'Hello', 0]);
+  },
+  async 'what was refused and is sent again goes with what holds by then'() {
+    let mode = 'auto';
+    let isStopped = false;
+    const first = Promise.withResolvers<void>();
+    const { enter, outbox, sent, chats } = desk().open({
+      isGone: () => isStopped,
+      choose() {
+        const permissionMode = mode;
+        return () =>
+          (permissionMode === 'auto' ? first.promise : Promise.resolve()).then(() => ({ permissionMode }) as never);
+      },
+    });
+    enter('c', 'Hello');
+    await settle();
+    isStopped = true;
+    chats.change('c', () => ({ failure: { success: false } }));
+    isStopped = false;
+    mode = 'ask';
+    outbox.enter('c');
+    first.resolve();
+    await settle();
+    assert.deepEqual(sent(), ['c: Hello {"permissionMode":"ask"}']);
+  },
 };
 for (const [name, row] of Object.entries(ROWS)) test(name, row);
+
+test('an addition of which nobody can tell whether it arrived is not sent by itself again, and not lost', async () => {
+  for (const isThere of [true, false]) {
+    let isDown = true;
+    const id = { of: '' };
+    const page = desk().open(
+      {},
+      {
+        'conversation:loadMessages': () => (isDown ? { success: false } : []),
+        'orchestrator:request': (async (_path: string, init?: { body?: { clientMessageId: string } }) => {
+          if (init?.body) id.of = init.body.clientMessageId;
+          if (isDown) return { success: false, unclear: true };
+          return {
+            success: true,
+            status: 200,
+            payload: { interjections: isThere ? [{ clientMessageId: id.of, state: 'consumed' }] : [] },
+          };
+        }) as never,
+      },
+    );
+    page.run('c', 'r');
+    page.enter('c', 'And boots');
+    for (let times = 0; times < 4; times++) {
+      await settle();
+      await page.clock.advance(2_000);
+    }
+    await settle();
+    isDown = false;
+    page.run('c', 'r', false);
+    await settle();
+    await page.clock.advance(3_000);
+    await page.moment();
+    assert.deepEqual([page.sent(), page.outbox.textOf('c')], [[], isThere ? '' : 'And boots']);
+  }
+});
 
 test('what follows the first message of a new chat goes where that went, in its order', async () => {
   const { open, added } = desk();

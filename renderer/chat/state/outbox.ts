@@ -100,8 +100,8 @@ export function createOutbox(options: OutboxOptions) {
   const underWay = new Set<string>();
   /** Messages that their chat shows before Core has them, by id. */
   const inChat = new Map<string, string>();
-  /** Chats that have a message, and whose window doesn't know its answer yet; and those that are being taken back. */
-  const settling = new Set<string>();
+  /** Chats that have a message, with the run that answers it, which the window doesn't know yet; and those that are being taken back. */
+  const settling = new Map<string, string | null>();
   /** Chats that were made for their first message. */
   const fresh = new Set<string>();
   /** Where bags went that have arrived. */
@@ -154,6 +154,8 @@ export function createOutbox(options: OutboxOptions) {
     const waitsFor = !run?.turn?.waitingUser ? null : isAsking(run) ? 'words' : 'decision';
     return { run: run?.runId ?? null, waitsFor, isGone: isGone(place) };
   }
+  /** Also one that the window has not heard of yet. */
+  const runIn = (place: string) => chatNow(place).run ?? settling.get(place) ?? null;
   const surroundings = {
     chat: chatNow,
     bags(bags: readonly string[]) {
@@ -331,8 +333,8 @@ export function createOutbox(options: OutboxOptions) {
       along.bring(bags, place),
     ]);
     const given = isHere ? await along.given(bags) : null;
-    // Stopped meanwhile, or another device was quicker.
-    if (!due(store.get(), surroundings).some(one => one.do === 'send' && one.message.id === id)) return;
+    // Stopped meanwhile, or sent anew with other choices, or another device was quicker.
+    if (!due(store.get(), surroundings).some(one => one.do === 'send' && one.message === message)) return;
     if (!given) return tell({ is: 'refused', id, isNew: false });
     tell({ is: 'leaves', id });
     // After a crash it is asked for by its id.
@@ -361,7 +363,7 @@ export function createOutbox(options: OutboxOptions) {
     inChat.delete(id);
     fresh.delete(place);
     for (const bag of bags) wentTo.set(bag, place);
-    settling.add(place);
+    settling.set(place, runId ?? null);
     tell({ is: 'arrived', id, run: runId });
     along.drop(bags, { id, chat: place, answer });
     // From now on they can be looked at and fetched again.
@@ -374,13 +376,14 @@ export function createOutbox(options: OutboxOptions) {
 
   /** A conversation without a message is of no use to anybody: the person is in a new chat again. */
   async function takeBack(place: string) {
-    if (!fresh.has(place) || chats.of(place).messages.length > 0) return;
-    settling.add(place);
+    const { messages, problem } = chats.of(place);
+    if (!fresh.has(place) || messages.length > 0) return;
+    settling.set(place, null);
     const refusal = await conversations.remove(place);
     settling.delete(place);
     fresh.delete(place);
-    if (refusal || !fieldOf(store.get(), place)) return;
-    const { problem } = chats.of(place);
+    // Also what was sent there in the meantime.
+    if (refusal || !store.get().list.some(isIn(place, 'written', 'waits'))) return;
     tell({ is: 'moved', from: place });
     chats.change(NEW_CHAT, () => ({ problem }));
     chats.forget(place);
@@ -391,7 +394,8 @@ export function createOutbox(options: OutboxOptions) {
     const { id, place } = message;
     tell({ is: 'leaves', id, run });
     flush();
-    tell({ is: (await additions.add(place, message)) ? 'taken' : 'notTaken', id });
+    const isTaken = await additions.add(place, message);
+    tell({ is: isTaken === null ? 'unheard' : isTaken ? 'taken' : 'notTaken', id });
   }
   async function outcome(place: string, run: string) {
     const added = await additions.added(place);
@@ -460,7 +464,7 @@ export function createOutbox(options: OutboxOptions) {
     },
     isStopping(chat: string): boolean {
       const { list, stopped } = store.get();
-      const { run } = chatNow(chat);
+      const run = runIn(chat);
       return list.some(one => one.place === chat && one.stop) || (run !== null && stopped.get(chat)?.run === run);
     },
     /** Those that wait behind something, in their order. */
@@ -495,7 +499,7 @@ export function createOutbox(options: OutboxOptions) {
       return promise;
     },
     /** Ends the answer that is being written, and takes back what is still on its way. */
-    stop: (chat: string): void => tell({ is: 'stop', place: chat, run: chatNow(chat).run }),
+    stop: (chat: string): void => tell({ is: 'stop', place: chat, run: runIn(chat) }),
 
     /** The person begins another new chat, before the one that they have written in has got its conversation. */
     newChat(): void {
