@@ -122,10 +122,13 @@ test('no secret reaches the page, the log or a file, whatever the page asks', as
     // Some take files or records alone: what the bridge says to others must hold no secret either.
     if (!ENDS.includes(channel)) shown.push(await ask(page, channel, wishes[channel]).catch(String));
   }
-  shown.push(await ask(page, 'admin:statusRequest', ['/core']), await ask(page, 'auth:logout'));
-  shown.push(
-    await page.evaluate(() => [document.documentElement.outerHTML, localStorage, Reflect.get(window, 'heard')]),
-  );
+  const look = () =>
+    page.evaluate(() => [document.documentElement.outerHTML, localStorage, Reflect.get(window, 'heard')] as const);
+  const last = [await ask(page, 'admin:statusRequest', ['/core']), await look()];
+  // The page loads anew, and may be gone before it has the answer.
+  await ask(page, 'auth:logout').catch(String);
+  await page.waitForText('Sign in to VeskBrell');
+  shown.push(...last, await look());
 
   const tokens = ['authorization', ADMIN_TOKEN_HEADER, DEVICE_SIGNATURE_HEADERS.deviceToken].map(name =>
     core.requests().flatMap(({ headers }) => String(headers[name.toLowerCase()] ?? '').replace('Bearer ', '') || []),

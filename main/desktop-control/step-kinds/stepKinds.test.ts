@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { TestClock } from '../../../shared/testClock.ts';
+import { until } from '../../../shared/testing/until.ts';
 import { boundDesk } from '../../runner/testing/boundDesk.ts';
 import { PrivilegedCommandHost } from '../../shared/platform/privilegedCommandHost.ts';
 import { administratorPrompt, writePrivilegedHelper } from '../../shared/platform/testing/administratorPrompt.ts';
@@ -149,7 +150,7 @@ test('a command is read as strictly as it was confirmed', () => {
 });
 
 test('a command runs in the Runner or not at all', async t => {
-  const { services, bind, home, ask } = await boundDesk(t);
+  const { services, bind, home } = await boundDesk(t);
   const { rootId } = await bind({ 'a.txt': 'one' });
   const projectId = `workspace_project_${'a'.repeat(32)}`;
   let isGone = false;
@@ -184,16 +185,19 @@ test('a command runs in the Runner or not at all', async t => {
   const checkpoint = () => {
     if (!isHeld) throw takenOver;
   };
-  const marker = `${home}/site/done`;
-  const running = execute(command(`sleep 2; touch ${marker}`, inProject), {}, holdOf({ checkpoint }));
-  setTimeout(() => (isHeld = false), 50);
+  const begun = `${home}/site/begun`;
+  const running = execute(command(`echo $$ > ${begun}; sleep 600; echo late`, inProject), {}, holdOf({ checkpoint }));
+  const pid = await until('The command runs', () => existsSync(begun) && Number(readFileSync(begun, 'utf8')));
+  isHeld = false;
   await assert.rejects(running, takenOver);
-  await services.runHostCommand({ argv: ['sleep', '2.2'], purpose: 'desktop_step' });
-  const { entries } = (await ask('files.list', { rootId, path: '' })) as { entries: { path: string }[] };
-  assert.deepEqual(
-    entries.map(({ path }) => path),
-    ['a.txt'],
-  );
+  const isRunning = () => {
+    try {
+      return process.kill(pid, 0);
+    } catch {
+      return false;
+    }
+  };
+  await until('The command has ended', () => !isRunning());
 
   isGone = true;
   await assert.rejects(execute(command('ls'), {}, holdOf()), fails('desktop_command_runner_unavailable'));
