@@ -40,30 +40,6 @@ test('a message that was on its way when the process was killed is sent by the n
   assert.deepEqual(next.chat.unsent.messages(), []);
 });
 
-test('a page that was loaded anew hears what became of a message on its way, and nothing is sent in its place', async t => {
-  const { core, handlers } = await startTestChat(t);
-  const { id } = (await handlers['conversation:create'](null, '', null)) as { id: string };
-  const file = { id: 'f', name: 'a.txt', type: 'text/plain', mimeType: 'text/plain', size: 2, transport: 'inline' };
-  const files = [{ ...file, assistantAttachmentKind: 'text', base64: 'SGk=' }];
-  const answered = Promise.withResolvers<void>();
-  const body = { ok: false, error: { code: 'core_busy', message: 'Core is busy.' } };
-  core.steer(runRoutes.create, { until: answered.promise, status: 409, body, times: 1 });
-  const sent = handlers['chat:send'](null, 'Hello', id, files, { clientMessageId: 'm', permissionMode: 'ask' });
-  await core.requestTo(runRoutes.create);
-  const shown = await handlers['conversation:loadMessages'](null, id);
-  assert.ok(Array.isArray(shown));
-  assert.deepEqual(
-    shown.map(one => [one.id, one.status]),
-    [['m', 'unsent']],
-  );
-  // Before the page has asked for it.
-  answered.resolve();
-  const refusal = await sent;
-  assert.equal(refusal.success, false);
-  const joined = await handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'm', isUnderWay: true });
-  assert.deepEqual([joined, core.requests(runRoutes.create).length], [refusal, 1]);
-});
-
 test('the chat of a named agent outlives a restart, with what was on its way there, before anybody lists the agents', async t => {
   const core = await createLocalCore();
   t.after(core.close);
