@@ -37,8 +37,9 @@ const isUnder = (file: string, place: string) => {
   return resolve(file) === at || resolve(file).startsWith(at + sep);
 };
 const files = wanted.length === 0 ? every : every.filter(file => wanted.some(place => isUnder(file, place)));
-if (files.length === 0) {
-  console.error(`No test was found under ${wanted.join(', ') || 'this folder'}.`);
+const empty = wanted.filter(place => !files.some(file => isUnder(file, place)));
+if (files.length === 0 || empty.length > 0) {
+  console.error(`No test was found under ${empty.join(', ') || 'this folder'}.`);
   process.exit(1);
 }
 
