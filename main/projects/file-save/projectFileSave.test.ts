@@ -7,7 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { silentLog } from '../../../shared/log.ts';
 import { identityOf, isChosenFolder } from '../../shared/files/folderIdentity.ts';
 import type { SelfWrite } from '../folder-import/folderWatch.ts';
-import type { Landed, WriteBack } from '../folder-import/localFolderProjects.ts';
+import { createLocalFolderProjects, type WriteBack } from '../folder-import/localFolderProjects.ts';
 import { createProjectFileSaveHandler } from './projectFileSave.ts';
 import type { RunnerProjectFiles } from './runnerFileSave.ts';
 
@@ -36,33 +36,45 @@ function project(t: TestContext, files: Record<string, string>) {
       | null,
     runner: null as RunnerProjectFiles | null,
     failed: 0,
-    landed: {} as Landed,
     importedSince: null as Record<string, string> | null,
   };
-  const handler = createProjectFileSaveHandler({
-    rootFor: () => folder,
-    isRootThere: () => isChosenFolder(folder, identity, () => {}),
-    runnerFilesFor: () => held.runner,
-    ledger: {
-      inTurn: (_projectId, save) => save(),
-      lastWriteBack: () => held.writeBack,
+  const values = new Map<string, unknown>();
+  const none = () => Promise.reject(new Error('Nothing is imported here.'));
+  function start() {
+    const ledger = createLocalFolderProjects({
+      store: { get: key => values.get(key), set: (key, value) => void values.set(key, value) },
       ownerKey: () => 'mia',
-      isImportedSince: () => held.writeBack?.importedSince ?? false,
-      lastSaved: () =>
-        new Map(Object.entries({ ...(!held.writeBack?.importedSince && held.writeBack?.digests), ...held.landed })),
-      lastInFolder: () => new Map(Object.entries({ ...held.writeBack?.digests, ...held.landed })),
-      noteFailedSave(_projectId, landed) {
-        held.failed++;
-        held.landed = landed;
+      deviceId: () => '',
+      deviceNodeId: () => '',
+      rootKey: () => new Uint8Array(32),
+      pickFolder: none,
+      importRequest: none,
+      home: root,
+      emit() {},
+      watcher: null,
+      log: silentLog,
+    });
+    const handler = createProjectFileSaveHandler({
+      rootFor: () => folder,
+      isRootThere: () => isChosenFolder(folder, identity, () => {}),
+      runnerFilesFor: () => held.runner,
+      ledger: {
+        ...ledger,
+        noteFailedSave(...told) {
+          held.failed++;
+          ledger.noteFailedSave(...told);
+        },
+        noteSelfWrites: (_projectId, writes) => void noted.push(...writes),
+        recordWriteBack(...told) {
+          held.writeBack = told[1];
+          ledger.recordWriteBack(...told);
+        },
       },
-      noteSelfWrites: (_projectId, writes) => void noted.push(...writes),
-      recordWriteBack(_projectId, { written: _, ...writeBack }) {
-        held.writeBack = writeBack;
-        held.landed = {};
-      },
-    },
-    log: silentLog,
-  });
+      log: silentLog,
+    });
+    return { ledger, handler };
+  }
+  let running = start();
 
   async function save(changes: Record<string, Change>, atCheckpoint: (time: number) => void = () => {}) {
     const contents = new Map<string, string>();
@@ -76,7 +88,7 @@ function project(t: TestContext, files: Record<string, string>) {
     });
     const lease = { taskId: 't', leaseId: 'l', leaseToken: 's', generation: 1, fence: 1 };
     let times = 0;
-    const { counts } = await handler.execute(
+    const { counts } = await running.handler.execute(
       { task: { projectId, checkpointId }, lease, args: {} },
       {
         checkpoint: () => atCheckpoint(++times),
@@ -102,7 +114,19 @@ function project(t: TestContext, files: Record<string, string>) {
   }
   const read = (path: string) => fs.readFileSync(join(folder, path), 'utf8');
   const all = () => fs.readdirSync(folder, { recursive: true }).map(String).sort();
-  return { root, folder, noted, held, save, read, all };
+  return {
+    root,
+    folder,
+    noted,
+    held,
+    save,
+    read,
+    all,
+    ledger: () => running.ledger,
+    restart() {
+      running = start();
+    },
+  };
 }
 
 test('a state of the project lands in its folder, and no edit of the person is lost', async t => {
@@ -176,7 +200,8 @@ test('a state that an import has overtaken brings nothing back, and what Core ha
   assert.deepEqual(of.all(), ['a.md', 'edited.md', 'new.md']);
 
   // Its receipt never arrived, and a later state was saved since.
-  of.held.writeBack = { checkpointId: hex('workspace_checkpoint', 'i'), digests: { 'a.md': sha256('a3') } };
+  const later = { checkpointId: hex('workspace_checkpoint', 'i'), digests: { 'a.md': sha256('a3') } };
+  of.ledger().recordWriteBack(projectId, { ...later, written: [] });
   assert.deepEqual(await of.save({ 'a.md': ['a1', 'a2'] }), { conflict: 1 });
   assert.deepEqual(await of.save({ 'a.md': ['a3', null] }), { conflict: 1 });
   assert.equal(of.read('a.md'), 'a3');
@@ -239,21 +264,31 @@ test('a name that Windows can’t hold keeps its file in the project, and holds 
   }
 });
 
-test('what landed before a save failed is no edit of the person', async t => {
-  const of = project(t, { 'a.md': 'a1', 'b.md': 'b1', 'old.md': 'o1' });
-  const { rename } = fs.promises;
-  const open = t.mock.method(fs.promises, 'rename', (from: string, to: string) =>
-    to.endsWith('b.md')
-      ? Promise.reject(Object.assign(new Error(), { code: 'EBUSY', syscall: 'rename' }))
-      : rename(from, to),
-  );
-  const first: Record<string, Change> = { 'old.md': ['o1', null], 'a.md': ['a1', 'a2'], 'b.md': ['b1', 'b2'] };
-  await assert.rejects(of.save({ ...first, 'c.md': [null, 'c2'] }), { code: 'desktop_project_write_failed' });
-  assert.deepEqual([of.all(), of.read('a.md'), of.held.writeBack], [['a.md', 'b.md'], 'a2', null]);
-  open.mock.restore();
-  // Core has heard of none of it.
-  const next: Record<string, Change> = { 'old.md': [null, 'o1'], 'a.md': ['a1', 'a3'], 'b.md': ['b1', 'b3'] };
-  assert.deepEqual(await of.save({ ...next, 'c.md': [null, 'c2'] }), { created: 2, updated: 2 });
+test('what landed before a save was cut off is no edit of the person', async t => {
+  for (const isKilled of [false, true]) {
+    const of = project(t, { 'a.md': 'a1', 'b.md': 'b1', 'old.md': 'o1' });
+    await of.save({ 'a.md': ['a1', 'a1'], 'b.md': ['b1', 'b1'], 'old.md': ['o1', 'o1'] });
+    const { rename } = fs.promises;
+    const [reached, over] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    const open = t.mock.method(fs.promises, 'rename', (from: string, to: string) => {
+      if (!to.endsWith('b.md')) return rename(from, to);
+      if (!isKilled) return Promise.reject(Object.assign(new Error(), { code: 'EBUSY', syscall: 'rename' }));
+      reached.resolve();
+      return over.promise;
+    });
+    const first: Record<string, Change> = { 'old.md': ['o1', null], 'a.md': ['a1', 'a2'], 'b.md': ['b1', 'b2'] };
+    const saving = of.save({ ...first, 'c.md': [null, 'c2'] });
+    if (isKilled) await reached.promise;
+    else await assert.rejects(saving, { code: 'desktop_project_write_failed' });
+    assert.deepEqual([of.all().includes('old.md'), of.read('a.md'), of.read('b.md')], [false, 'a2', 'b1']);
+    open.mock.restore();
+    of.restart();
+    // Core has heard of none of it.
+    const next: Record<string, Change> = { 'old.md': ['o1', 'o1'], 'a.md': ['a1', 'a3'], 'b.md': ['b1', 'b3'] };
+    assert.deepEqual(await of.save({ ...next, 'c.md': [null, 'c2'] }), { created: 2, updated: 2 });
+    if (isKilled) over.reject(new Error('killed'));
+    await saving.catch(() => {});
+  }
 });
 
 test('nothing is written outside the folder, nor anything false', async t => {
@@ -387,6 +422,11 @@ test('a folder that the Local Runner has is written by the Runner alone', async 
   ] as const) {
     refusal = code;
     await assert.rejects(of.save({ 'new.md': ['n', 'n2'], 'a.md': ['a2', 'a3'] }), { code: told });
-    assert.deepEqual(of.held.landed, { 'new.md': sha256('n2') });
+    assert.equal(of.ledger().lastSaved(projectId).get('new.md'), sha256('n2'));
   }
+  refusal = null;
+  files.clear();
+  of.held.runner = { ...of.held.runner, rootEvidence: 'root:2' };
+  const whole: Record<string, Change> = { 'new.md': ['n2', 'n2'], 'a.md': ['a2', 'a2'] };
+  assert.deepEqual(await of.save(whole), { created: 2 }, 'Of another folder nobody has deleted anything.');
 });

@@ -14,7 +14,7 @@ import { renameFile } from '../../shared/files/renameFile.ts';
 import { claim, discardStaged, replaceFile, type StagedFile, stage } from '../../shared/files/stagedFiles.ts';
 import type { SelfWrite } from '../folder-import/folderWatch.ts';
 import type { Landed, LocalFolderProjects } from '../folder-import/localFolderProjects.ts';
-import { type RunnerProjectFiles, saveThroughRunner } from './runnerFileSave.ts';
+import { type Done, type RunnerProjectFiles, saveThroughRunner } from './runnerFileSave.ts';
 import { DesktopProjectSaveError } from './saveFailures.ts';
 import {
   DESKTOP_PROJECT_SAVE_LIMITS,
@@ -30,7 +30,6 @@ import {
   decideProjectFileAction,
   decideProjectFileActions,
   ensureDirectories,
-  type FolderMemory,
   fileIdOf,
   inspectProjectTarget,
   type ProjectFileDecision,
@@ -53,12 +52,15 @@ export interface ProjectFileSaveDeps {
   ledger: Pick<
     LocalFolderProjects,
     | 'ownerKey'
+    | 'enterFolder'
     | 'inTurn'
     | 'lastWriteBack'
     | 'lastSaved'
     | 'isImportedSince'
     | 'lastInFolder'
+    | 'lastBegun'
     | 'recordWriteBack'
+    | 'noteBegunSave'
     | 'noteFailedSave'
     | 'noteSelfWrites'
   >;
@@ -71,11 +73,6 @@ interface Looked {
   local: ProjectTarget['local'];
 }
 type Planned = Decided<Looked> & { content: Uint8Array | null };
-interface Done {
-  entry: ProjectFileSaveEntry;
-  action: ProjectFileDecision;
-  bytes: number;
-}
 
 const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex');
 const failed = (message: string) => new DesktopProjectSaveError('writeFailed', message);
@@ -104,14 +101,10 @@ const isUnheld = (path: string) => process.platform === 'win32' && !path.split('
 async function saveOnDisk(
   root: string,
   entries: readonly ProjectFileSaveEntry[],
-  of: {
-    fetchContent: Parameters<typeof saveThroughRunner>[2]['fetchContent'];
+  of: Parameters<typeof saveThroughRunner>[2] & {
     checkpoint(): void;
     isThere(): boolean;
     note(writes: SelfWrite[]): void;
-    memory: FolderMemory;
-    /** Gets each as soon as it has landed. */
-    done: Done[];
   },
 ): Promise<SelfWrite[]> {
   const checkRoot = () => requireRoot(of.isThere);
@@ -130,7 +123,7 @@ async function saveOnDisk(
     const isWritten = entry.action === 'write' && (action === 'created' || action === 'updated');
     if (isWritten) one.content = await of.fetchContent(entry);
   }
-  of.checkpoint();
+  of.begin(planned);
   // A batch of edits may be counted in the middle of this: none of it is the person's.
   of.note(
     planned.flatMap(({ target, content, action, renamedFrom }): SelfWrite[] => {
@@ -228,7 +221,7 @@ async function rename(from: ProjectTarget, to: ProjectTarget, folder: HeldFolder
   await renameFile(await folder.at(basename(from.absolutePath)), await folder.at(basename(to.absolutePath)));
 }
 
-const landedOf = (done: readonly Done[]): Landed =>
+const landedOf = (done: readonly Pick<Done, 'entry' | 'action'>[]): Landed =>
   Object.fromEntries(
     done.flatMap(({ entry, action }): [string, string | null][] => {
       if (entry.action === 'delete') return action === 'deleted' ? [[entry.path, null]] : [];
@@ -243,13 +236,15 @@ export async function saveProjectCheckpoint(
   { owner, done }: { owner: string; done: Done[] },
 ) {
   const { coreGet, checkpoint, ledger, rootFor, isRootThere, runnerFilesFor } = deps;
+  const asked = String(own(task, 'projectId'));
+  ledger.enterFolder(asked, runnerFilesFor(asked)?.rootEvidence ?? 'imported', owner);
   // Looked up first: an import may end while Core is asked for its states.
-  const lastHere = ledger.lastInFolder(String(own(task, 'projectId')));
+  const lastHere = ledger.lastInFolder(asked);
   const { projectId, checkpointId, entries, overtakenBy, outdated } = await resolveProjectFileSaveManifest(task, {
     coreGet,
     lastWriteBack: ledger.lastWriteBack,
   });
-  const memory = { lastHere, lastSaved: ledger.lastSaved(projectId), outdated };
+  const memory = { lastHere, lastSaved: ledger.lastSaved(projectId), begun: ledger.lastBegun(projectId), outdated };
   const wasImported = ledger.isImportedSince(projectId);
   const before = ledger.lastWriteBack(projectId)?.digests ?? {};
   let fetched = 0;
@@ -260,19 +255,25 @@ export async function saveProjectCheckpoint(
     if (fetched > DESKTOP_PROJECT_SAVE_LIMITS.totalBytes) throw failed('The save manifest is invalid.');
     return bytes;
   }
+  /** What follows may be cut off: the process may be killed, and the Runner's answer lost. */
+  const begin = (planned: readonly Pick<Done, 'entry' | 'action'>[]) => {
+    checkpoint();
+    const changing = planned.filter(({ action }) => ['created', 'updated', 'deleted'].includes(action));
+    ledger.noteBegunSave(projectId, landedOf(changing), owner);
+  };
   const runner = runnerFilesFor(projectId);
   let written: SelfWrite[] = [];
   let place: string;
   if (runner) {
     place = runner.rootEvidence;
-    await saveThroughRunner(runner, entries, { fetchContent, checkpoint, memory, done });
+    await saveThroughRunner(runner, entries, { fetchContent, begin, memory, done });
   } else {
     const isThere = () => isRootThere(projectId);
     const root = await resolveProjectRoot(rootFor(projectId), isThere);
     place = root;
     try {
       const note = (writes: SelfWrite[]) => ledger.noteSelfWrites(projectId, writes);
-      const of = { fetchContent, checkpoint, memory, isThere, note, done };
+      const of = { fetchContent, begin, checkpoint, memory, isThere, note, done };
       written = await saveOnDisk(root, entries, of);
     } catch (error) {
       if (error instanceof FolderError) throw pathRejection(BAD_FOLDER);

@@ -9,15 +9,22 @@ export type RunnerProjectFiles = NonNullable<ReturnType<ProjectFiles['projectFil
 export const DESKTOP_PROJECT_RUNNER_WRITE_BYTES = 4 * 1024 * 1024;
 const SUMMARY = 'Saved from VeskBrell';
 
+export interface Done {
+  entry: ProjectFileSaveEntry;
+  action: ProjectFileDecision;
+  bytes: number;
+}
+
 export async function saveThroughRunner(
   files: RunnerProjectFiles,
   entries: readonly ProjectFileSaveEntry[],
   of: {
     fetchContent(entry: WrittenEntry): Promise<Uint8Array>;
-    checkpoint(): void;
+    /** Called right before the first file changes. */
+    begin(planned: readonly Pick<Done, 'entry' | 'action'>[]): void;
     memory: FolderMemory;
     /** Gets each as soon as it has landed. */
-    done: { entry: ProjectFileSaveEntry; action: ProjectFileDecision; bytes: number }[];
+    done: Done[];
   },
 ): Promise<void> {
   const unavailable = files.unavailable();
@@ -41,7 +48,7 @@ export async function saveThroughRunner(
     }
     planned.push({ entry, local, action, content });
   }
-  of.checkpoint();
+  of.begin(planned);
   for (const { entry, local, action, content } of planned) {
     const told = async (): Promise<ProjectFileDecision> => {
       if (content) {

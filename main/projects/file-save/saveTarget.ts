@@ -107,6 +107,8 @@ const foldedPath = (path: string): string => path.normalize('NFC').toLowerCase()
 export interface FolderMemory {
   lastHere: ReadonlyMap<string, unknown>;
   lastSaved: ReadonlyMap<string, unknown>;
+  /** What a save that never came to its end was about to leave there; null for what it was to delete. */
+  begun: ReadonlyMap<string, unknown>;
   /** Paths of which it knows better than the state that is saved. */
   outdated: ReadonlySet<string>;
 }
@@ -133,11 +135,11 @@ export type Decided<T extends Found> = T & {
  */
 export function decideProjectFileActions<T extends Found>(
   given: readonly T[],
-  { lastHere, lastSaved, outdated }: FolderMemory,
+  { lastHere, lastSaved, begun, outdated }: FolderMemory,
 ): Decided<T>[] {
   const found = given.map(one => {
     const { entry, local } = one;
-    const isOurs = local !== null && lastSaved.get(entry.path) === local.digest;
+    const isOurs = local !== null && [lastSaved, begun].some(known => known.get(entry.path) === local.digest);
     return isOurs ? { ...one, entry: { ...entry, previousDigest: local.digest } } : one;
   });
   const fileOf = ({ entry, local }: T) => local && `${local.file ?? local.digest} ${foldedPath(entry.path)}`;
@@ -147,7 +149,9 @@ export function decideProjectFileActions<T extends Found>(
     const names = (local && byFile.get(fileOf(one))) || [one];
     const written = names.filter(other => other.entry.action === 'write');
     const owner = written.find(other => other.entry.previousDigest !== null) ?? written[0];
-    const wasDeleted = !local && entry.action === 'write' && lastHere.get(entry.path) === entry.contentDigest;
+    const isOurDeletion = begun.get(entry.path) === null;
+    const wasDeleted =
+      !local && !isOurDeletion && entry.action === 'write' && lastHere.get(entry.path) === entry.contentDigest;
     const told = decideProjectFileAction(entry, local);
     const isLeft = wasDeleted || (outdated.has(entry.path) && ['created', 'updated', 'deleted'].includes(told));
     const action = isLeft ? 'conflict' : told;

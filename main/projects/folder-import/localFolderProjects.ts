@@ -258,7 +258,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         },
       );
       hashCache?.replace(scopeOf(rootPathDigest), snapshot.usedHashes);
-      noteOfSave(projectId, { importedSince: true, kept: [], landed: {} }, owner);
+      noteOfSave(projectId, { importedSince: true, kept: [], landed: {}, begun: {} }, owner);
       watch.rename(heardAs, projectId);
       watch.forget(projectId, before);
       const { ignoredCount, truncated } = manifest;
@@ -303,11 +303,14 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
 
   /**
    * `importedSince`: an import has looked at the folder since the last save. `isBehind`: a later save has failed, and `landed`
-   * is what it has changed in the folder all the same.
+   * is what it has changed in the folder all the same. `begun`: what the last one was to change, until it is done.
    */
   function noteOfSave(
     projectId: string,
-    note: { importedSince: true; kept: []; landed: Landed } | { isBehind: true; landed: Landed },
+    note:
+      | { importedSince: true; kept: []; landed: Landed; begun: Landed }
+      | { isBehind: true; landed: Landed }
+      | { begun: Landed },
     owner = ownerKey(),
   ) {
     const record = { ...lastSave(projectId, owner), ...note };
@@ -398,6 +401,21 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const read = Object.entries(digests).filter((pair): pair is [string, string] => digest(pair[1]) !== undefined);
       return { checkpointId, digests: Object.fromEntries(read) };
     },
+    /**
+     * Before a save. What lay in another folder of the project says nothing of this one: its files would look as if the person
+     * had deleted them.
+     */
+    enterFolder(projectId: string, place: string, owner = ownerKey()): void {
+      if (!workspaceProjectId(projectId)) return;
+      const saved: JsonRecord = lastSave(projectId, owner);
+      const record = (saved['place'] ?? place) === place ? saved : { importedSince: true };
+      store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId, owner)]: { ...record, place } });
+    },
+    noteBegunSave(projectId: string, begun: Landed, owner = ownerKey()): void {
+      if (Object.keys(begun).length > 0) noteOfSave(projectId, { begun }, owner);
+    },
+    lastBegun: (projectId: string): ReadonlyMap<string, unknown> =>
+      new Map(entriesIn((lastSave(projectId) as JsonRecord)['begun'])),
     /** `landed`: what it has changed before it failed. None of it is an edit of the person. */
     noteFailedSave(projectId: string, landed: Landed, owner = ownerKey()): void {
       if (owner === '' || (!activeOf(projectId) && Object.keys(landed).length === 0)) return;
@@ -458,6 +476,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
           at,
           kept: allKept,
           unheld: unheld.slice(0, MAX_NAMED_FILES),
+          place: isRecord(before) ? before['place'] : undefined,
           ...(importedSince && { importedSince }),
         };
         store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId, owner)]: record });
