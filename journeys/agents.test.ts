@@ -111,6 +111,10 @@ test('who goes on before an agent is saved loses nothing, and is told what was n
   core.slowDown({ fromMs: 300, toMs: 600, when: ({ method }) => method !== 'GET' });
 
   // All templates are kept together, and each is made to those that there are by then.
+  const areBothSent = Promise.withResolvers<void>();
+  const isFirst = ({ method, path }: { method: string; path: string }) =>
+    method !== 'GET' && path.endsWith('/intent-templates');
+  core.steerAll({ until: areBothSent.promise, times: 1, when: isFirst });
   for (const name of ['Seeds', 'Weeds']) {
     await page.click(button('New template'));
     await page.type('What now?', { role: 'textbox', name: 'What to ask' });
@@ -119,6 +123,7 @@ test('who goes on before an agent is saved loses nothing, and is told what was n
     await page.press('Escape');
     await isClosed();
   }
+  areBothSent.resolve();
   await page.waitForText('Weeds');
   await page.waitForText('Seeds');
 

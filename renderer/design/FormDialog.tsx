@@ -12,7 +12,6 @@ export interface FormDialogProps extends Pick<DialogProps, 'onClose' | 'title' |
   verb?: string;
   /** Whether all is there that it needs. */
   isWhole: boolean;
-  isBusy: boolean;
   /** Until it is over, nothing can be sent again. */
   onSend(): Promise<unknown>;
   children: ReactNode;
@@ -20,7 +19,7 @@ export interface FormDialogProps extends Pick<DialogProps, 'onClose' | 'title' |
 
 /** A dialog with fields, sent by its button or by Enter. */
 export function FormDialog(props: FormDialogProps) {
-  const { open = true, className, verb, isWhole, isBusy, onSend, children, ...dialog } = props;
+  const { open = true, className, verb, isWhole, onSend, children, ...dialog } = props;
   const common = useWords(commonWords);
   const formId = useId();
   const [isSending, setSending] = useState(false);
@@ -31,7 +30,7 @@ export function FormDialog(props: FormDialogProps) {
       actions={
         <>
           <Button onClick={dialog.onClose}>{common.cancel}</Button>
-          <Button kind="primary" type="submit" form={formId} busy={isBusy || isSending} disabled={!isWhole}>
+          <Button kind="primary" type="submit" form={formId} busy={isSending} disabled={!isWhole}>
             {verb ?? common.save}
           </Button>
         </>

@@ -135,7 +135,6 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
       className="Knowledge-form"
       title={veskId === null ? t.add : t.edit}
       isWhole={name.trim() !== ''}
-      isBusy={saving.isBusy}
       onClose={() => {
         onClose();
         forget();

@@ -204,7 +204,6 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
       className="Knowledge-form"
       title={id === null ? t.addMemory : t.changeMemory}
       isWhole={content.trim() !== ''}
-      isBusy={saving.isBusy}
       onClose={() => {
         onClose();
         forget();

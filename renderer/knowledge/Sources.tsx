@@ -204,7 +204,6 @@ function SourceDialog({ kind, scope, find, onClose, onAdded }: DialogProps) {
       title={isPage ? t.addPage : t.addText}
       verb={t.add}
       isWhole={content.trim() !== ''}
-      isBusy={adding.isBusy}
       onClose={() => {
         onClose();
         forget();

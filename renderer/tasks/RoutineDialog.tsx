@@ -67,7 +67,6 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
       className="RoutineDialog"
       title={id === null ? t.add : t.edit}
       isWhole={isWhole}
-      isBusy={saving.isBusy}
       onClose={() => {
         onClose();
         forget();

@@ -91,7 +91,6 @@ export default function ReportDialog({ open, onClose, targetKind, targetId }: Re
       width={420}
       verb={t.send}
       isWhole={reason !== null}
-      isBusy={sending.isBusy}
       onClose={() => {
         onClose();
         forget();

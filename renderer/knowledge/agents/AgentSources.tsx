@@ -103,7 +103,6 @@ function SourceDialog({ veskId, again, onClose }: DialogProps) {
     <FormDialog
       title={t.addSource}
       isWhole={/^[^/\s]+\/[^/\s]+$/.test(repository)}
-      isBusy={adding.isBusy}
       onClose={() => {
         onClose();
         forget();

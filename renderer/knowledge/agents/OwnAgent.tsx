@@ -53,7 +53,6 @@ export function OwnAgent({ onChanged }: { onChanged(): void }) {
         <FormDialog
           title={t.rename}
           isWhole={name.trim() !== ''}
-          isBusy={changes.isBusy}
           onClose={() => setName(null)}
           onSend={async () => {
             // What was typed since stays, and so does a dialog that was opened since.

@@ -158,7 +158,6 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
         <TemplateDialog
           veskId={veskId}
           kept={open === 'new' ? null : open}
-          isBusy={saving.isBusy}
           refusal={saving.refusal}
           onClose={() => setOpen(null)}
           onSave={async (fields, fresh) => {
@@ -181,14 +180,13 @@ const readFields = record({ title: anyText, prompt: anyText });
 interface DialogProps {
   veskId: string;
   kept: Kept | null;
-  isBusy: boolean;
   refusal: Refusal | null;
   onClose(): void;
   /** Whether it is saved. */
   onSave(fields: { title: string; prompt: string }, fresh: ReturnType<typeof newTemplate>): Promise<boolean>;
 }
 
-function TemplateDialog({ veskId, kept, isBusy, refusal, onClose, onSave }: DialogProps) {
+function TemplateDialog({ veskId, kept, refusal, onClose, onSave }: DialogProps) {
   const t = useWords(areaWords);
   const of = `${veskId} ${kept?.template.id ?? 'new'}`;
   const { fields, change, forget, send, saved } = useFields('template', of, readFields, () => ({
@@ -203,7 +201,6 @@ function TemplateDialog({ veskId, kept, isBusy, refusal, onClose, onSave }: Dial
       className="Knowledge-form"
       title={kept ? t.changeTemplate : t.newTemplate}
       isWhole={title.trim() !== '' && prompt.trim() !== ''}
-      isBusy={isBusy}
       onClose={() => {
         onClose();
         forget();

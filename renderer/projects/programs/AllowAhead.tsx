@@ -59,7 +59,6 @@ export function AllowAhead({ runId, rootId, onClose }: { runId: string; rootId: 
       about={t.about}
       verb={t.verb}
       isWhole={scope !== null}
-      isBusy={asking.isBusy}
       onClose={onClose}
       onSend={async () => void (scope && (await asking.run(scope)) && onClose())}
     >

@@ -40,7 +40,6 @@ export function StartServer({ runId }: { runId: string }) {
         about={t.serveAbout}
         verb={t.serveVerb}
         isWhole={words.length > 0}
-        isBusy={starting.isBusy}
         onSend={() => starting.run()}
       >
         <TextField label={t.command} value={command} onValue={setCommand} placeholder="npm run dev" autoFocus />
