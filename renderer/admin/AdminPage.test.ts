@@ -56,6 +56,28 @@ test('what changes an account is asked about first, and shows at once', async ()
   await page.close();
 });
 
+test('credits that somebody uses meanwhile don’t pass for those that were to be given', async () => {
+  const page = await pages.open({ scene: 'admin-user' });
+  await page.waitForText('Bo Lin');
+  await page.evaluate(() => {
+    const user = { id: 'user_0', email: 'lena@example.com', status: 'active', credits: 400 };
+    Object.assign(fake.answers, {
+      'admin:usersRequest'(method: string) {
+        if (method === 'GET') return { success: true, status: 200, payload: { user } };
+        user.credits -= 3;
+        return { success: false, status: 0, unclear: true };
+      },
+    });
+  });
+  await page.click('.Users .Row-press');
+  await page.type('50', '.UserPage-credits input');
+  await page.press('Enter');
+  await page.waitForText('Nothing was changed');
+  const typed = () => document.querySelector<HTMLInputElement>('.UserPage-credits input')?.value;
+  assert.equal(await page.evaluate(typed), '50');
+  await page.close();
+});
+
 test('who goes through the users by keyboard goes on in the one that opens, and in the list after it', async () => {
   const page = await pages.open({ scene: 'admin-user' });
   await page.waitForText('Bo Lin');

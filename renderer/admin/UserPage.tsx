@@ -45,8 +45,12 @@ interface UserProps {
 type Change = Exclude<UserChange, 'plan'>;
 
 /** Whether a change shows since; null where the account doesn't tell. */
-function showsIn(now: AdminUser, before: AdminUser, change: Change): boolean | null {
-  if (change === 'credits') return now.credits === null ? null : now.credits !== before.credits;
+function showsIn(now: AdminUser, before: AdminUser, change: Change, given: number): boolean | null {
+  if (change === 'credits') {
+    if (now.credits === null || before.credits === null) return null;
+    // The account goes on using them.
+    return given > 0 ? now.credits > before.credits : now.credits <= Math.max(0, before.credits + given);
+  }
   if (change === 'revokeSessions') return now.sessions === null ? null : now.sessions === 0;
   return (now.status === 'disabled') === (change === 'disable');
 }
@@ -58,14 +62,14 @@ function User({ user, again }: UserProps) {
   const [typed, setTyped] = useState('');
   const { id, email, name, role, status, createdAt, sessions, credits } = user;
   const changing = useAction(
-    async (change: Change, body?: object) => {
+    async (change: Change, body?: { credits: number }) => {
       const answer = await consoleAnswer(changeUser(id, change, body), AdminUserAnswer);
       if (!isRefusal(answer)) await again();
       return answer;
     },
-    async (change, _body?) => {
+    async (change, body?) => {
       const now = await again();
-      return now && showsIn(now, user, change);
+      return now && showsIn(now, user, change, body?.credits ?? 0);
     },
   );
   const planning = useChanges({ answer: user, again }, ({ plan }) =>
