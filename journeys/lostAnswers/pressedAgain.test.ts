@@ -79,6 +79,27 @@ test('what was done while the line broke is not done again when the person press
     });
   }
 
+  await t.test('what the person has changed since is another wish', async () => {
+    await place('Knowledge')(at);
+    await page.click(button('Add a source'));
+    await page.click(item('Text…'));
+    await page.type('They meet on Thursdays.', field('Text'));
+    await page.type('Club', field('Title'));
+    const isIt = ({ method, path }: { method: string; path: string }) => method === 'POST' && /\/sources$/.test(path);
+    core.steerAll({
+      lose: 'cut',
+      times: 1,
+      when: request => isIt(request) && request.end.then(() => core.setReachable(false)) !== null,
+    });
+    await save(at);
+    await page.waitFor(unclear);
+    core.setReachable(true);
+    await page.type(' of sailors', field('Title'));
+    await save(at);
+    await page.waitFor(() => !document.querySelector('[role="dialog"]'));
+    await page.waitForText('Club of sailors');
+  });
+
   await t.test('an old list says so, and is read again once the line is back', async () => {
     await page.click(button('New chat'));
     core.setReachable(false);

@@ -93,6 +93,8 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
     made: null,
   }));
   const { name, title, addressAs, rules } = fields;
+  // For the key of other words Core would only repeat what it has answered to those.
+  const write = (part: Partial<typeof fields>) => change({ ...part, idempotencyKey: crypto.randomUUID() });
   const veskId = agent?.id ?? fields.made;
   const isIt = (one: NamedAgent) =>
     (veskId === null || one.id === veskId) &&
@@ -141,10 +143,10 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
       }}
       onSend={save}
     >
-      <TextField label={t.name} value={name} maxLength={80} onValue={value => change({ name: value })} />
-      <TextField label={t.title} value={title} maxLength={80} onValue={value => change({ title: value })} />
-      <TextField label={t.addressAs} value={addressAs} maxLength={80} onValue={value => change({ addressAs: value })} />
-      <TextArea label={t.rules} rows={4} maxLength={4_000} value={rules} onValue={value => change({ rules: value })} />
+      <TextField label={t.name} value={name} maxLength={80} onValue={value => write({ name: value })} />
+      <TextField label={t.title} value={title} maxLength={80} onValue={value => write({ title: value })} />
+      <TextField label={t.addressAs} value={addressAs} maxLength={80} onValue={value => write({ addressAs: value })} />
+      <TextArea label={t.rules} rows={4} maxLength={4_000} value={rules} onValue={value => write({ rules: value })} />
       <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
         {t.notSaved}
       </Refused>

@@ -183,6 +183,8 @@ function SourceDialog({ kind, scope, find, onClose, onAdded }: DialogProps) {
     idempotencyKey: crypto.randomUUID(),
   }));
   const { title, content, reach } = fields;
+  // For the key of other words Core would only repeat what it has answered to those.
+  const write = (part: Partial<typeof fields>) => change({ ...part, idempotencyKey: crypto.randomUUID() });
   const isPage = kind === 'url';
   const url = /^https?:/i.test(content.trim()) ? content.trim() : `https://${content.trim()}`;
   const adding = useAction(({ title, content, reach, idempotencyKey }: typeof fields) => {
@@ -196,7 +198,7 @@ function SourceDialog({ kind, scope, find, onClose, onAdded }: DialogProps) {
       one.kind === kind &&
       (isPage ? one.url === undefined || one.url === url : one.title.trim() === (named.title ?? one.title).trim());
     // The dialog may be closed and opened again in between.
-    return doneOnce(['source', scope, named, content], add, () => find(isIt));
+    return doneOnce(['source', scope, named, reach, content], add, () => find(isIt));
   });
   return (
     <FormDialog
@@ -215,13 +217,13 @@ function SourceDialog({ kind, scope, find, onClose, onAdded }: DialogProps) {
       }}
     >
       {isPage ? (
-        <TextField label={t.address} value={content} maxLength={2_000} onValue={value => change({ content: value })} />
+        <TextField label={t.address} value={content} maxLength={2_000} onValue={value => write({ content: value })} />
       ) : (
         <>
-          <TextField label={t.title} value={title} maxLength={200} onValue={value => change({ title: value })} />
-          <TextArea label={t.content} rows={8} value={content} onValue={value => change({ content: value })} />
+          <TextField label={t.title} value={title} maxLength={200} onValue={value => write({ title: value })} />
+          <TextArea label={t.content} rows={8} value={content} onValue={value => write({ content: value })} />
           <div className="Knowledge-choices">
-            <ReachChoice value={reach} onValue={value => change({ reach: value })} />
+            <ReachChoice value={reach} onValue={value => write({ reach: value })} />
           </div>
         </>
       )}

@@ -166,7 +166,7 @@ export function createMemoryList(options: MemoryListOptions) {
           ? assistantMemory.create({ ...memory, ...reach })
           : personalAssistant.createMemory({ ...memory, sensitivity });
       const isIt = ({ content }: Memory) => content.trim() === memory.content.trim();
-      return changed(await doneOnce(['memory', memory.content], create, () => newIn(kept, active, isIt)));
+      return changed(await doneOnce(['memory', memory, sensitivity, reach], create, () => newIn(kept, active, isIt)));
     },
     async correct(
       { id, revision, ...before }: Partial<Memory> & Pick<Memory, 'id'>,

@@ -32,7 +32,7 @@ export function SaveTool() {
   const [values] = useSetValue<unknown>('values', any, {});
   const [tools, setTools] = useState<readonly UiComponentExport[] | null>(null);
   const making = useAction(
-    async () => {
+    async (values: unknown) => {
       const status = await ask(api.localRunner.getStatus());
       const deviceNodeId = isRefusal(status) ? undefined : status.device?.nodeId;
       const body = uiComponentExportRequestBody({ values, deviceNodeId });
@@ -56,7 +56,7 @@ export function SaveTool() {
   if (!tools) return null;
 
   const make = async () => {
-    const made = await making.run();
+    const made = await making.run(values);
     if (!made) return;
     setTools([made, ...tools.filter(({ exportId }) => exportId !== made.exportId)]);
     // Core has said where it is to land: the same way as everything else that is saved.

@@ -21,6 +21,7 @@ interface Source {
   scope?: string;
   projectId?: string;
   conversationId?: string;
+  idempotencyKey?: string;
 }
 const agentIn = (headers: IncomingHttpHeaders) => headers[NAMED_AGENT_HEADER.toLowerCase()] as string | undefined;
 /** So many characters are one piece. */
@@ -31,7 +32,7 @@ export function sourceHandlers({ accounts, attachments, records, vaults }: Core)
   const settings = records.listed<JsonRecord>('knowledge-settings');
   const everyKind = Object.fromEntries(KNOWLEDGE_SOURCE_KINDS.map(kind => [kind, true]));
   const settingsOf = (userId: string) => ({ settings: { sourceKinds: { ...everyKind, ...settings.get(userId) } } });
-  const told = ({ text, userId: _, veskId: __, ...source }: Source) => ({
+  const told = ({ text, userId: _, veskId: __, idempotencyKey: ___, ...source }: Source) => ({
     ...source,
     state: 'ready',
     ...(text !== '' && { chunkId: `${source.sourceId}.0` }),
@@ -50,8 +51,11 @@ export function sourceHandlers({ accounts, attachments, records, vaults }: Core)
       },
       POST({ account, body, headers }) {
         const veskId = agentIn(headers);
-        const of = { userId: account.userId, ...(veskId && { veskId }) };
-        const { title, content, fileName, contentBase64 } = body as Record<string, string | undefined>;
+        const { title, content, fileName, contentBase64, idempotencyKey } = body as Record<string, string | undefined>;
+        const of = { userId: account.userId, ...(veskId && { veskId }), ...(idempotencyKey && { idempotencyKey }) };
+        const isIt = (one: Source) => one.userId === of.userId && one.idempotencyKey === idempotencyKey;
+        const earlier = idempotencyKey && shelf.all().find(isIt);
+        if (earlier) return ok({ source: told(earlier) });
         if (contentBase64 === undefined) {
           return add({ ...of, ...limitsIn(body), kind: 'text', title: title ?? 'Text', text: content! });
         }
