@@ -115,10 +115,10 @@ export function createChatSend(options: ChatSendOptions) {
   const activeChatRequests = new Map<string, AbortController>();
   /** Messages on their way, by id. */
   const underWay = new Map<string, { answer: Promise<ChatSendAnswer>; isAwaited: boolean }>();
-  /** The newest that became runs without a page: one that asks too late gets their answer. */
-  const delivered = new BoundedMap<string, ChatSendAnswer>(50);
+  /** Of the newest messages: a page that asks too late hears the same. */
+  const outcomes = new BoundedMap<string, ChatSendAnswer>(50);
 
-  /** A page that was loaded anew asks for a message again that is still on its way: it gets the same answer. */
+  /** A message is sent once at a time, whoever asks for it. */
   function once(clientMessageId: unknown, send: () => Promise<ChatSendAnswer>): Promise<ChatSendAnswer> {
     if (typeof clientMessageId !== 'string') return send();
     const known = underWay.get(clientMessageId);
@@ -128,7 +128,9 @@ export function createChatSend(options: ChatSendOptions) {
     }
     const answer = (async () => {
       try {
-        return await send();
+        const outcome = await send();
+        outcomes.set(clientMessageId, outcome);
+        return outcome;
       } finally {
         underWay.delete(clientMessageId);
       }
@@ -145,8 +147,7 @@ export function createChatSend(options: ChatSendOptions) {
   ): Promise<ChatSendAnswer> => {
     const conversationId = typeof sessionId === 'string' ? sessionId.trim() : '';
     const id = isRecord(choices) && own(choices, 'clientMessageId');
-    const answer = typeof id === 'string' && !underWay.has(id) && answerOfDelivered(id);
-    if (answer) return Promise.resolve(answer);
+    if (typeof id === 'string' && own(choices as JsonRecord, 'isUnderWay') === true) return outcomeOf(id);
     return once(id, () =>
       options.inConversation(conversationId, () =>
         handleChatSendInContext(message, conversationId, attachments, choices),
@@ -180,12 +181,18 @@ export function createChatSend(options: ChatSendOptions) {
   const isBusy = (sessionId: string): boolean =>
     activeChatRequests.has(sessionId) || (held.find(sessionId)?.state?.pendingRunIds.length ?? 0) > 0;
 
-  /** What became of a message from elsewhere. One that did not go is the page's from now on: the text is in its field. */
-  function answerOfDelivered(id: string): ChatSendAnswer | undefined {
-    const refused = options.unsent.messages().find(one => one.clientMessageId === id && one.refusal);
-    if (!refused) return delivered.get(id);
+  /** Sends nothing: the page that asks has only the text of the message. */
+  async function outcomeOf(id: string): Promise<ChatSendAnswer> {
+    const sending = underWay.get(id);
+    if (sending) {
+      sending.isAwaited = true;
+      return sending.answer;
+    }
+    const left = options.unsent.messages().find(one => one.clientMessageId === id);
+    if (!left?.refusal) return (!left && outcomes.get(id)) || { success: false, isOpen: true };
+    // From now on it is the page's: the text is in its field.
     options.unsent.letGo(id);
-    return { ...refused.refusal, success: false };
+    return { ...left.refusal, success: false };
   }
 
   /**
@@ -196,9 +203,7 @@ export function createChatSend(options: ChatSendOptions) {
     const { clientMessageId: id } = message;
     const sent = deliverOnce(message);
     const held = underWay.get(id);
-    const answer = await sent;
-    if (answer.success) delivered.set(id, answer);
-    return { answer, isAwaited: held?.isAwaited === true };
+    return { answer: await sent, isAwaited: held?.isAwaited === true };
   }
 
   const deliverOnce = (message: UnsentMessage): Promise<ChatSendAnswer> =>

@@ -40,6 +40,38 @@ test('a message that was on its way when the process was killed is sent by the n
   assert.deepEqual(next.chat.unsent.messages(), []);
 });
 
+test('a page that was loaded anew hears what became of a message on its way, and nothing is sent in its place', async t => {
+  const { core, handlers } = await startTestChat(t);
+  const { id } = (await handlers['conversation:create'](null, '', null)) as { id: string };
+  const file = { id: 'f', name: 'a.txt', type: 'file', mimeType: 'text/plain', size: 5, base64: 'aGVsbG8=' };
+  const refused = { ok: false, error: { code: 'credits_used_up', message: 'No credits.' } };
+  const isUnderWay = true;
+  for (const [at, refusal] of [{ status: 402, body: refused }, {}].entries()) {
+    const clientMessageId = `m${at}`;
+    const answered = Promise.withResolvers<void>();
+    t.after(() => answered.resolve());
+    core.forgetRequests();
+    core.steer(runRoutes.create, { until: answered.promise, ...refusal, times: 1 });
+    const sent = handlers['chat:send'](null, 'Hello', id, [file], { clientMessageId, permissionMode: 'ask' });
+    await core.requestTo(runRoutes.create);
+    const shown = await handlers['conversation:loadMessages'](null, id);
+    assert.ok(Array.isArray(shown));
+    assert.deepEqual(
+      shown.map(one => [one.id, one.status]),
+      [[clientMessageId, 'unsent']],
+    );
+    // Before the page has asked for it.
+    answered.resolve();
+    const answer = await sent;
+    assert.equal(answer.success, at === 1);
+    const heard = await handlers['chat:send'](null, 'Hello', id, [], { clientMessageId, isUnderWay });
+    assert.deepEqual([heard, core.requests(runRoutes.create).length], [answer, 1]);
+  }
+  // Of one that nobody has sent yet the chat will tell.
+  const open = await handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'other', isUnderWay });
+  assert.deepEqual([open, core.requests(runRoutes.create).length], [{ success: false, isOpen: true }, 1]);
+});
+
 test('the chat of a named agent outlives a restart, with what was on its way there, before anybody lists the agents', async t => {
   const core = await createLocalCore();
   t.after(core.close);
@@ -94,7 +126,9 @@ test('a draft is on the disk a second after it was written, a sent one at once, 
   next.keepDraft('lena', draft('', 'c'));
   // The bytes of a file are not written once more.
   const message = { sessionId: 'a', text: '', choices: {}, clientMessageId: 'm', runId: 'r', assistantMessageId: 'a' };
-  next.keep({ ...message, attachments: [{ base64: 'c2VjcmV0' }] });
+  const letGo = next.keep({ ...message, attachments: [{ base64: 'c2VjcmV0' }] });
+  assert.deepEqual([next.messages().length, start(open().store).messages()], [1, []]);
+  letGo();
   assert.deepEqual(next.messages(), []);
   // At the end of the process nothing waits, not even what comes after it.
   next.keepDraft('lena', draft('Hello!'));

@@ -29,7 +29,7 @@ const readMessages = readable(readMessage);
 
 const NEWEST_DRAFTS = 200;
 const WRITE_DRAFTS_AFTER_MS = 1_000;
-/** Bytes of files are not written once more: such a message comes back to the composer instead. */
+/** Bytes of files are not written once more: after the end of the process such a message comes back to the composer. */
 const holdsBytes = (attachment: unknown) => isRecord(attachment) && Boolean(own(attachment, 'base64'));
 
 export interface UnsentOptions {
@@ -67,10 +67,12 @@ export function createUnsentMessages({ store, account, clock }: UnsentOptions) {
     unwritten.clear();
   }
 
+  /** Those with bytes, by id. */
+  const unwrittenMessages = new Map<string, { of: string; message: UnsentMessage }>();
   const messagesOf = (of: string) => readMessages(store.get(`messages.${of}`)) ?? [];
   const without = (of: string, id: string) => messagesOf(of).filter(one => one.clientMessageId !== id);
   const letGo = (clientMessageId: string, of = account()): void => {
-    if (!isClosed) write(`messages.${of}`, without(of, clientMessageId));
+    if (!unwrittenMessages.delete(clientMessageId) && !isClosed) write(`messages.${of}`, without(of, clientMessageId));
   };
 
   return {
@@ -92,13 +94,17 @@ export function createUnsentMessages({ store, account, clock }: UnsentOptions) {
     /** It is on the disk when this returns. Gives back what lets go of it, once somebody else answers for it. */
     keep(message: UnsentMessage, of = account()): () => void {
       const { clientMessageId: id } = message;
-      if (message.attachments.some(holdsBytes)) return () => {};
-      write(`messages.${of}`, [...without(of, id), message]);
+      if (message.attachments.some(holdsBytes)) unwrittenMessages.set(id, { of, message });
+      else write(`messages.${of}`, [...without(of, id), message]);
       return () => letGo(id, of);
     },
     letGo,
     /** Those of whoever is signed in, the oldest first. */
-    messages: (): UnsentMessage[] => (account() === '' ? [] : messagesOf(account())),
+    messages(): UnsentMessage[] {
+      const now = account();
+      const unwritten = [...unwrittenMessages.values()].flatMap(({ of, message }) => (of === now ? message : []));
+      return now === '' ? [] : [...messagesOf(now), ...unwritten];
+    },
 
     /** Everything was removed from the store. */
     forget(): void {

@@ -125,7 +125,7 @@ test('what Core refuses comes back to the field of its chat, once', async t => {
   const read = () => desk.handlers['conversation:loadMessages'](null, desk.conversationId);
   const [left] = await read();
   assert.deepEqual([left?.status, left?.content], ['unsent', 'Too dear']);
-  const options = { clientMessageId: left?.id };
+  const options = { clientMessageId: left?.id, isUnderWay: true };
   const answer = await desk.handlers['chat:send'](null, 'Too dear', desk.conversationId, [], options);
   assert.deepEqual([answer.success, answer.errorCode], [false, 'credits_used_up']);
   assert.deepEqual(await read(), []);
@@ -279,7 +279,8 @@ test('what the window claims is sent here, and whoever sends it as well gets the
   const answer = await handlers['deviceQueue:claim'](null, desk.conversationId, queueId);
   assert.ok(answer.ok);
   const { clientMessageId, userText } = answer.item;
-  const shown = await desk.handlers['chat:send'](null, userText, desk.conversationId, [], { clientMessageId });
+  const options = { clientMessageId, isUnderWay: true };
+  const shown = await desk.handlers['chat:send'](null, userText, desk.conversationId, [], options);
   assert.equal(shown.success, true);
   assert.deepEqual(await questions(desk), ['From the train']);
   const again = await handlers['deviceQueue:claim'](null, desk.conversationId, queueId);

@@ -50,6 +50,8 @@ export type Draft = Read<typeof readDraft>;
 export interface ChatSendOptions {
   /** Made once for each message. The message keeps it only when it is sent again after `preflightFailed`. */
   clientMessageId?: string;
+  /** The main process has the message already: nothing is sent, and the answer is what becomes of it. */
+  isUnderWay?: boolean;
   /** Of the conversation: where its folder is bound on this computer, the run works there. */
   projectId?: string;
   [runCreateField: string]: unknown;
@@ -71,6 +73,8 @@ export interface ChatSendAnswer {
   unsettled?: boolean;
   /** Core had taken the message, and its run was stopped since nobody could have followed it: the question stays there. */
   wasStopped?: boolean;
+  /** Of a message that was under way: nobody can say yet what becomes of it. Its chat will tell. */
+  isOpen?: boolean;
   /** Of attachments: which one Core refused, or that the message was too long. */
   attachment?: { name: string; code: string | null };
   markdownChunk?: { code: string | null; chunks: number | null };

@@ -259,7 +259,7 @@ export function after(state: Messages, event: MessageEvent): Messages {
     }
     case 'found': {
       const { place, has, unsent, run, late } = event;
-      const left = list.filter(one => isIn(place, 'leaves')(one) && !one.isAwaited);
+      const left = list.filter(one => isIn(place, 'leaves')(one) && !one.isAwaited && !one.isUnderWay);
       if (left.length === 0) return state;
       const next = list
         .filter(one => !left.includes(one) || !has(one.id))

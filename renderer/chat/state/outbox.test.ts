@@ -578,9 +578,28 @@ test('a message that the main process still sends is shown, and comes back when 
   type('c', 'Next');
   await outbox.show('c', { id: 'old', text: 'Left' });
   await outbox.show('c', { id: 'old', text: 'Left' });
-  assert.deepEqual([shown('c'), outbox.textOf('c'), sent()], [['Left'], 'Next', ['c: Left']]);
+  assert.deepEqual([shown('c'), outbox.textOf('c')], [['Left'], 'Next']);
+  assert.deepEqual(sent(), ['c: Left {"isUnderWay":true}']);
   await sends[0]!.answer(REFUSED);
   assert.deepEqual([shown('c'), outbox.textOf('c')], [[], 'Left\n\nNext']);
+});
+
+test('the chat is read until it tells what became of a message that nobody sends yet', async () => {
+  for (const hasArrived of [true, false]) {
+    const left = { id: 'old', messageId: 'old', role: 'user', content: 'Left' };
+    const page = desk([{ sessionId: 'c', text: '', onTheWay: [{ id: 'old', text: 'Left' }] }]).open();
+    page.fake.answers['conversation:loadMessages'] = () => [{ ...left, status: 'unsent' }] as never;
+    await settle();
+    await page.sends[0]!.answer({ success: false, isOpen: true });
+    await page.clock.advance(3_000);
+    await settle();
+    assert.deepEqual([page.sends.length, page.outbox.textOf('c')], [2, '']);
+    page.fake.answers['conversation:loadMessages'] = () => (hasArrived ? [left] : []) as never;
+    await page.sends[1]!.answer({ success: false, isOpen: true });
+    await page.clock.advance(3_000);
+    await settle();
+    assert.deepEqual([page.outbox.textOf('c'), page.shown('c')], hasArrived ? ['', ['Left']] : ['Left', []]);
+  }
 });
 
 test('drafts come back to whoever wrote them, in the forms of earlier versions too', async () => {

@@ -267,7 +267,7 @@ export function createOutbox(options: OutboxOptions) {
         return send(order.message);
       case 'join':
         tell({ is: 'leaves', id: order.message.id });
-        return deliver(order.message, {}, []);
+        return deliver(order.message, { isUnderWay: true }, []);
       case 'add':
         return add(order.message, order.run);
       case 'outcome':
@@ -348,6 +348,7 @@ export function createOutbox(options: OutboxOptions) {
     const answer: ChatSendAnswer = { ...(await ask(asked)) };
     // It may have come back to its field.
     if (!store.get().list.some(one => one.id === id)) return;
+    if (answer.isOpen) return tell({ is: 'unheard', id });
     if (answer.success) return arrived({ id, place, bags }, answer);
     const { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } = answer;
     const problem = { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } as SendProblem;
