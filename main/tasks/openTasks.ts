@@ -1,14 +1,14 @@
 /** What goes on for the person beside the chat in front of them, here and on their other devices. */
-import { normalizeOrchestratorRequest } from '../../core-adapter/tasks/orchestratorRoutes.ts';
 import type { Log } from '../../shared/log.ts';
 import type { EventPayloads } from '../../window-contract/eventPayloads.ts';
 import { type AskedWindow, windowActivityOf } from '../device-node/polling/idlePollPolicy.ts';
-import { createRoutePort, routeBridge } from '../shared/core-requests/routeBridge.ts';
+import { createRoutePort } from '../shared/core-requests/routeBridge.ts';
 import type { Notifications } from '../shared/native/notifications.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { createBrowserCompanion } from './browserCompanion.ts';
 import { type DeviceQueueOptions, openDeviceQueue } from './deviceQueue.ts';
 import { createRelays, type RelaysOptions } from './relays.ts';
+import { createSupervisorBridge } from './supervisor.ts';
 import { createDesktopTaskBridges, type TaskBridgesOptions } from './taskBridges.ts';
 
 type Events = Pick<
@@ -80,10 +80,9 @@ export function openTasks(options: TasksOptions) {
   });
 
   const relays = createRelays(options);
-  const orchestrator = routeBridge({
-    normalise: normalizeOrchestratorRequest,
-    request: createRoutePort({ ...options, baseUrl: options.bases.gateway, timeoutMs: 15_000 }),
-  });
+  const supervisor = createSupervisorBridge(
+    createRoutePort({ ...options, baseUrl: options.bases.gateway, timeoutMs: 15_000 }),
+  );
 
   return {
     handlers: {
@@ -91,7 +90,7 @@ export function openTasks(options: TasksOptions) {
       ...bridges.handlers,
       ...relays.handlers,
       ...createBrowserCompanion(relays.relay).handlers,
-      'orchestrator:request': (_event: unknown, path: unknown, init: unknown) => orchestrator(path, init),
+      'orchestrator:request': (_event: unknown, path: unknown, init: unknown) => supervisor(path, init),
     },
     observeRunEvent: bridges.observeRunEvent,
     ownerChanged(): void {
