@@ -69,7 +69,7 @@ function WayOut({ of }: { of: LocalRunnerStatus }) {
   const restarting = useAction(() => localRunner.restart());
   const resuming = useAction(
     () => operationAnswer(localRunner.resumeAgent()),
-    async () => ((await localRunner.getStatus()).agent?.upgradeRequired ? null : true),
+    async () => ((await localRunner.getStatus()).agent?.upgradeRequired ? undefined : true),
   );
   if (readinessOf(of) === 'paused') {
     return (

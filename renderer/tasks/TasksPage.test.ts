@@ -209,3 +209,14 @@ test('the list stays where it is when it could not be updated', async () => {
   assert.deepEqual(await places(), before);
   await page.close();
 });
+
+test('every Stop is sent, also while nobody knows whether the one before was heard', async () => {
+  const page = await pages.open({ scene: 'view-output' });
+  await page.answer('localRunner:cancelAgentRun', { ok: false, code: 'runner_disconnected', unclear: true });
+  for (const times of [1, 2]) {
+    await page.click({ role: 'button', name: 'Stop' });
+    await page.waitFor(() => document.querySelector('.OutputView-head [aria-busy="true"]') === null);
+    assert.equal((await page.asked('localRunner:cancelAgentRun')).length, times);
+  }
+  await page.close();
+});

@@ -7,7 +7,7 @@ import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Tabs } from '../../design/Tabs.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
+import { isSo, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -96,11 +96,9 @@ function Items({ nodeId, list }: { nodeId: string; list: List }) {
   const stopping = useAction(
     (stop: { tool: string; given: object }) =>
       callNode(api.core, { kind: 'control', nodeId, ...stop, waits: setWaiting }),
-    async stop => {
-      const now = await seen.again();
-      // What still goes on may be about to end.
-      return now && !now.items.some(item => sameJson(stopOf(list, item), stop)) ? true : null;
-    },
+    // What still goes on may be about to end, and every Stop counts.
+    async stop =>
+      (await isSo(seen.again, ({ items }) => !items.some(item => sameJson(stopOf(list, item), stop)))) || undefined,
   );
   return (
     <>

@@ -9,7 +9,7 @@ import { object } from '../../../shared/reading/values.ts';
 import type { LocalAgentRunView } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { Button } from '../../design/Button.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
+import { isSo, useAction } from '../../page/answers.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
@@ -41,11 +41,8 @@ export function OutputView({ of }: ViewProps) {
   const run = useAnswer(() => runOf(runId), runId);
   const stopping = useAction(
     () => operationAnswer(localRunner.cancelAgentRun(runId)),
-    async () => {
-      const now = await run.again();
-      // One that still works may be about to end.
-      return now && !isOpenRun(now) ? true : null;
-    },
+    // One that still works may be about to end, and every Stop counts.
+    async () => (await isSo(run.again, now => !isOpenRun(now))) || undefined,
   );
   const printed = usePrinted(runId, run.answer?.processView ?? null);
   const isAtWork = run.answer !== null && isOpenRun(run.answer);

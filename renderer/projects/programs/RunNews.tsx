@@ -74,8 +74,9 @@ function Paused({ run: { runId, pauseReason, coreRejection }, again }: RunNewsPr
         : tellCore(api.core, 'decision', runId, { decision: 'resume' }).then(refusal => refusal ?? { resumed: true }),
     async () => {
       const now = await operationAnswer(api.localRunner.getAgentRun(runId));
+      if (!now || isRefusal(now)) return null;
       // Core passes it on, so that it may be a moment until the run goes on.
-      return now && !isRefusal(now) && now.state !== 'paused' ? { resumed: true } : null;
+      return now.state === 'paused' ? undefined : { resumed: true };
     },
   );
   const isHeld = goingOn.answer?.resumed === false;
