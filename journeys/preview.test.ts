@@ -42,6 +42,7 @@ const hostile = (at: string) => `<!doctype html><title>Hostile</title><link rel=
 <img src="${at}/picture"><a href="${at}/link">Link</a><a target="_blank" href="${at}/window">Window</a>
 <form action="${at}/form"><button>Send</button></form><iframe src="${at}/frame"></iframe>
 <script>
+  window.widthAtFirst = innerWidth;
   const tries = [
     () => fetch('${at}/fetch'), () => navigator.sendBeacon('${at}/beacon'), () => new WebSocket('${at}/line'),
     () => open('${at}/open'), () => alert('Stop'), () => print(), () => localStorage.setItem('a', 'b'),
@@ -82,6 +83,8 @@ test('a hostile page reaches nobody, and one that hangs is closed alone', async 
     return opened;
   };
   const opened = await openIt();
+  const atFirst = await opened.evaluate(() => Reflect.get(window, 'widthAtFirst') as number);
+  assert.ok(atFirst > 100, 'a page that draws itself as it loads has room from the beginning');
   for (const way of ['a', 'a + a', 'button']) await opened.click(way);
   opened
     .evaluate(() => {

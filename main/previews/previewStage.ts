@@ -301,6 +301,8 @@ export class PreviewStage {
     this.#shown = shown;
     opened.view.setBackgroundColor(page.background);
     if (this.#bounds) opened.view.setBounds(this.#bounds);
+    // In no window it would have no size, and a page that draws itself as it loads would draw nothing.
+    host.hideBrowserView(opened.view);
     if (page.fields) this.publish(page.fields);
     try {
       await opened.page.load(page.address, page.options);

@@ -256,7 +256,9 @@ export class IsolatedView<Facts> {
       return `${codes}_sandbox_unverified`;
     }
     if (this.#bounds) view!.setBounds(this.#bounds);
-    if (!this.#isObscured) served.host.addBrowserView(view!);
+    // In no window it would have no size.
+    if (this.#isObscured) served.host.hideBrowserView(view!);
+    else served.host.addBrowserView(view!);
     // A load that fails is told by the page's own event, or has failed the view already.
     page!.page.loadURL(`${scheme}://${host}/page/${served.pageToken}`).catch(() => {});
     return null;
