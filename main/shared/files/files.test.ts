@@ -70,6 +70,17 @@ test('on Windows a file is saved while a program looks into it, and on a stick w
   });
   await assert.rejects(replaceFile(folder, await stage(folder, Buffer.from('newer')), 'a.txt'), { code: 'EBUSY' });
   assert.equal(await read(path, 'a.txt'), 'their edit');
+  renamed.mock.mockImplementation(async (_from: string, to: string) => {
+    if (to.endsWith('b.txt')) await fs.writeFile(to, 'theirs, too');
+    return failing('EBUSY');
+  });
+  for (const name of ['b.txt', 'c.txt']) {
+    await assert.rejects(claim(folder, await stage(folder, Buffer.from('new')), [name]), { code: 'EBUSY' });
+  }
+  assert.deepEqual(
+    [await read(path, 'b.txt'), (await folder.entries()).some(one => one.name === 'c.txt')],
+    ['theirs, too', false],
+  );
   await folder.close();
 });
 

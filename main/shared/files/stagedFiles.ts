@@ -6,6 +6,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { constants } from 'node:fs';
 import fs from 'node:fs/promises';
 import { inParallel } from '../../../shared/inParallel.ts';
+import { markOf } from './fileMark.ts';
 import type { HeldFolder } from './heldFolder.ts';
 import { openRegular } from './readRegular.ts';
 import { renameFile } from './renameFile.ts';
@@ -122,7 +123,8 @@ async function take(from: string, to: string): Promise<boolean> {
     await renameFile(from, to);
     return true;
   } catch (error) {
-    await fs.rm(to, { force: true }).catch(() => {});
+    // What somebody has written into it meanwhile is theirs.
+    if ((await markOf(to))?.size === 0n) await fs.rm(to, { force: true }).catch(() => {});
     throw error;
   }
 }
