@@ -24,7 +24,7 @@ import { createLocalCore } from '../../../stand-ins/core/localCore.ts';
 import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
 import { fetchJson } from '../../shared/core-requests/fetchJson.ts';
 import { createRoutePort } from '../../shared/core-requests/routeBridge.ts';
-import { createKernelMcpBridge, normalizeKernelMcpRequest } from './kernelMcp.ts';
+import { createKernelMcpBridge, KERNEL_MCP_TIMEOUT_MS, normalizeKernelMcpRequest } from './kernelMcp.ts';
 
 const M = '/v1/agent-kernel/mcp';
 const NODE = `device_node_${'a'.repeat(32)}`;
@@ -130,7 +130,12 @@ test('a connector is found, added, allowed, watched, switched off and removed at
   const desktop = createTestDesktop(core);
   await desktop.login(core.people.user);
   const bridge = createKernelMcpBridge(
-    createRoutePort({ fetchJson, userToken: () => desktop.token, baseUrl: core.gatewayUrl, timeoutMs: 5_000 }),
+    createRoutePort({
+      fetchJson,
+      userToken: () => desktop.token,
+      baseUrl: core.gatewayUrl,
+      timeoutMs: KERNEL_MCP_TIMEOUT_MS,
+    }),
   );
   async function ask<T>(read: (payload: unknown) => T | null, path: string | null, method = 'GET', body?: unknown) {
     const { payload, ...answer } = await bridge(path, { method, body });

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { platformEvent } from '../session/emitter.ts';
 import type { WebContents } from '../webContents.ts';
@@ -65,6 +66,9 @@ export interface Click {
   count?: number;
 }
 
+/** So long a finger takes. What moves away from under the pointer meanwhile isn't pressed. */
+const HELD_MS = 80;
+
 export const clickAt = (contents: WebContents, click: Click) =>
   clickBy(event => answered(contents, session => session.send('Input.dispatchMouseEvent', event)), click);
 
@@ -76,6 +80,7 @@ export async function clickBy(
   await move('mouseMoved');
   for (let clickCount = 1; clickCount <= count; clickCount++) {
     await move('mousePressed', { button, clickCount });
+    await pause(HELD_MS);
     await move('mouseReleased', { button, clickCount });
   }
 }
