@@ -267,6 +267,53 @@ const ROWS: Record<string, () => Promise<void>> = {
     await settle();
     assert.deepEqual([outbox.textOf('c'), outbox.get().list], ['', []]);
   },
+  async 'what a run takes in while somebody asks what it has taken in does not come back'() {
+    for (const isReloaded of [false, true]) {
+      const { open, added } = desk();
+      let page = open();
+      page.run('c', 'first');
+      page.enter('c', 'And boots');
+      await page.adding[0]!.answer(true);
+      page.outbox.flush();
+      if (isReloaded) page = open();
+      const answered = Promise.withResolvers<void>();
+      const told = { interjections: [{ clientMessageId: [...added.keys()][0], state: 'pending' }] };
+      const { 'orchestrator:request': next } = page.fake.answers;
+      page.fake.answers['orchestrator:request'] = (async () => {
+        await answered.promise;
+        return { success: true, status: 200, payload: told };
+      }) as never;
+      page.run('c', 'of the phone');
+      if (isReloaded) await page.chats.load('c');
+      else page.run('c', 'first', false);
+      await settle();
+      page.run('c', 'of the phone', false);
+      for (const id of added.keys()) added.set(id, 'consumed');
+      page.fake.answers['orchestrator:request'] = next!;
+      answered.resolve();
+      await settle();
+      assert.deepEqual([page.outbox.textOf('c'), page.outbox.get().list], ['', []]);
+    }
+  },
+  async 'what was refused does not come back again from a reading of the chat that began before'() {
+    const read = Promise.withResolvers<void>();
+    const { enter, outbox, sends, sent, chats, fake } = desk().open();
+    enter('c', 'Hello');
+    await settle();
+    const [, , , , options] = fake.asked.find(([name]) => name === 'chat:send')!;
+    const { clientMessageId: id } = options as { clientMessageId: string };
+    fake.answers['conversation:loadMessages'] = async () => {
+      await read.promise;
+      return [{ id, messageId: id, role: 'user', content: 'Hello', status: 'unsent' }] as never;
+    };
+    void chats.load('c');
+    await sends[0]!.answer(REFUSED);
+    outbox.write('c', 'Hello again');
+    outbox.enter('c');
+    read.resolve();
+    await settle();
+    assert.deepEqual([sent(), outbox.textOf('c')], [['c: Hello', 'c: Hello again'], '']);
+  },
   async 'a file that is added to a draft is there with it after a reload'() {
     const { open } = desk();
     const page = open();

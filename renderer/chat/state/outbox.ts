@@ -104,6 +104,8 @@ export function createOutbox(options: OutboxOptions) {
   const settling = new Map<string, string | null>();
   /** Chats that were made for their first message. */
   const fresh = new Set<string>();
+  /** Messages whose answer was heard here. A reading of the chat that began before may still call them unsent. */
+  const answered = new Set<string>();
   /** Where bags went that have arrived. */
   const wentTo = new Map<string, string>();
   /** Additions that the window tells of. */
@@ -346,9 +348,10 @@ export function createOutbox(options: OutboxOptions) {
   async function deliver({ id, place, text, bags }: Message, chosen: ChatSendOptions, given: readonly unknown[]) {
     const asked = api.chat.send(text.trim(), place, [...given], { ...chosen, clientMessageId: id });
     const answer: ChatSendAnswer = { ...(await ask(asked)) };
+    if (answer.isOpen) return tell({ is: 'unheard', id });
+    answered.add(id);
     // It may have come back to its field.
     if (!store.get().list.some(one => one.id === id)) return;
-    if (answer.isOpen) return tell({ is: 'unheard', id });
     if (answer.success) return arrived({ id, place, bags }, answer);
     const { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } = answer;
     const problem = { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } as SendProblem;
@@ -399,13 +402,15 @@ export function createOutbox(options: OutboxOptions) {
     tell({ is: isTaken === null ? 'unheard' : isTaken ? 'taken' : 'notTaken', id });
   }
   async function outcome(place: string, run: string) {
+    // What waited for this one may have been taken in since: then it is asked again.
+    const { run: next } = chatNow(place);
     const added = await additions.added(place);
     // What nobody can tell of is for the person to judge.
     const late = store
       .get()
       .list.filter(({ id }) => !added || added.get(id)?.isLate)
       .map(({ id }) => id);
-    tell({ is: 'ended', run, late, next: chatNow(place).run });
+    tell({ is: 'ended', run, late, next: chatNow(place).run ?? next });
   }
 
   const bagsOf = (chat: string): readonly string[] => fieldOf(store.get(), chat)?.bags ?? NONE;
@@ -513,6 +518,7 @@ export function createOutbox(options: OutboxOptions) {
     /** Shows a message that the main process sends by itself, and waits for what becomes of it. */
     async show(chat: string, { id, text }: { id: string; text: string }): Promise<void> {
       await entered;
+      if (answered.has(id)) return;
       const { isLoaded, messages } = chats.of(chat);
       const isKnown = !store.get().list.some(one => one.id === id) && messages.some(one => one.clientMessageId === id);
       if (isLoaded && !isKnown) tell({ is: 'shown', place: chat, id, text });
@@ -524,13 +530,14 @@ export function createOutbox(options: OutboxOptions) {
       const has = new Set(messages.map(one => one.messageId));
       const isLeft = (one: Message) => isIn(chat, 'leaves')(one) && !one.isAwaited && !one.isUnderWay;
       const left = store.get().list.filter(one => isLeft(one) && !has.has(one.id));
+      const { run } = chatNow(chat);
       const added = left.length > 0 ? await additions.added(chat) : null;
       tell({
         is: 'found',
         place: chat,
         has: id => has.has(id) || added?.get(id)?.isLate === false,
         unsent: [],
-        run: chatNow(chat).run,
+        run: chatNow(chat).run ?? run,
         late: left.flatMap(({ id }) => (added?.get(id)?.isLate ? id : [])),
       });
     },
