@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { opening, reply } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
+import { isIn, say, sayHalfway, signIn, wholeAnswer } from './testing/person.ts';
 
 const mark = (page: Page, wanted: string | null, id: string) =>
   page.waitFor(
@@ -35,9 +35,8 @@ test('who is elsewhere sees that it is their turn, and that an answer has come, 
     yield* opening(turn);
     yield* reply('One more word. '.repeat(200));
   });
-  await say(page, 'Tell me more');
+  await sayHalfway(page, desk.core, 'Tell me more', 20);
   await page.waitForText('One more word. One more word.');
-  runs.pace(0);
   await electron.clickApplicationMenu('New Chat');
   await mark(page, 'Answering', asking);
   runs.pace(100);

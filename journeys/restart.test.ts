@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { opening, reply } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { answerText, say, signIn, wholeAnswer } from './testing/person.ts';
+import { answerText, sayHalfway, signIn, wholeAnswer } from './testing/person.ts';
 
 const text = Array.from({ length: 60 }, (_, at) => `Sentence ${at + 1} of the answer.`).join(' ');
 
@@ -15,9 +15,8 @@ test('after a restart during an answer the person is where they were, and the an
     yield* opening(turn);
     yield* reply(text);
   });
-  await say(before.page, 'Tell me more');
+  await sayHalfway(before.page, core, 'Tell me more', 60);
   await before.page.waitForText('Sentence 10 of');
-  core.runs.pace(0);
   await before.page.type('And then?');
   await before.close();
 

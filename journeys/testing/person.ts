@@ -1,6 +1,8 @@
 /** What a person does in the window, and what they see of it. A changed page is followed here. */
 
 import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../../shared/testing/until.ts';
+import type { LocalCore } from '../../stand-ins/core/localCore.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { LaunchedApplication } from './launch.ts';
 import type { Page } from './page.ts';
@@ -47,6 +49,16 @@ export async function say(page: Page, text: string): Promise<void> {
   await page.press('Enter');
   // One that is refused never stands there.
   for (let looks = 0; looks < 40 && (await page.evaluate(lastQuestion)) === before; looks++) await pause(50);
+}
+
+/** Says this, and holds its answer after so many steps of the run, until `runs.pace` lets it go on. */
+export async function sayHalfway(page: Page, { runs, people }: LocalCore, text: string, steps: number): Promise<void> {
+  const all = () => runs.of(people.user.userId);
+  const before = all().length;
+  runs.pace(0);
+  await say(page, text);
+  await until('Core answers', () => all().length > before);
+  runs.play(all()[0]!.run.runId, steps);
 }
 
 /** Which message of the person stands last, and as which it is counted. */
