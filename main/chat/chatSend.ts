@@ -139,21 +139,24 @@ export function createChatSend(options: ChatSendOptions) {
     return answer;
   }
 
-  const handleChatSend = (
+  let isOver = false;
+  async function handleChatSend(
     message: unknown,
     sessionId: unknown,
     attachments?: unknown,
     choices?: unknown,
-  ): Promise<ChatSendAnswer> => {
+  ): Promise<ChatSendAnswer> {
     const conversationId = typeof sessionId === 'string' ? sessionId.trim() : '';
     const id = isRecord(choices) && own(choices, 'clientMessageId');
-    if (typeof id === 'string' && own(choices as JsonRecord, 'isUnderWay') === true) return outcomeOf(id);
-    return once(id, () =>
+    const send = () =>
       options.inConversation(conversationId, () =>
         handleChatSendInContext(message, conversationId, attachments, choices),
-      ),
-    );
-  };
+      );
+    const isUnderWay = typeof id === 'string' && own(choices as JsonRecord, 'isUnderWay') === true;
+    const answer = await (isUnderWay ? outcomeOf(id) : once(id, send));
+    // The next process sends it: in the field of a page that lives a moment longer, it would be there twice.
+    return isOver && !answer.success ? new Promise(() => {}) : answer;
+  }
 
   /** Of what no page sends. */
   const begin = (sessionId: string, send: () => Promise<ChatSendAnswer>) =>
@@ -490,6 +493,7 @@ export function createChatSend(options: ChatSendOptions) {
     deliver,
     isBusy,
     destroy(): void {
+      isOver = true;
       for (const controller of activeChatRequests.values()) controller.abort('destroy');
       activeChatRequests.clear();
       attempts.clear();

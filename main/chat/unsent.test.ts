@@ -2,10 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { agentAreaRoutes } from '../../core-contracts/knowledge/agentRoutes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
-import { TestClock } from '../../shared/testClock.ts';
+import { settle, TestClock } from '../../shared/testClock.ts';
 import { until } from '../../shared/testing/until.ts';
 import { createLocalCore } from '../../stand-ins/core/localCore.ts';
 import { openTestStore } from '../account/testing/openTestStore.ts';
+import type { PrepareAttachments } from '../attachments/sendAttachments.ts';
 import { VeskConversationScopes } from '../shared/core-requests/conversationScopes.ts';
 import { startTestChat } from './testing/testChat.ts';
 import { createUnsentMessages } from './unsent.ts';
@@ -38,6 +39,29 @@ test('a message that was on its way when the process was killed is sent by the n
   const [first, ...later] = core.requests(runRoutes.create).map(({ text }) => text);
   assert.deepEqual(new Set(later), new Set([first]), 'the same run each time');
   assert.deepEqual(next.chat.unsent.messages(), []);
+});
+
+test('a message that is given up at the end of the process is not given back: the next one sends it', async t => {
+  const core = await createLocalCore();
+  t.after(core.close);
+  const { store, open } = openTestStore(t);
+  const registered = Promise.withResolvers<void>();
+  const prepareAttachments: PrepareAttachments = async ({ content: userText }) => {
+    await registered.promise;
+    return { userText, attachments: [], refs: [], newlyRegisteredRefs: [] };
+  };
+  const ending = await startTestChat(t, { core, store, prepareAttachments });
+  const { id } = (await ending.handlers['conversation:create'](null, '', null)) as { id: string };
+  let isGivenBack = false;
+  const answer = ending.handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'm' });
+  void answer.then(() => void (isGivenBack = true));
+  ending.chat.stop();
+  registered.resolve();
+  await settle();
+  assert.deepEqual([isGivenBack, core.requests(runRoutes.create).length], [false, 0]);
+  const next = await startTestChat(t, { core, store: open().store });
+  const options = { clientMessageId: 'm', isUnderWay: true };
+  assert.equal((await next.handlers['chat:send'](null, 'Hello', id, [], options)).success, true);
 });
 
 test('a page that was loaded anew hears what became of a message on its way, and nothing is sent in its place', async t => {

@@ -28,7 +28,7 @@ import {
 import { asideOf, isConversation } from './places.ts';
 
 /** The person stopped the message before it left: there is nothing to explain. */
-const ASKED_FOR: ReadonlySet<unknown> = new Set(['stopped', 'replaced', 'destroy']);
+const ASKED_FOR: ReadonlySet<unknown> = new Set(['stopped', 'replaced']);
 const KEPT_AFTER_MS = 100;
 /** Core has taken a message a moment before the window hears of its answer: until then the chat looks free. */
 const MOMENT_MS = 300;
