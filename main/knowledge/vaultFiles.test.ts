@@ -115,7 +115,7 @@ test('a list and a batch hold notes of the vault alone, and follow no link', asy
 });
 
 test('a note that is there is listed, also while it lies online or can’t be read', async t => {
-  const { root, put } = vaultOf({ 'a.md': 'A', 'b/c.md': 'C', 'b/d.md': 'D' }, { 'link.md': 'a.md' });
+  const { root, put } = vaultOf({ 'a.md': 'A', 'b/c.md': 'C', 'b/d.md': 'D', 'e.md': 'E' }, { 'link.md': 'a.md' });
   const list = (known = new Map<string, string>()) => enumerateVault(root, {}, known);
   const { manifest } = await list();
   const known = new Map(manifest.map(one => [fileHashCacheKey(one.path, one.size, one.mtimeMs), one.contentHash]));
@@ -126,6 +126,11 @@ test('a note that is there is listed, also while it lies online or can’t be re
   const { open } = fs.promises;
   t.mock.method(fs.promises, 'open', (path: string, ...more: []) =>
     /a\.md$|\/b$/.test(path) ? Promise.reject(Object.assign(new Error(), { code: 'EBUSY' })) : open(path, ...more),
+  );
+  const { lstat } = fs.promises;
+  // As a program does that deletes the old note before it writes the new one.
+  t.mock.method(fs.promises, 'lstat', (path: string, ...more: []) =>
+    path.endsWith('e.md') ? Promise.reject(Object.assign(new Error(), { code: 'ENOENT' })) : lstat(path, ...more),
   );
   assert.deepEqual((await list(known)).manifest, manifest, 'as it was, so that it is read later');
   fs.rmSync(join(root, 'a.md'));

@@ -176,7 +176,8 @@ export async function enumerateVault(
       for (let at = 0; at < notes.length; at += AT_ONCE) {
         const looked = notes.slice(at, at + AT_ONCE).map(async ({ name, path }) => {
           const one = await look(folder, path, name);
-          return one === 'read_failed' ? (lastKnown().get(path) ?? one) : one;
+          // One that was listed and is gone may be on its way to be saved anew. If not, the next list is without it.
+          return one === 'read_failed' || one === 'not_found' ? (lastKnown().get(path) ?? one) : one;
         });
         for (const one of await Promise.all(looked)) {
           if (typeof one === 'string') skip(one);
