@@ -36,8 +36,7 @@ export async function removeChat({ id }: Conversation, title: string): Promise<b
   );
   if (isSure !== true) return false;
   if (await tried(() => conversations.remove(id), t.notDeleted(title))) return false;
-  // What was still being written in it goes as well.
-  outbox.write(id, '');
+  outbox.forget(id);
   const { route: now } = route.get();
   if (now.page === 'chat' && now.conversationId === id) route.openChat(null);
   return true;

@@ -100,6 +100,8 @@ export type MessageEvent =
   | { is: 'shown'; place: string; id: string; text: string }
   /** The chat is gone, and the person goes on in a new one. */
   | { is: 'moved'; from: string }
+  /** The person has deleted the chat. */
+  | { is: 'deleted'; place: string }
   /** What came of a Stop. If the service has not heard it, the person can press again. */
   | { is: 'cancelled'; place: string; run: string | null; ids: readonly string[]; isHeard: boolean };
 
@@ -285,6 +287,8 @@ export function after(state: Messages, event: MessageEvent): Messages {
     }
     case 'moved':
       return to(back(list, unsentIn(list, event.from), NEW_CHAT));
+    case 'deleted':
+      return list.some(one => one.place === event.place) ? to(list.filter(one => one.place !== event.place)) : state;
     case 'cancelled': {
       const { place, run, ids, isHeard } = event;
       const next = list.map(one =>

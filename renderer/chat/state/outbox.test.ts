@@ -116,6 +116,7 @@ function desk(left: Draft[] = []) {
     return {
       clock,
       fake,
+      files,
       chats,
       outbox,
       sends: sends.all,
@@ -404,6 +405,21 @@ const ROWS: Record<string, () => Promise<void>> = {
     assert.deepEqual([outbox.textOf('c'), outbox.waitingIn('c')], ['And then', []]);
     outbox.takeToNew('c');
     assert.equal(outbox.textOf(''), 'And then');
+  },
+  async 'of a chat that the person deletes nothing is kept, also where its message comes back only then'() {
+    const { open } = desk();
+    const { attach, enter, type, outbox, sends, clock, files } = open();
+    enter('c', 'On its way');
+    await settle();
+    type('c', 'Half a thought');
+    await attach('c', 'Plan.pdf')();
+    outbox.forget('c');
+    await sends[0]!.answer({ success: false, errorCode: 'conversation_ended' });
+    await clock.advance(1_000);
+    assert.deepEqual([outbox.get().list, files.size], [[], 0]);
+    const later = open();
+    await settle();
+    assert.deepEqual(later.outbox.get().list, []);
   },
   async 'where only buttons answer, what is typed waits for the decision'() {
     const { enter, outbox, run, adding, sent, moment } = desk().open();

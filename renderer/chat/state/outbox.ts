@@ -42,7 +42,7 @@ export interface Along {
   bring(bags: readonly string[], conversationId: string): Promise<unknown>;
   /** Null when one of them can't go: it says why itself. */
   given(bags: readonly string[]): Promise<readonly unknown[] | null>;
-  drop(bags: readonly string[], sent: SentMessage): void;
+  drop(bags: readonly string[], sent?: SentMessage): void;
   /** What an earlier page left in bags is known, too. */
   isKnown?(): boolean;
   subscribe(listener: () => void): unknown;
@@ -514,6 +514,12 @@ export function createOutbox(options: OutboxOptions) {
     },
     /** The chat is gone: what was written there stands in the field of the new one. */
     takeToNew: (from: string): void => tell({ is: 'moved', from }),
+    /** The person has deleted the chat: what was still being written in it goes as well, with its files. */
+    forget(chat: string): void {
+      const gone = store.get().list.filter(({ place }) => place === chat);
+      tell({ is: 'deleted', place: chat });
+      along.drop(gone.flatMap(({ bags }) => bags));
+    },
 
     /** Shows a message that the main process sends by itself, and waits for what becomes of it. */
     async show(chat: string, { id, text }: { id: string; text: string }): Promise<void> {
