@@ -1,7 +1,7 @@
 import { lazy } from 'react';
 import { ImageIcon, MicrophoneIcon } from '../design/icons.tsx';
 import { shortcutText } from '../design/Kbd.tsx';
-import { asks, ongoingWork } from '../page/asks.ts';
+import { asks, ongoingWork, whileAsked } from '../page/asks.ts';
 import { markPlace } from '../page/markPlace.ts';
 import type { Offers } from '../page/slots.ts';
 import { speechWords } from '../speech/speechWords.ts';
@@ -40,6 +40,7 @@ async function carryOver(chat: string): Promise<Refusal | null> {
   const isOffered = made.status !== 404;
   asks.put({
     id,
+    of: whileAsked(id),
     chat,
     since: Date.now(),
     question: isOffered ? chatWords.notCarriedOver : chatWords.noCarryOver,

@@ -5,8 +5,11 @@ import { systemClock } from '../../shared/clock.ts';
 import type { ControlGrantStatus } from '../../window-contract/requests/desktopControl.ts';
 import { createFakeApi } from '../testing/fakeApi.ts';
 
+let version = 0;
 const status = (state: string, promptDue = false) =>
-  ({ ok: true, feature: 'on', grant: { state }, promptDue }) as unknown as ControlGrantStatus & { ok: true };
+  ({ ok: true, feature: 'on', grant: { state, version: ++version }, promptDue }) as unknown as ControlGrantStatus & {
+    ok: true;
+  };
 const fake = createFakeApi({
   'desktopControlGrant:update': ({ state }) => status(state!),
   'desktopControlGrant:dismiss': () => status('never'),
@@ -23,7 +26,7 @@ const wants = (sessionId: string, pending = true) =>
     run: { pending, events: [{ payload: { phase: ASSISTANT_RUN_DESKTOP_STEP_PHASE } }] },
   } as never);
 const tell = (told: ControlGrantStatus) => fake.emit('desktopControlGrant:changed' as never, told as never);
-let decisions = createDecisions({ asks, notices, clock: systemClock });
+const decisions = createDecisions({ asks, notices, clock: systemClock });
 const askedIn = () => asks.get().list.map(({ chat }) => chat);
 
 test('each chat that waits for the computer asks for it, and one answer settles all', async () => {
@@ -44,8 +47,6 @@ test('each chat that waits for the computer asks for it, and one answer settles 
   wants('b', false);
   assert.deepEqual(askedIn(), ['a'], 'a run that has ended wants nothing');
   wants('b');
-  // Later than that: what was decided lately counts.
-  decisions = createDecisions({ asks, notices, clock: systemClock });
   await decisions.choose(asks.get().list[1]!, 1);
   assert.deepEqual(askedIn(), [], 'a no counts for all that waited');
 });

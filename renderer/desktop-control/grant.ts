@@ -64,6 +64,8 @@ function askIn(chat: string | null) {
   };
   asks.put({
     id: chat === null ? QUESTION : `${QUESTION}:${chat}`,
+    // An answer counts for what waits by then. Who wants it after that asks anew.
+    of: String(grant.get().grant?.version),
     shared: QUESTION,
     chat,
     since: Date.now(),

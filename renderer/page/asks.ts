@@ -30,6 +30,8 @@ function createPile<T extends Named>(inOrder: (list: readonly T[]) => readonly T
 
 const oldestFirst = (list: readonly Ask[]) => list.toSorted((a, b) => a.since - b.since);
 export const asks = createPile<Ask>(oldestFirst);
+/** For `of`, where a person can bring the same question up again: once it was answered it is another one. */
+export const whileAsked = (id: string): string => asks.get().list.find(one => one.id === id)?.of ?? crypto.randomUUID();
 /** Only told: nothing waits for an answer, so it is nobody's turn, and no question has to stand behind it. */
 export const notices = createPile<Ask>(oldestFirst);
 export const ongoingWork = createPile<OngoingWork>(list => list);

@@ -6,7 +6,7 @@ import { createFakeApi } from '../testing/fakeApi.ts';
 import type { Ask } from './slots.ts';
 
 Object.assign(globalThis, { veskBrell: createFakeApi({}).api });
-const { asks, notices } = await import('./asks.ts');
+const { asks, notices, whileAsked } = await import('./asks.ts');
 const { createDecisions } = await import('./decisions.ts');
 
 const clock = new TestClock();
@@ -52,6 +52,20 @@ test('a decision belongs to its question: it is made once, and never counts for 
   assert.deepEqual([decisions.of(first).chosen, decisions.of(second).chosen], [0, 0]);
   await clock.advance(10_000);
   assert.equal(decisions.of(first).chosen, null, 'a question that stays can be decided again');
+});
+
+test('what a person brings up again once it was answered can be answered again', async () => {
+  const put = () => {
+    const question = { ...step('1'), of: whileAsked('task') };
+    asks.put(question);
+    return question;
+  };
+  const deciding = decisions.choose(put(), 0);
+  assert.equal(decisions.of(put()).chosen, 0);
+  asks.drop('task');
+  answers[0]!.resolve(null);
+  await deciding;
+  assert.equal(decisions.of(put()).chosen, null);
 });
 
 test('who answered a question that had gone hears whether that counted', async () => {

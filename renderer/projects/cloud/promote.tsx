@@ -6,7 +6,7 @@ import {
 import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { chats } from '../../chat/state/stores.ts';
 import { TextField } from '../../design/TextField.tsx';
-import { asks } from '../../page/asks.ts';
+import { asks, whileAsked } from '../../page/asks.ts';
 import { markPlace } from '../../page/markPlace.ts';
 import type { Ask } from '../../page/slots.ts';
 import { isRefusal, isUnclear, type Refusal } from '../../state/bridge.ts';
@@ -94,6 +94,7 @@ export function askForProject(chat: string): void {
   if (!wishes.get()[chat]) wish(chat, { title: label });
   asks.put({
     id,
+    of: whileAsked(id),
     chat,
     since: Date.now(),
     question: cloudWords.promote,
