@@ -157,6 +157,13 @@ async function isUnnamed(folder: HeldFolder, name: string): Promise<boolean> {
   );
 }
 
+/** Some disks hold two names that Core knows as one. Of the first that differ, the one that is written like Core's is it. */
+function isWrittenLikeCores(onDisk: string, other: string): boolean {
+  const others = other.split('/');
+  const differing = onDisk.split('/').find((name, at) => name !== others[at]);
+  return differing !== undefined && differing === differing.normalize('NFC');
+}
+
 export interface ScanOptions {
   onProgress?(scanned: number): void;
   log?: Pick<Log, 'warn'>;
@@ -191,9 +198,9 @@ export async function scanLocalFolder(
       throw failureOf(error, path);
     });
     const file = { path, onDisk, size: stats.size, mtimeMs: stats.mtimeMs };
-    // Some disks hold two names that Core knows as one. The one that is written like Core's is it.
-    if (files.has(path)) ignoredCount++;
-    if (!files.has(path) || onDisk === path) files.set(path, file);
+    const other = files.get(path);
+    if (other) ignoredCount++;
+    if (!other || isWrittenLikeCores(onDisk, other.onDisk)) files.set(path, file);
   };
 
   const nextPiece = workInTurns();

@@ -81,16 +81,15 @@ test('what of a folder travels, and how', async t => {
 });
 
 test('of two names that are one for Core, the file under the one that is written like Core’s travels', async t => {
-  const [composed, apart] = ['caf\u00e9/a.txt', 'cafe\u0301/a.txt'];
-  for (const paths of [
-    [composed, apart],
-    [apart, composed],
-  ]) {
+  const first = ['caf\u00e9/a.txt', 'cafe\u0301/a.txt'];
+  // A save finds the same one.
+  const second = ['cafe\u0301/\u00fc.txt', 'cafe\u0301/u\u0308.txt'];
+  for (const paths of [first, first.toReversed(), second, second.toReversed()]) {
     const folder = folderWith(t, Object.fromEntries(paths.map(path => [path, path])));
     const { files } = await snapshotOf(folder);
     assert.deepEqual(
       files.map(file => file.content),
-      [composed],
+      [paths.includes(first[0]!) ? first[0] : second[0]],
     );
   }
 });
