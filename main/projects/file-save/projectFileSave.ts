@@ -237,7 +237,9 @@ export async function saveProjectCheckpoint(
 ) {
   const { coreGet, checkpoint, ledger, rootFor, isRootThere, runnerFilesFor } = deps;
   const asked = String(own(task, 'projectId'));
-  ledger.enterFolder(asked, runnerFilesFor(asked)?.rootEvidence ?? 'imported', owner);
+  const folder = runnerFilesFor(asked)?.rootEvidence ?? (rootFor(asked) && 'imported');
+  // One that nobody finds now is no other one.
+  if (folder !== null) ledger.enterFolder(asked, folder, owner);
   // Looked up first: an import may end while Core is asked for its states.
   const lastHere = ledger.lastInFolder(asked);
   const { projectId, checkpointId, entries, overtakenBy, outdated } = await resolveProjectFileSaveManifest(task, {
