@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
+import { MESSAGE_PAGE } from '../../core-contracts/conversations/values.ts';
 import { agentAreaRoutes } from '../../core-contracts/knowledge/agentRoutes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
@@ -18,7 +20,9 @@ test('a message that was on its way when the process was killed is sent by the n
   const killed = await startTestChat(t, { core, store });
   const { id } = (await killed.handlers['conversation:create'](null, '', null)) as { id: string };
   core.steer(runRoutes.create, { until: new Promise(() => {}), times: 1 });
-  void killed.handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'm' });
+  const folder = { id: 'dir', type: 'folder', name: 'docs', rootPath: '/home/me/docs', entryCount: 3 };
+  const options = { clientMessageId: 'm', permissionMode: 'ask' };
+  void killed.handlers['chat:send'](null, 'Hello', id, [folder], options);
   await core.requestTo(runRoutes.create);
 
   const refused = { ok: false, error: { code: 'core_busy', message: 'Core is busy.' } };
@@ -38,6 +42,7 @@ test('a message that was on its way when the process was killed is sent by the n
   );
   const [first, ...later] = core.requests(runRoutes.create).map(({ text }) => text);
   assert.deepEqual(new Set(later), new Set([first]), 'the same run each time');
+  assert.match(first!, /docs.*"permissionMode":"ask"/);
   assert.deepEqual(next.chat.unsent.messages(), []);
 });
 
@@ -65,7 +70,7 @@ test('a message that is given up at the end of the process is not given back: th
 });
 
 test('a page that was loaded anew hears what became of a message on its way, and nothing is sent in its place', async t => {
-  const { core, handlers } = await startTestChat(t);
+  const { core, handlers, desktop } = await startTestChat(t);
   const { id } = (await handlers['conversation:create'](null, '', null)) as { id: string };
   const file = { id: 'f', name: 'a.txt', type: 'file', mimeType: 'text/plain', size: 5, base64: 'aGVsbG8=' };
   const refused = { ok: false, error: { code: 'credits_used_up', message: 'No credits.' } };
@@ -91,6 +96,22 @@ test('a page that was loaded anew hears what became of a message on its way, and
     const heard = await handlers['chat:send'](null, 'Hello', id, [], { clientMessageId, isUnderWay });
     assert.deepEqual([heard, core.requests(runRoutes.create).length], [answer, 1]);
   }
+  // It arrives while what Core told of the chat is on its way: then it isn't there, and not unsent any more.
+  const path = conversationRoutes.hydrate.path({ conversationId: id, messageLimit: MESSAGE_PAGE });
+  const { body } = await desktop.ask(conversationRoutes.hydrate, path);
+  const [answered, told] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  core.forgetRequests();
+  core.steer(runRoutes.create, { until: answered.promise, times: 1 });
+  core.steer(conversationRoutes.hydrate, { until: told.promise, body, times: 1 });
+  const sent = handlers['chat:send'](null, 'Hello', id, [file], { clientMessageId: 'm2' });
+  await core.requestTo(runRoutes.create);
+  const reading = handlers['conversation:loadMessages'](null, id);
+  await core.requestTo(conversationRoutes.hydrate);
+  answered.resolve();
+  await sent;
+  told.resolve();
+  const read = await reading;
+  assert.ok(Array.isArray(read) && read.some(one => one.id === 'm2'));
   // Of one that nobody has sent yet the chat will tell.
   const open = await handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'other', isUnderWay });
   assert.deepEqual([open, core.requests(runRoutes.create).length], [{ success: false, isOpen: true }, 1]);
@@ -152,6 +173,7 @@ test('a draft is on the disk a second after it was written, a sent one at once, 
   const message = { sessionId: 'a', text: '', choices: {}, clientMessageId: 'm', runId: 'r', assistantMessageId: 'a' };
   const letGo = next.keep({ ...message, attachments: [{ base64: 'c2VjcmV0' }] });
   assert.deepEqual([next.messages().length, start(open().store).messages()], [1, []]);
+  next.keep({ ...message, clientMessageId: 'of bo', attachments: [{ base64: 'c2VjcmV0' }] }, 'bo');
   letGo();
   assert.deepEqual(next.messages(), []);
   // At the end of the process nothing waits, not even what comes after it.

@@ -406,6 +406,30 @@ const ROWS: Record<string, () => Promise<void>> = {
     outbox.takeToNew('c');
     assert.equal(outbox.textOf(''), 'And then');
   },
+  async 'a page that crashes leaves behind that its words were sent'() {
+    for (const isAdded of [false, true]) {
+      const { open } = desk();
+      const { type, clock, run, outbox, sends, adding } = open();
+      if (isAdded) run('c', 'r');
+      type('c', 'Hello');
+      await clock.advance(1_000);
+      outbox.enter('c');
+      await settle();
+      assert.deepEqual([sends.length, adding.length], isAdded ? [0, 1] : [1, 0]);
+      const next = open({}, { 'conversation:loadMessages': () => new Promise(() => {}) });
+      await settle();
+      assert.deepEqual([next.outbox.textOf('c'), next.outbox.isBusy('c')], ['', true]);
+    }
+  },
+  async 'a file that is chosen while its message goes out comes to the next one, where that chat is by then'() {
+    const { enter, outbox, making, sends } = desk().open();
+    const bagNow = outbox.markField('');
+    enter('', 'Hello');
+    await making[0]!.answer(made('c'));
+    await sends[0]!.answer({ success: true });
+    const bag = bagNow();
+    assert.deepEqual([outbox.bagsOf('c'), outbox.bagsOf('')], [[bag], []]);
+  },
   async 'of a chat that the person deletes nothing is kept, also where its message comes back only then'() {
     const { open } = desk();
     const { attach, enter, type, outbox, sends, clock, files } = open();
