@@ -41,7 +41,7 @@ const wishes: readonly Wish[] = [
       await place('Knowledge')(at);
       await at.page.click(button('Add a source'));
       await at.page.click(item('Web page…'));
-      await at.page.type('club.example/statutes', field('Address'));
+      await at.page.type('club.example', field('Address'));
     },
     press: save,
     by: /\/sources\/urls$/,

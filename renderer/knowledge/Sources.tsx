@@ -49,6 +49,9 @@ function pickFile(): Promise<File | null> {
 /** The same for each try with a file, so that a lost answer adds nothing twice. */
 const fileKeys = new Map<string, string>();
 
+/** Core may write it out, with a slash at its end. */
+const isSameAddress = (one: string, other: string) => URL.parse(one)?.href === URL.parse(other)?.href;
+
 const tooLarge: Refusal = { success: false, code: 'knowledge_source_size_invalid' };
 
 /** Of the default agent, or of a named one. */
@@ -196,7 +199,9 @@ function SourceDialog({ kind, scope, find, onClose, onAdded }: DialogProps) {
     // Another one may have been added since.
     const isIt = (one: KnowledgeSource) =>
       one.kind === kind &&
-      (isPage ? one.url === undefined || one.url === url : one.title.trim() === (named.title ?? one.title).trim());
+      (isPage
+        ? one.url === undefined || isSameAddress(one.url, url)
+        : one.title.trim() === (named.title ?? one.title).trim());
     // The dialog may be closed and opened again in between.
     return doneOnce(['source', scope, named, reach, content], add, () => find(isIt));
   });

@@ -79,7 +79,7 @@ export function sourceHandlers({ accounts, attachments, records, vaults }: Core)
       },
     },
     urls({ account: { userId }, body, headers }) {
-      const url = String(body['url']);
+      const { href: url } = new URL(String(body['url']));
       const veskId = agentIn(headers);
       return add({
         userId,
