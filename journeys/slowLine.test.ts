@@ -84,8 +84,8 @@ test('who is in a hurry on a slow line finds every word where it belongs, once, 
   const titles = () => core.conversations.of(core.people.user.userId).map(({ title }) => title);
   await comesTo(() => titles().filter(title => /^Packing(?: for the coast)?$/.test(title ?? '')), ['Packing']);
   const seen = (await presses()).map(one => one.seenAfter ?? Number.POSITIVE_INFINITY).sort((a, b) => a - b);
-  // On a busy machine a picture may come late, but never as late as an answer.
-  assert.ok(seen[seen.length >> 1]! < 100 && seen.at(-1)! < 300, JSON.stringify(await presses()));
+  // Sixty pictures are a second. No answer comes within eighteen.
+  assert.ok(seen[seen.length >> 1]! < 6 && seen.at(-1)! < 18, JSON.stringify(await presses()));
 });
 
 test('what was added or chosen goes with the message that it was meant for, and Stop means what was sent before it', async () => {

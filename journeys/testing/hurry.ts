@@ -9,7 +9,7 @@ export async function dash(page: Page, text: string): Promise<void> {
 
 interface Press {
   on: string;
-  /** After so many milliseconds something in the page has changed. */
+  /** After so many pictures of the page something in it has changed. On a busy machine those come late as well. */
   seenAfter: number | null;
 }
 
@@ -18,14 +18,20 @@ export async function notePresses(page: Page): Promise<() => Promise<Press[]>> {
   await page.evaluate(() => {
     const presses: { on: string; seenAfter: number | null }[] = [];
     Object.assign(window, { presses });
-    let open: { press: (typeof presses)[number]; at: number } | null = null;
-    function note({ timeStamp: at }: Event, on: string) {
-      const press = { on, seenAfter: null };
-      presses.push(press);
-      open = { press, at };
+    let open: (typeof presses)[number] | null = null;
+    let pictures = 0;
+    const count = () => {
+      pictures++;
+      requestAnimationFrame(count);
+    };
+    count();
+    function note(on: string) {
+      open = { on, seenAfter: null };
+      presses.push(open);
+      pictures = 0;
     }
     const seen = () => {
-      if (open) open.press.seenAfter = performance.now() - open.at;
+      if (open) open.seenAfter = pictures;
       open = null;
     };
     new MutationObserver(seen).observe(document, {
@@ -38,11 +44,11 @@ export async function notePresses(page: Page): Promise<() => Promise<Press[]>> {
       'click',
       event => {
         const button = (event.target as Element).closest('button, [role^="menuitem"], [role="option"]');
-        if (button) note(event, button.getAttribute('aria-label') ?? button.textContent);
+        if (button) note(button.getAttribute('aria-label') ?? button.textContent);
       },
       true,
     );
-    addEventListener('keydown', event => event.key === 'Enter' && note(event, 'Enter'), true);
+    addEventListener('keydown', event => event.key === 'Enter' && note('Enter'), true);
   });
   return () => page.evaluate(() => (window as unknown as { presses: Press[] }).presses);
 }

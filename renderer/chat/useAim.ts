@@ -10,8 +10,8 @@ export interface Aim {
   top: number;
 }
 
-/** Null while nobody is about to press anything in the element. */
-export function useAim(place: RefObject<HTMLElement | null>): Aim | null {
+/** Null while nobody is about to press anything in the element. What a click does comes first, unless a second one may follow. */
+export function useAim(place: RefObject<HTMLElement | null>, secondClickMs = 0): Aim | null {
   const [aim, setAim] = useState<Aim | null>(null);
   useEffect(() => {
     const element = place.current;
@@ -28,10 +28,9 @@ export function useAim(place: RefObject<HTMLElement | null>): Aim | null {
       setAim(held => (held?.target === target ? held : { target, top: target.getBoundingClientRect().top }));
       timer = setTimeout(end, PRESSES_WITHIN_MS);
     };
-    // What it does comes first.
     const onClick = () => {
       clearTimeout(timer);
-      timer = setTimeout(end);
+      timer = setTimeout(end, secondClickMs);
     };
     const ends = ['pointerleave', 'wheel', 'keydown'] as const;
     element.addEventListener('pointermove', onMove);
@@ -43,6 +42,6 @@ export function useAim(place: RefObject<HTMLElement | null>): Aim | null {
       element.removeEventListener('click', onClick);
       for (const name of ends) element.removeEventListener(name, end);
     };
-  }, [place]);
+  }, [place, secondClickMs]);
   return aim;
 }

@@ -31,9 +31,12 @@ function useGroupName() {
   };
 }
 
+/** Two clicks on a chat, for its name, come within this time. */
+const SECOND_CLICK_MS = 500;
+
 /** A chat that gets an answer rises to the top, but not while somebody is about to press a row. */
 function useSteady(list: readonly Conversation[], place: RefObject<HTMLElement | null>): readonly Conversation[] {
-  const aim = useAim(place);
+  const aim = useAim(place, SECOND_CLICK_MS);
   const held = useRef(list);
   if (!aim) held.current = list;
   if (held.current === list) return list;

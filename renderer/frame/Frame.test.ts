@@ -328,6 +328,11 @@ test('a chat that gets an answer rises in the list, but not while somebody is ab
   await page.waitForText('Answered');
   assert.deepEqual(await order(), before);
   await page.evaluate(timer => clearInterval(timer), trembling);
+  // Two clicks rename the one that was under the first.
+  await page.pressAt(await page.drawn(), place);
+  await page.pressAt(await page.drawn(), place, 2);
+  await page.waitFor(() => document.querySelector<HTMLInputElement>('.ConversationRow input')?.value === 'Answered');
+  await page.press('Escape');
   await move({ x: 700, y: 300 });
   await page.waitFor(
     (id, old) =>

@@ -99,6 +99,7 @@ function restingPointer() {
       if (detail === 1) first = control;
       return detail > 0 && control?.matches(WEIGHTY) === true && (isStray || control !== first);
     },
+    isStrayDouble: ({ target }: MouseEvent): boolean => controlOf(target) !== first,
   };
 }
 
@@ -117,6 +118,7 @@ export function ignoreStrayPresses(page: Document): () => void {
   hear('pointerdown', pointer.onPointerDown);
   hear('mousedown', event => pointer.isStrayStart(event) && drop(event));
   hear('click', event => pointer.isStrayClick(event) && drop(event));
+  hear('dblclick', event => pointer.isStrayDouble(event) && drop(event));
   hear('keydown', event => isStrayKey(event) && drop(event));
   return () => end.abort();
 }
