@@ -69,6 +69,8 @@ test('a page sends a file, stops the answer, reads the run, and keeps its conver
 
   const { id } = await asked('conversation:create', 'Trip');
   const file = { id: 'f1', name: 'bill.txt', type: 'file', mimeType: 'text/plain', base64: 'MTIgZXVyb3M=', size: 8 };
+  // Nothing comes before it is stopped.
+  desk.core.runs.pace(0);
   const { runId, success } = await asked('chat:send', 'How much is it?', id, [file]);
   assert.equal(success, true);
   partialDeepStrictEqual(await asked('chat:cancel', id), { success: true, cancelled: 1, results: [{ runId }] });
