@@ -203,8 +203,10 @@ export async function playPages(steps: readonly Step[]): Promise<void> {
         const there = chatOf(chat);
         const { body } = init;
         if (body) {
+          // One that began on the phone meanwhile may be unknown here, and so would be where the words went.
+          const meant = there.run;
           return ask(how => {
-            const isTaken = there.run !== null && how !== 'refuse';
+            const isTaken = meant !== null && there.run === meant && how !== 'refuse';
             if (isTaken) there.added.set(body.clientMessageId, { text: body.text, state: 'pending' });
             if (how === 'lose') return { success: false, unclear: true };
             return isTaken ? { success: true, status: 200, payload: {} } : { success: false, status: 409 };
