@@ -70,9 +70,10 @@ test('pages renew themselves when nobody would notice, and the earlier ones come
   await crash();
   await page.waitFor(() => document.body.dataset['pages'] === 'first');
   await isIn(page);
-  assert.equal((await page.evaluate(() => veskBrell.hot.getState())).error, 'renderer_crashed_twice');
+  assert.match(second.log(), /given up \(renderer_crashed_twice\)/);
+  // Nor are they taken again, whoever looks for new ones.
   await page.evaluate(() => veskBrell.hot.check());
-  await phaseIs(page, 'error');
+  await page.waitFor(async () => (await veskBrell.hot.getState()).error === 'known_bad_bundle');
   assert.equal(await mark(page), 'first');
 });
 
