@@ -157,6 +157,48 @@ test('a wider policy needs the box, and counts for what it said alone', async t 
   );
 });
 
+test('no box comes for what went to somebody else, or was over, while its facts were read', async t => {
+  const desk = await boundDesk(t);
+  const { rootId } = await desk.bind();
+  const { handlers, owner, services } = desk;
+  const asking = { ...policyFromLocalPreset('project_work'), approval: 'every_step' };
+  assert.ok((await handlers['localRunner:setPolicy'](null, rootId, asking)).ok);
+  const allowed = desk.run(rootId, 'echo two > a.txt');
+  assert.ok((await desk.asPage('localRunner:decideApproval', (await card(desk)).approvalId, { approve: true })).ok);
+  const { runId } = await allowed;
+  const suggested = await handlers['localRunner:suggestedRules'](null, runId);
+  const rules = suggested.ok ? suggested.value.map(({ rule }) => rule) : [];
+
+  const { rpc } = desk.runner.connection;
+  const read = rpc.request.bind(rpc);
+  async function during(reads: string, meanwhile: () => unknown, wish: () => Promise<unknown>) {
+    const before = desk.boxes.length;
+    let isRead = false;
+    rpc.request = async (method, ...asked) => {
+      const answer = await read(method, ...asked);
+      if (method === reads) meanwhile();
+      isRead ||= method === reads;
+      return answer;
+    };
+    await wish().catch(() => {});
+    rpc.request = read;
+    owner.key = 'owner-a';
+    assert.deepEqual([isRead, desk.boxes.length - before], [true, 0], reads);
+  }
+  const signOut = () => void (owner.key = 'owner-b');
+  const wider = () => handlers['localRunner:setPolicy'](null, rootId, policyFromLocalPreset('full_access_per_task'));
+  await during('policy.get', signOut, wider);
+  await during('approval.suggestedRules', signOut, () =>
+    handlers['localRunner:rememberRuleBatch'](null, runId, rootId, rules),
+  );
+  assert.ok((await wider()).ok);
+  await during(
+    'approval.review',
+    () => services.voidApprovals('logout'),
+    () => desk.run(rootId, 'echo ~/elsewhere'),
+  );
+});
+
 test('what a folder allows is told as it is, also when the answer to its change was lost', async t => {
   const desk = await boundDesk(t, { requestTimeoutMs: 1_000 });
   const { rootId } = await desk.bind();

@@ -177,7 +177,7 @@ export function createLocalApprovals(options: ApprovalsOptions) {
 
   /** The box for a high risk, a rule that stays or a whole scope. */
   async function askNatively(
-    connection: RunnerConnection,
+    { connection, isWaiting }: Asking,
     request: LocalApprovalRequest,
     rule: PermissionRule | null,
     choice: ApprovalChoice,
@@ -202,6 +202,9 @@ export function createLocalApprovals(options: ApprovalsOptions) {
         codes: CODES,
         prompt: isScope ? scopes.scopePrompt(request, base) : base,
         subject: { purpose: 'approval', subjectId: approvalId, binding },
+        stillAsked() {
+          if (!isWaiting()) throw hostError('approval_not_found');
+        },
         closes: box.signal,
         refused: code => {
           const reason = DENIED[code];
@@ -279,7 +282,7 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     asking: Asking,
   ): Promise<Decided> {
     const { approvalId, kind } = request;
-    const { connection, senderFrame } = asking;
+    const { senderFrame } = asking;
     const deny = async (deniedReason?: ApprovalDeniedReason) => {
       const denial = buildApprovalDecision(request, false, null, false, { deniedReason, senderFrame });
       await send(request, false, denial, asking);
@@ -295,7 +298,7 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     if (grantScope === true && !offeredTaskScope(request)) throw hostError('task_scope_not_offered');
     const needsBox = isHighRiskApproval(kind) || rule !== null || grantScope === true;
     const proof = needsBox
-      ? await askNatively(connection, request, rule, choice, reason => deny(reason).catch(() => {}))
+      ? await askNatively(asking, request, rule, choice, reason => deny(reason).catch(() => {}))
       : { confirmation: undefined, reviewDigest: choice.reviewDigest };
     const extra = { ...proof, senderFrame, grantScope, grantSite };
     const decision = buildApprovalDecision(request, true, rule, acknowledged === true, extra);

@@ -150,10 +150,9 @@ export function createBatchReview(options: BatchReviewOptions) {
             fileBatch: nativeFileBatchFactsFromDetail(batch),
           },
           subject: { purpose: 'approval', subjectId: batchId, binding },
+          stillAsked: () => mustBeOwn(rootId),
           refused: code => log.info(`File batch ${batchId} not confirmed (${code}).`),
         });
-        // The box may have stood open while the person signed out or unbound the folder.
-        mustBeOwn(rootId);
         const params = { batchId, listDigest, confirmation };
         const answer = await connection.rpc.request('fileBatch.confirm', params, { timeoutMs: 120_000 });
         const decision = decisionOf(answer, batchId);

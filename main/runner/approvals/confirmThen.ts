@@ -26,18 +26,27 @@ export interface NativeQuestion {
   prompt: NativeConfirmPrompt;
   subject: NativeConfirmationSubject;
   codes: RefusalCodes;
+  /**
+   * Throws once what it asks is over or belongs to nobody who is here. Looked at before the box comes, since its facts had to
+   * be read, and after its answer, since it may have stood open for minutes.
+   */
+  stillAsked(): unknown;
   /** Closes the box: what it asks is over. */
   closes?: AbortSignal;
   /** Hears of a refusal before it is thrown. */
   refused?(code: NativeConfirmRefusal): unknown;
 }
 
-/** Throws a `HostError`. After it, look again: the box may have stood open for minutes. */
+/** Throws a `HostError`. */
 export async function personConfirmation(question: NativeQuestion): Promise<NativeDialogConfirmation> {
-  const { confirmer, connection, prompt, subject, codes, closes, refused } = question;
+  const { confirmer, connection, prompt, subject, codes, stillAsked, closes, refused } = question;
   if (!confirmer) throw hostError(codes.unavailable);
+  stillAsked();
   const answer = await confirmer.confirm(prompt, subject, connection.hello.nativeConfirmationKey, closes);
-  if (answer.ok) return answer.confirmation;
+  if (answer.ok) {
+    stillAsked();
+    return answer.confirmation;
+  }
   await refused?.(answer.code);
   const { cancelled, automated, unavailable, tooLong = unavailable } = codes;
   const of = {

@@ -190,10 +190,9 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
         subjectId: rootId,
         binding: createHash('sha256').update(material).digest('hex'),
       },
+      stillAsked: () => folderOf(rootId),
       refused: code => log.info(`Policy change for ${rootId} not applied (${code}).`),
     });
-    // The box may have stood open while the person signed out or unbound the folder.
-    folderOf(rootId);
     log.info(`Policy change for ${rootId} confirmed in the system dialog (revision ${baseRevision}).`);
     return change(connection, method, { ...params, confirmation }, shown);
   }

@@ -183,10 +183,11 @@ export function createTaskScopeHost(options: TaskScopeHostOptions) {
           changes: facts.rules.map(ruleText),
         },
         subject: { purpose: 'approval', subjectId: runId, binding: sha256(rememberBatchMaterial(facts)) },
+        stillAsked() {
+          if (!records.ownRecord(rootId)) throw hostError('binding_not_found');
+        },
         refused: code => log.info(`Remember batch for run ${runId} not confirmed (${code}).`),
       });
-      // The box may have stood open while the person signed out or unbound the folder.
-      if (!records.ownRecord(rootId)) throw hostError('binding_not_found');
       const answer = await connection.rpc.request('approval.rememberBatch', { ...facts, confirmation });
       remembered(rootId);
       log.info(`Remembered ${facts.rules.length} suggested rule(s) of run ${runId} in one confirmation.`);
