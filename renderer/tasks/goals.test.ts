@@ -97,3 +97,27 @@ test('what the person did not see is refused, a stop counts at any time, and a l
   assert.equal(await goals.control(taskId, 'stop'), null);
   assert.equal(line(), undefined);
 });
+
+test('a card asks anew when it would mean something else, and an answer counts for the question that it was given to', async () => {
+  const { clock, core, card, list, choose, taskId, answers, detail } = opened();
+  list();
+  await settle();
+  const [criterion] = core.get(taskId, 'u')!.task.criteria.items;
+  const changed = () => JSON.parse(JSON.stringify(detail()).replaceAll(criterion!.text, 'All is booked')) as IpcAnswer;
+  const old = card()!;
+  answers['core:continuousTaskGet'] = changed;
+  await clock.advance(60_000);
+  assert.match(JSON.stringify(card()!.about), /All is booked/);
+  assert.notEqual(card()!.of, old.of);
+  assert.equal((await old.choices[0]!.run())?.success, false, 'who pressed it had read the old one');
+  assert.equal(await choose(0), null);
+
+  await clock.advance(60_000);
+  const question = card()!;
+  core.act(taskId, 'interject', { text: 'The old harbour', clientMessageId: 'phone' });
+  assert.equal((await question.choices[1]!.run())?.success, false);
+  assert.deepEqual(
+    core.get(taskId, 'u')!.interjections.map(one => one.text),
+    ['The old harbour'],
+  );
+});

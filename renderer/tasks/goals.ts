@@ -16,6 +16,7 @@ import { asSeen } from '../../shared/shownText.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import { TasksIcon } from '../design/icons.tsx';
 import { newIn } from '../page/answers.ts';
+import { LOOK_AGAIN } from '../page/askCodes.ts';
 import type { Ask, AskChoice, OngoingWork } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -160,9 +161,21 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
 
   function questionOf(
     task: ContinuousTask,
+    made: string,
   ): Pick<Ask, 'question' | 'about' | 'choices' | 'Fields' | 'isInWords'> | null {
     const { taskId, status, waiting, criteria } = task;
-    const does = (action: Action, criterionKey?: string) => () => control(taskId, action, criterionKey);
+    /** Another question may stand there by now, which the person has not read. */
+    const isOther = () => asked.get(taskId) !== made;
+    const other = { success: false as const, code: LOOK_AGAIN };
+    const does = (action: Action, criterionKey?: string) => async () =>
+      isOther() && !ANY_TIME.has(action) ? other : control(taskId, action, criterionKey);
+    async function answer(words: string) {
+      // What was said before, and nobody knows whether it arrived, is only said again.
+      const isSaidAgain = unsaid.has(`${taskId} ${words}`);
+      // Answered elsewhere meanwhile, it would be one more wish.
+      if (!isSaidAgain) await read(taskId);
+      return isOther() && !isSaidAgain ? other : say(taskId, words);
+    }
     if (status === 'awaiting_criteria_confirmation') {
       return {
         question: goalWords.startIt,
@@ -192,7 +205,7 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
     if (waiting?.kind !== 'user') return null;
     const { question, choices } = waiting;
     const byHand = criteria.items.filter(one => one.checkKind === 'manual' && one.status !== 'met');
-    const answers: AskChoice[] = choices.map(choice => ({ verb: choice, run: () => say(taskId, asSeen(choice)) }));
+    const answers: AskChoice[] = choices.map(choice => ({ verb: choice, run: () => answer(asSeen(choice)) }));
     const judged: AskChoice[] = byHand.map(({ key, text }) => ({
       verb: both(language => goalWords.isMet[language](text)),
       run: does('mark_manual_met', key),
@@ -210,10 +223,10 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
     const { taskId, conversationId: chat, criteria, waiting, status } = task;
     const id = `goal:${taskId}`;
     const view = [GOAL, { taskId, title: titleOf(task) }] as const;
-    const question = questionOf(task);
+    const made = JSON.stringify([status, waiting, criteria.items.map(one => [one.text, one.status])]);
+    const question = questionOf(task, made);
     if (question) {
       now.drop(id);
-      const made = `${status} ${waiting?.kind} ${waiting?.since}`;
       if (asked.get(taskId) === made) return;
       asked.set(taskId, made);
       const since = Date.parse(waiting?.since ?? task.updatedAt);
