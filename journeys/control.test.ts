@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../shared/testing/until.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
@@ -68,15 +68,12 @@ test('the person allows the use of their computer, and takes it back in the midd
     const begun = join(desk.folder, 'begun by the user');
     await say(page, `/computer \`echo $$ > '${begun}'; sleep 600; echo late\``);
     const idOf = () => (existsSync(begun) ? Number(readFileSync(begun, 'utf8')) : 0);
-    while (idOf() === 0) await pause(20);
+    await until('The command begins', () => idOf() !== 0);
     assert.ok(isRunning(idOf()));
     await electron.answerMessageBox('Sign out');
     await signOut(page);
     await signIn(page, desk.core.people.admin);
-    for (let left = 600; isRunning(idOf()); left--) {
-      assert.ok(left > 0, 'The command goes on.');
-      await pause(50);
-    }
+    await until('The command has ended', () => !isRunning(idOf()));
     const status = await page.evaluate(() => veskBrell.desktopControlGrant.status(true));
     assert.equal('grant' in status && status.grant?.state, 'never');
     await signOut(page);
@@ -86,7 +83,7 @@ test('the person allows the use of their computer, and takes it back in the midd
   await t.test('what is taken back ends the work under way', async () => {
     const file = join(desk.folder, 'begun');
     await say(page, `/computer \`touch ${file}; sleep 30; echo late\``);
-    while (!existsSync(file)) await pause(20);
+    await until('The command begins', () => existsSync(file));
     await page.evaluate(() => veskBrell.desktopControlGrant.update({ state: 'revoked' }));
     await answered(page, 'I may not use this computer');
   });

@@ -1,18 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { signedDeviceRoutes } from '../core-contracts/device-node/routes.ts';
+import { until } from '../shared/testing/until.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
-
-async function until(what: string, isSo: () => Promise<boolean>): Promise<void> {
-  for (let left = 600; !(await isSo()); left--) {
-    assert.ok(left > 0, `It never came to this: ${what}`);
-    await new Promise(resolve => setTimeout(resolve, 25));
-  }
-}
 
 test('the assistant writes a note on the desktop, and the person has the last word', async t => {
   await using desk = await setUpDesk();
