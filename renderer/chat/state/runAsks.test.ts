@@ -26,8 +26,9 @@ const payload = {
 };
 
 test('where to sign in is answered once, by whichever device was first', async () => {
-  const decided = { choice: 'continue_in_cloud', decidedAt: '2026-03-02T14:05:00Z', runId };
-  for (const choice of [null, decided]) {
+  const [own, other] = ASSISTANT_RUN_BROWSER_PLANE_CHOICES;
+  for (const first of [null, own, other]) {
+    const choice = first && { choice: first, decidedAt: '2026-03-02T14:05:00Z', runId };
     const fake = createFakeApi({
       'core:localRunnerRelayRequest': () => ({ success: true, payload: { ok: true, runId, plane: null, choice } }),
     });
@@ -54,7 +55,8 @@ test('where to sign in is answered once, by whichever device was first', async (
     fake.emit('chat:turnLive', { sessionId: 'c', runId, waitingUser: wait } as never);
     tell([{ seq: 3, payload }]);
     assert.equal(ask().choices.length, 2);
-    assert.equal(await ask().choices[0]!.run(), null);
+    // Who chose the other one must not believe that it counts.
+    assert.equal((await ask().choices[0]!.run()) === null, first !== other);
     const asked = fake.asked.filter(([channel]) => channel === 'core:localRunnerRelayRequest');
     assert.equal(asked.length, choice ? 1 : 2, JSON.stringify(asked));
     assert.equal(ask().choices.length, choice ? 0 : 2);

@@ -94,19 +94,24 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
       async run() {
         const path = browserPlaneBffPath(decisionPath);
         if (!path) return { success: false };
-        // Another device of the person may have answered meanwhile: that one counts.
-        const chosen = async () => {
+        /** Another device of the person may have answered first: then this answer counts only where it says the same. */
+        const counts = async () => {
           const state = await ask(api.core.localRunnerRelayRequest(path));
-          return isRefusal(state) ? null : (readBrowserPlaneStateResponse(state.payload)?.choice ?? false);
-        };
-        if (await chosen()) {
+          if (isRefusal(state)) return null;
+          const first = readBrowserPlaneStateResponse(state.payload)?.choice;
+          if (!first) return undefined;
           const held = runs.get(runId);
           if (held) show(runId, { conversationId: held.conversationId, login: null });
-          return null;
-        }
+          return first.choice === choice;
+        };
+        const isOwn = await counts();
+        if (typeof isOwn === 'boolean') return isOwn ? null : { success: false };
         const answer = await settled(
           api.core.localRunnerRelayRequest(path, { method: 'POST', body: { choice } }),
-          async () => (await chosen()) && true,
+          async () => {
+            const isDone = await counts();
+            return isDone === undefined ? false : isDone;
+          },
         );
         return isRefusal(answer) ? answer : null;
       },
