@@ -1,5 +1,5 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { ButtonsAbout } from './Button.tsx';
@@ -27,7 +27,7 @@ export function Dialog({ open, onClose, title, about, children, actions, width =
     <Base.Root open={open} onOpenChange={next => !next && onClose()}>
       <Base.Portal>
         <Base.Backdrop ref={coverRef} className="Dialog-scrim" />
-        <Base.Popup className="Dialog" style={{ width }}>
+        <Popup width={width}>
           <Base.Title className="Dialog-title">{title}</Base.Title>
           {about && <Base.Description className="Dialog-about">{about}</Base.Description>}
           {/* It may belong to a row, whose name says nothing of these buttons. */}
@@ -37,8 +37,28 @@ export function Dialog({ open, onClose, title, about, children, actions, width =
           </ButtonsAbout>
           {/* Last, so that the first field or button of the dialog gets the focus. */}
           <IconButton className="Dialog-close" icon={CloseIcon} label={t.close} size="small" onClick={onClose} />
-        </Base.Popup>
+        </Popup>
       </Base.Portal>
     </Base.Root>
   );
+}
+
+function Popup({ width, children }: { width: number; children: ReactNode }) {
+  const [opener] = useState(openerNow);
+  // Without a word of ours it would go to whatever had it some time before, once the opener is gone.
+  const finalFocus = () => document.activeElement === document.body && opener?.isConnected === true && opener;
+  return (
+    <Base.Popup className="Dialog" style={{ width }} finalFocus={finalFocus}>
+      {children}
+    </Base.Popup>
+  );
+}
+
+/** The button that was just pressed; for a row of a menu, the menu's own. */
+function openerNow(): HTMLElement | null {
+  let at = document.activeElement;
+  for (let menu = at?.closest('[role="menu"]'); menu; menu = at?.closest('[role="menu"]')) {
+    at = document.getElementById(menu.getAttribute('aria-labelledby') ?? '');
+  }
+  return at instanceof HTMLElement && at !== document.body ? at : null;
 }

@@ -107,6 +107,11 @@ test('a dialog that fills an empty list, and so takes away the button it was ope
   await disappears(page, '.Knowledge-head');
   await page.click({ role: 'button', name: 'Knowledge' });
   await appears(page, '.Answered-nothing [aria-label="Add a memory"]');
+  // What was used before has no claim to it.
+  await page.click({ role: 'button', name: 'Add a source' });
+  await appears(page, '[role="menu"]');
+  await page.press('Escape');
+  await disappears(page, '[role="menu"]');
   await page.evaluate(() => document.querySelector<HTMLElement>('[aria-label="Add a memory"]')!.focus());
   await page.press('Enter');
   await appears(page, '[role="dialog"] textarea:focus');
