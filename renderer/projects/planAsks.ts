@@ -45,7 +45,7 @@ connection.onChanged(isOnline => void (isOnline && hasLooked && lookAround()));
 const plannedIn = (shown: ShownPlan | Refusal): string | undefined =>
   isRefusal(shown) ? undefined : text(512)(own(shown.command.runBinding ?? {}, 'conversationId'));
 
-async function look(chat: string) {
+async function look(chat: string, isChanged = false) {
   const [
     { cloudProjectOf },
     { hydrateOf, valueOrRefusal },
@@ -59,23 +59,27 @@ async function look(chat: string) {
   const { id: projectId, label } = project;
   const question = { zh: cloudWords.question.zh(label), en: cloudWords.question.en(label) };
   for (const { commandId, title } of plansOf(whole)) {
+    const id = planAskId(commandId);
+    // A card keeps its plan: who has looked at that one agrees to no other that came in its place.
+    if (!isChanged && asks.get().list.some(one => one.id === id && one.choices.length > 0)) continue;
     const shown = await valueOrRefusal(() => readPlan(commandId));
     const decide = async (plan: ShownPlan, isApplied: boolean): Promise<Refusal | null> => {
       const home = openHome();
       const end = await decidePlan(plan, isApplied);
       if (typeof end !== 'string') {
-        // What is asked next is the plan as it is by then.
-        void look(chat);
         if (end.code !== PLAN_CHANGED) return end;
+        // What is asked next is the plan as it is by then.
+        void look(chat, true);
         return { ...end, error: textIn(cloudWords.planChanged, settings.get().language) };
       }
       if (end === 'open') return { success: false };
       // What stood in the way is told where the changes are.
       if (end === 'conflicted') openView('project-plan', { commandId, projectId }, home);
-      return null;
+      // Somebody may have decided otherwise before.
+      return isApplied === (end !== 'left') ? null : { success: false };
     };
     asks.put({
-      id: planAskId(commandId),
+      id,
       // Another chat of the project may have been looked into.
       chat: plannedIn(shown) ?? chat,
       since: Date.now(),

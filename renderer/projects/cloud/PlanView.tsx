@@ -9,12 +9,13 @@ import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { useReady } from '../../page/useReady.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { DiffLines } from '../changes/DiffLines.tsx';
 import type { DiffLine } from '../changes/difference.ts';
 import { commandBus, valueOrRefusal } from '../core/coreClients.ts';
-import { decidePlan, PLAN_CHANGED, planEnds, readPlan } from '../core/decidePlan.ts';
+import { decidePlan, PLAN_CHANGED, planEnds, readPlan, type ShownPlan } from '../core/decidePlan.ts';
 import { planEndOf } from '../core/plans.ts';
 import { onProjectChanges } from '../core/projectList.ts';
 import './PlanView.css';
@@ -36,6 +37,9 @@ function Plan({ commandId, projectId }: { commandId: string; projectId: string }
   useEffect(() => onProjectChanges(again), [again]);
   const known = useStore(planEnds, held => held[commandId]);
   const deciding = useAction(decidePlan);
+  // Core may plan anew while the person presses.
+  const isReady = useReady(plan.answer?.plan?.planDigest ?? '');
+  const decide = (shown: ShownPlan, isApplied: boolean) => isReady && void deciding.run(shown, isApplied);
   return (
     <Answered of={plan}>
       {hydrate => {
@@ -45,14 +49,20 @@ function Plan({ commandId, projectId }: { commandId: string; projectId: string }
             {end === 'open' && (
               <header>
                 <h3>{t.changes}</h3>
-                <Button size="small" disabled={deciding.isBusy} onClick={() => void deciding.run(hydrate, false)}>
+                <Button
+                  size="small"
+                  disabled={deciding.isBusy}
+                  aria-disabled={!isReady || undefined}
+                  onClick={() => decide(hydrate, false)}
+                >
                   {t.leave}
                 </Button>
                 <Button
                   size="small"
                   kind="primary"
                   busy={deciding.isBusy}
-                  onClick={() => void deciding.run(hydrate, true)}
+                  aria-disabled={!isReady || undefined}
+                  onClick={() => decide(hydrate, true)}
                 >
                   {t.apply}
                 </Button>
