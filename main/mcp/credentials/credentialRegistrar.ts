@@ -255,7 +255,7 @@ export class DeviceMcpCredentialRegistrar {
     if (!server) return { ok: false, code: 'mcp_server_config_invalid' };
     const isReady = this.#options.runnerReady?.() ?? true;
     const results: HandedCredential[] = [];
-    for (const one of server.credentials) results.push({ ...one, ...(await this.#hand(one, isReady)) });
+    for (const one of server.credentials) results.push({ ...one, ...(await this.#hand(serverId, one, isReady)) });
     const failed = results.filter(({ outcome }) => outcome !== 'granted');
     const registered = results.length - failed.length;
     const { log } = this.#options;
@@ -269,6 +269,7 @@ export class DeviceMcpCredentialRegistrar {
 
   /** The value lives no longer than this call. */
   async #hand(
+    serverId: string,
     { credentialRef, envName }: Credential,
     isReady: boolean,
   ): Promise<Pick<HandedCredential, 'outcome' | 'code'>> {
@@ -282,6 +283,9 @@ export class DeviceMcpCredentialRegistrar {
       return { outcome: 'keychain_unavailable', code: codeOfFailure(error, 'keychain_read_failed') };
     }
     if (!value) return { outcome: 'keychain_item_missing' };
+    // The keychain may have asked the person first, and they may have removed the connector meanwhile.
+    const isNamed = this.#servers.get(serverId)?.credentials.some(one => one.credentialRef === credentialRef);
+    if (!isNamed) return { outcome: 'runner_refused', code: 'mcp_server_forgotten' };
     try {
       await grant({ envName, value, credentialRef, ...this.#bounds });
       return { outcome: 'granted' };

@@ -100,6 +100,22 @@ test('the Runner gets just the credentials that a connector names, and never wha
   assert.deepEqual(await next.enableServer(cloud), { ok: false, code: 'mcp_server_config_invalid' });
 });
 
+test('a connector that is forgotten while the keychain asks the person gets nothing any more', async () => {
+  const [asked, answer] = [Promise.withResolvers<void>(), Promise.withResolvers<string>()];
+  const read = async () => {
+    asked.resolve();
+    return answer.promise;
+  };
+  using desk = setUp({ keychain: { available: () => true, read } });
+  const registrar = desk.open();
+  const enabled = registrar.enableServer(config);
+  await asked.promise;
+  registrar.forgetServer('notes');
+  answer.resolve('secret');
+  const summary = await enabled;
+  assert.deepEqual([summary.ok && summary.registered, desk.granted], [0, []]);
+});
+
 test('each credential has an outcome of its own', async () => {
   const outcomes = async (changed: Partial<CredentialRegistrarOptions>, items: Record<string, string> = {}) => {
     using desk = setUp(changed);
