@@ -60,8 +60,8 @@ test('a question has one answer, wherever it was given', async () => {
   const { consents, sent, told, say } = setUp();
   consents.observeRunEvent('c', event);
   say({});
-  const outcomes = await Promise.all([consents.decide('g', true), consents.decide('g', false)]);
-  assert.deepEqual([outcomes, sent.length], [[{ success: true }, { success: true }], 1]);
+  const outcomes = await Promise.all([true, true, false].map(isAllowed => consents.decide('g', isAllowed)));
+  assert.deepEqual([outcomes.map(one => one.success), sent.length], [[true, true, false], 1]);
   say({ guidanceId: 'h' });
   say({ guidanceId: 'h', requiresConsent: false });
   assert.deepEqual(told.at(-1), { guidanceId: 'h', chat: 'c', question: null });

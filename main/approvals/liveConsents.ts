@@ -39,14 +39,14 @@ interface Followed {
   runs: Set<string>;
   end(): void;
 }
-type Decided = { success: true } | Refusal;
+type Decided = { success: true; isGranted: boolean } | Refusal;
 interface Asked {
   news: LiveConsentNews;
   eventId: string | undefined;
   isHighRisk: boolean;
   /** What a yes would allow: the same guidance may come to ask for something else. */
   subject: string;
-  /** Whoever answers again meanwhile gets the outcome of the first answer. */
+  /** Whoever answers again meanwhile waits for the first answer: it counts. */
   deciding?: Promise<Decided>;
 }
 
@@ -133,7 +133,7 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
     }
     noteAnswered(keyOf(guidanceId, eventId));
     if (isStillAsked()) drop(guidanceId);
-    return { success: true };
+    return { success: true, isGranted: confirmed };
   }
 
   return {
@@ -166,14 +166,20 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
     },
     /** For a page that came later. */
     waiting: (): LiveConsentNews[] => [...asked.values()].map(({ news }) => news),
-    async decide(guidanceId: string, isAllowed: boolean): Promise<Decided> {
+    async decide(guidanceId: string, isAllowed: boolean): Promise<{ success: true } | Refusal> {
       const question = asked.get(guidanceId);
       if (!question) return notAsked(guidanceId);
+      const isFirst = !question.deciding;
       const deciding = (question.deciding ??= answer(guidanceId, question, isAllowed).finally(() => {
         const now = asked.get(guidanceId);
         if (now?.deciding === deciding) delete now.deciding;
       }));
-      return deciding;
+      const end = await deciding;
+      if (!end.success) return end;
+      // Nobody is told that their no counted where something was allowed.
+      return isFirst || end.isGranted === isAllowed
+        ? { success: true }
+        : { success: false, code: 'live_consent_decided' };
     },
   };
 }
