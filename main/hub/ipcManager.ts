@@ -419,7 +419,8 @@ export class IPCManager {
     identity: () => this.#device.holder.identity,
     settings: this.store,
     chat: this.#stores.chat,
-    userToken: this.#userToken,
+    // A page that begins meanwhile would go in, and out again where the sign-in fails.
+    userToken: () => (this.#account.session.signInInFlight ? '' : this.#userToken()),
     getSettings: this.#preferences.getSettings,
     actionCount: 0,
   });

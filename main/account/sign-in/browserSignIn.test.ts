@@ -110,7 +110,7 @@ test('a failure in the browser, or at Core, is shown and changes nothing', async
 });
 
 test('another account takes over only when the person agrees', async t => {
-  const { account, core, clock, told, hears, done, fromBrowser, person, log } = await accountOnCore(t);
+  const { account, core, clock, told, hears, done, ends, fromBrowser, person, log } = await accountOnCore(t);
   const { user, admin } = core.people;
   await account.passwordSignIn.handleAuthLogin(user.email, user.password);
   const before = account.session.token();
@@ -133,13 +133,18 @@ test('another account takes over only when the person agrees', async t => {
   );
 
   person.answers = async () => 1;
+  const ended = Promise.withResolvers<void>();
+  ends.heard = ended.promise;
   account.handleDeepLink(asDeepLink(await fromBrowser(admin)));
+  await hears(update => update.user === null);
+  assert.equal(account.session.token(), '', 'what the page of the first still asks for is done in nobody’s name');
+  ended.resolve();
   await hears(update => update.user?.id === admin.userId);
   assert.deepEqual(done.slice(2), [
     'runs stopped for auth_login',
-    'ended account_switch',
     'attachments forgotten',
     'runs forgotten',
+    'ended account_switch',
     'registered 200',
     'window to front',
   ]);
@@ -148,7 +153,7 @@ test('another account takes over only when the person agrees', async t => {
   done.length = 0;
   const again = account.session.token();
   account.handleDeepLink(asDeepLink(await fromBrowser(admin)));
-  await hears(() => account.session.token() !== again && told.length === 2);
+  await hears(() => account.session.token() !== again && told.length === 3);
   assert.deepEqual([person.boxes.length, done], [2, ['registered 200', 'window to front']], 'nobody is asked');
 });
 

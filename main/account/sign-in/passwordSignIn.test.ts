@@ -100,9 +100,9 @@ test("another account ends the session of the one before, and takes over this co
   assert.equal((await account.passwordSignIn.handleAuthLogin(admin.email, admin.password)).success, true);
   assert.deepEqual(done, [
     'runs stopped for auth_login',
-    'ended account_switch',
     'attachments forgotten',
     'runs forgotten',
+    'ended account_switch',
     'registered 200',
   ]);
   assert.equal(core.accounts.byToken(before)?.endedWith, 'auth_token_revoked');

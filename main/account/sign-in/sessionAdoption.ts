@@ -52,16 +52,18 @@ export function createSessionAdoption(options: SessionAdoptionOptions) {
     if (!decision.settle()) throw discard(token);
     const previous = session.token();
     // A session that the person is leaving is over, even when they come back to the same account.
-    const switching = previous !== '' && (session.signOutInFlight || !sameAccount(session.user(), user));
-    if (switching) await notifySessionEnded('account_switch');
-    else await earlierEndsHeard();
-    if (!decision.stands()) throw discard(token);
+    const isOther = !sameAccount(session.user(), user);
+    const switching = previous !== '' && (session.signOutInFlight || isOther);
     if (switching) {
+      // First: the page is still that of the one before, and what it asks for must never be done in the next one's name.
       session.forget();
       queueSignOut(previous);
-    }
+      productContext.clearProductContext();
+      if (isOther) productContext.tellWindow(null, { productContext: null });
+      await notifySessionEnded('account_switch');
+    } else await earlierEndsHeard();
+    if (!decision.stands()) throw discard(token);
     session.begin(decision, { token, user });
-    if (switching) productContext.clearProductContext();
   }
 
   /** Makes the stored token a session that works: this computer is known to Core, and so is the place of work. */
