@@ -5,11 +5,13 @@ import { test } from 'node:test';
 import { authRoutes } from '../core-contracts/account/routes.ts';
 import { attachmentRoutes } from '../core-contracts/attachments/routes.ts';
 import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
+import { deviceRoutes } from '../core-contracts/device-node/routes.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { speechRoutes } from '../core-contracts/speechRoutes.ts';
+import { signInAtPage } from '../stand-ins/core/account/signInPage.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { addFiles, openConversation, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
+import { addFiles, isIn, openConversation, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -69,6 +71,33 @@ test('who signs in while the last one’s words are still being written down can
   await page.click({ role: 'button', name: 'Speak' });
   await page.click({ role: 'button', name: 'Stop recording' });
   await page.waitFor(() => document.querySelector('textarea')?.value !== '');
+});
+
+test('what somebody says while another account takes over is never sent in its name', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { core } = desk;
+  const { user, admin } = core.people;
+  const { page, electron } = application;
+  await signIn(page, user);
+  await page.evaluate(() => void veskBrell.auth.startOAuth('google'));
+  const { args } = await electron.nextCall('shell.openExternal');
+  const { search } = new URL(await signInAtPage(String(args[0]), admin));
+  await electron.answerMessageBox('Allow Voice Input');
+  await page.click({ role: 'button', name: 'Speak' });
+  await page.waitFor(() => document.querySelector('.Voice time') !== null);
+
+  const registered = Promise.withResolvers<void>();
+  core.steer(deviceRoutes.register, { until: registered.promise, times: 1 });
+  core.forgetRequests();
+  await electron.answerMessageBox('Switch account');
+  await using link = await desk.start({ args: [`veskbrell://auth/callback${search}`], opensPage: false });
+  await link.ended;
+  await core.requestTo(deviceRoutes.register);
+  await page.waitFor(() => document.querySelector('input[type="password"]') !== null);
+  registered.resolve();
+  await isIn(page);
+  assert.deepEqual(core.requests(speechRoutes.upload), []);
 });
 
 test('where Core has another session for the same person, the page begins anew and all that was begun is there', async () => {
