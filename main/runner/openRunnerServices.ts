@@ -259,6 +259,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const sessionEnd = createRunnerSessionEnd({ link, store, timings, log });
   const remoteSettings = createRemoteSettings({
     control,
+    ownerKey,
     log,
     syncRemoteApprovalKey: options.syncRemoteApprovalKey,
   });

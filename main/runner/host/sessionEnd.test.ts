@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../../core-contracts/runner/controlRoutes.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import type { RunnerConnection } from '../connection/runnerLink.ts';
 import { createJsonFileHostStore } from '../folders/hostStore.ts';
@@ -80,4 +81,25 @@ test("Core's folders are compared with those here, and the switches are Core's",
   assert.equal(saved.ok && saved.value.allowRemoteControl, false);
   const refused = await handlers['localRunner:setRemoteSettings'](null, { allowRemoteControl: 'no' });
   assert.deepEqual(refused, { ok: false, code: 'runner_settings_invalid' });
+});
+
+test('what the switches of one account say reaches nobody once another is signed in', async t => {
+  const { handlers, services, device, owner } = await boundDesk(t);
+  const told: unknown[] = [];
+  services.onRemoteControlSwitch(allowed => told.push(allowed));
+  const asked = {
+    GET: () => services.getRemoteSettings(),
+    PUT: () => handlers['localRunner:setRemoteSettings'](null, { allowRemoteControl: true }),
+  };
+  for (const [method, ask] of Object.entries(asked)) {
+    owner.key = 'owner-a';
+    const answer = Promise.withResolvers<void>();
+    device.core.steer(LOCAL_RUNNER_CONTROL_ROUTES.settings, { until: answer.promise, times: 1 });
+    const settings = ask();
+    await device.core.requestTo(LOCAL_RUNNER_CONTROL_ROUTES.settings, one => one.method === method);
+    owner.key = 'owner-b';
+    answer.resolve();
+    assert.deepEqual(await settings, { ok: false, code: 'account_changed' }, method);
+  }
+  assert.deepEqual(told, []);
 });
