@@ -134,7 +134,10 @@ test('a yes in a box that was left open at a sign-out opens no terminal, and non
   next.press!({ response: 1 });
   await next.answer;
   assert.equal((await ask()).press, undefined, 'once for a folder');
+  const opened = await terminal.forAssistant.open({ projectId: 'site' });
+  assert.equal(opened.success, canRun);
   terminal.sessionEnded();
+  assert.deepEqual(terminal.forAssistant.listSessions(), [], 'its programs may take a while to end');
   assert.ok((await ask()).press, 'what the last person allowed is over');
   await terminal.stop();
 });

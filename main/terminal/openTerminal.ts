@@ -145,7 +145,11 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, isRootThere,
       session = new AbortController();
       gate.reset();
       view.hide();
-      for (const { sessionId } of [...host.sessions.values()]) host.close(sessionId, 'session_end');
+      for (const sessionId of [...host.sessions.keys()]) {
+        host.close(sessionId, 'session_end');
+        // Not only once its last program has ended: until then it could be listed and read.
+        host.sessions.delete(sessionId);
+      }
     },
     async stop(): Promise<void> {
       view.dispose();
