@@ -7,6 +7,7 @@ import { coverRef } from './covers.ts';
 import './Dialog.css';
 import { IconButton } from './IconButton.tsx';
 import { CloseIcon } from './icons.tsx';
+import { openerNow } from './openerNow.ts';
 
 export interface DialogProps {
   open: boolean;
@@ -52,13 +53,4 @@ function Popup({ width, children }: { width: number; children: ReactNode }) {
       {children}
     </Base.Popup>
   );
-}
-
-/** The button that was just pressed; for a row of a menu, the menu's own. */
-function openerNow(): HTMLElement | null {
-  let at = document.activeElement;
-  for (let menu = at?.closest('[role="menu"]'); menu; menu = at?.closest('[role="menu"]')) {
-    at = document.getElementById(menu.getAttribute('aria-labelledby') ?? '');
-  }
-  return at instanceof HTMLElement && at !== document.body ? at : null;
 }

@@ -1,5 +1,6 @@
 /** The pane of this window: what lies beside the chat or place that is open. */
 import { systemClock } from '../../shared/clock.ts';
+import { openerNow } from '../design/openerNow.ts';
 import { createStore, useStore } from '../state/createStore.ts';
 import { keptValues } from '../state/kept.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
@@ -27,12 +28,6 @@ export const front = createStore({ isPage: false });
 
 /** Where the focus goes back to when the view is closed. */
 const openers = new WeakMap<object, Element>();
-/** A menu is gone by then, and its button still there. */
-function lasting(opener: Element): Element {
-  const menu = opener.closest('[role="menu"]');
-  const button = menu && document.getElementById(menu.getAttribute('aria-labelledby') ?? '');
-  return button ? lasting(button) : opener;
-}
 
 /**
  * Shows a view that the person asked for, beside what is open. `ref` is plain data, as its feature reads it. After a request
@@ -43,8 +38,8 @@ export function openView(kind: string, ref: unknown = null, home = openHome()) {
   if (home !== openHome()) return;
   front.set({ isPage: false });
   const { tabs, shown } = panes.of(home);
-  const { activeElement } = document;
-  if (activeElement && activeElement !== document.body) openers.set(tabs[shown]!, lasting(activeElement));
+  const opener = openerNow();
+  if (opener) openers.set(tabs[shown]!, opener);
 }
 
 /** What was chosen under “+”, or in the empty pane. */
