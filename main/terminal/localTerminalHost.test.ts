@@ -209,6 +209,19 @@ test('a password that is typed half stays hidden, and nobody goes on before it i
   assert.doesNotMatch(text, /hunt/);
 });
 
+test('a code that is corrected on its line is hidden as it went out', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows } = desk;
+  const id = await open();
+  const asks = `exec bash --norc -c 'read -e -p "Verification code: " a; echo "got $a"; sleep 1'`;
+  assert.ok((await agent.send(id, asks, { waitMs: 5000, quietMs: 400 })).needsUserTakeover);
+  // The last but one was left out, the first one too much.
+  for (const key of ['x48291', '\x1b[D', '7', '\x1b[H', '\x1b[3~', '\x1bOF', '5', '\r']) host.write(id, key);
+  await shows(id, /got 4829715\r\n/);
+  agent.resumeTakeover(id);
+  assert.match(agent.tail(id).text, /got ••••/);
+});
+
 test('the assistant does not finish a line of the person, nor one that was placed for them', {
   skip: !canRun,
 }, async () => {

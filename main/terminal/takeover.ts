@@ -11,10 +11,14 @@ const INTERRUPT = '\x03';
 const CLEAR_LINE = '\x15';
 /** What a program may have asked to stand around a pasted text. */
 const PASTE_MARKS = /\x1b\[20[01]~/g;
+/** One press each, as the emulator hands it on. */
+const KEYS = /\x1b(?:\[[\d;]*[A-Za-z~]|O[A-Za-z])|[\s\S]/gu;
 
 export class Takeover {
   #isLocked = false;
   #input = '';
+  /** So many characters stand behind the cursor. */
+  #behind = 0;
   #submittedAt: number | null = null;
   readonly #secrets = new Set<string>();
   /** Something was written since the last line ended: it must not be completed by the assistant. */
@@ -39,16 +43,16 @@ export class Takeover {
 
   /** Each write of a person, and a command that was placed for one. */
   noteWritten(text: string, bytesTotal: number): void {
-    for (const character of text.replace(PASTE_MARKS, '')) {
-      const isSubmit = character === '\r' || character === '\n';
-      const endsLine = isSubmit || character === INTERRUPT || character === CLEAR_LINE;
+    for (const key of text.replace(PASTE_MARKS, '').match(KEYS) ?? []) {
+      const isSubmit = key === '\r' || key === '\n';
+      const endsLine = isSubmit || key === INTERRUPT || key === CLEAR_LINE;
       this.#hasOpenLine = !endsLine;
-      if (this.#isLocked) this.#noteSecret(character, { isSubmit, endsLine, bytesTotal });
+      if (this.#isLocked) this.#noteSecret(key, { isSubmit, endsLine, bytesTotal });
     }
   }
 
   #noteSecret(
-    character: string,
+    key: string,
     { isSubmit, endsLine, bytesTotal }: { isSubmit: boolean; endsLine: boolean; bytesTotal: number },
   ) {
     if (endsLine) {
@@ -57,8 +61,38 @@ export class Takeover {
         if (isSubmit) this.#submittedAt = bytesTotal;
       }
       this.#input = '';
-    } else if (character === '\x7f' || character === '\b') this.#input = [...this.#input].slice(0, -1).join('');
-    else if (character >= ' ') this.#input = (this.#input + character).slice(-MAX_INPUT);
+      this.#behind = 0;
+    } else this.#edit(key);
+  }
+
+  /** As programs with an editable line take it: what is corrected in its midst goes out whole. */
+  #edit(key: string) {
+    const characters = [...this.#input];
+    const at = characters.length - this.#behind;
+    switch (key.replace(/^\x1b[[O]/, 'ESC ')) {
+      case 'ESC D':
+        this.#behind = Math.min(this.#behind + 1, characters.length);
+        break;
+      case 'ESC C':
+        this.#behind = Math.max(this.#behind - 1, 0);
+        break;
+      case 'ESC H':
+        this.#behind = characters.length;
+        break;
+      case 'ESC F':
+        this.#behind = 0;
+        break;
+      case 'ESC 3~':
+        this.#behind -= characters.splice(at, 1).length;
+        break;
+      case '\x7f':
+      case '\b':
+        if (at > 0) characters.splice(at - 1, 1);
+        break;
+      default:
+        if (key >= ' ') characters.splice(at, 0, key);
+    }
+    this.#input = characters.slice(-MAX_INPUT).join('');
   }
 
   /** The program went on to another line by itself: what was typed until then may stand there alone. */
@@ -75,6 +109,7 @@ export class Takeover {
   release(): void {
     if (this.#input !== '') this.#secrets.add(this.#input);
     this.#input = '';
+    this.#behind = 0;
     this.#submittedAt = null;
     this.#isLocked = false;
   }
