@@ -86,7 +86,11 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   desk.core.steerAll({ until: added.promise, times: 1, when: isAdding });
   await page.click(field('Address'));
   await page.press('Control+a');
-  await page.type('https://notes.example/mcp');
+  await page.type('notes.example/mcp');
+  // A look at the other kinds takes nothing away.
+  await page.click({ role: 'tab', name: 'Program' });
+  await page.click({ role: 'tab', name: 'Web address' });
+  await page.click(field('Address'));
   await page.press('Enter');
   await desk.core.requestTo(mcpConfigurationRoutes.configs, isAdding);
   await page.click(field('Name'));

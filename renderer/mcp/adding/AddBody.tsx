@@ -21,28 +21,38 @@ import { addWords } from './addWords.ts';
 const VIEW = 'add-connector';
 type Kind = 'web' | 'program' | 'package';
 
+const EMPTY = { name: '', line: '', folder: '' };
+type Typed = typeof EMPTY;
+/** What was typed stays while somebody looks at the other kinds. */
+interface TypedProps {
+  typed: Typed;
+  onTyped(change: (now: Typed) => Typed): void;
+}
+
 /** For connectors that stand in no directory. */
 export function AddBody() {
   const t = useWords(addWords);
   const [kind, setKind] = useState<Kind>('web');
+  const [all, setAll] = useState<Readonly<Record<Kind, Typed>>>({ web: EMPTY, program: EMPTY, package: EMPTY });
+  const form: TypedProps = {
+    typed: all[kind],
+    onTyped: change => setAll(now => ({ ...now, [kind]: change(now[kind]) })),
+  };
   const tabs = (['web', 'program', 'package'] as const).map(value => ({ value, label: t[value] }));
   return (
     <div className="ConnectorBody">
       <Tabs label={t.kind} value={kind} onValue={value => setKind(value)} tabs={tabs}>
-        {kind === 'package' ? <Package /> : <Form key={kind} kind={kind} />}
+        {kind === 'package' ? <Package {...form} /> : <Form key={kind} kind={kind} {...form} />}
       </Tabs>
     </div>
   );
 }
 
-const EMPTY = { name: '', line: '', folder: '' };
-
-function Form({ kind }: { kind: 'web' | 'program' }) {
+function Form({ kind, typed, onTyped }: TypedProps & { kind: 'web' | 'program' }) {
   const t = useWords(addWords);
   const thisComputer = useThisComputer();
-  const [typed, setTyped] = useState(EMPTY);
   const { name, line, folder } = typed;
-  const change = (part: Partial<typeof typed>) => setTyped({ ...typed, ...part });
+  const change = (part: Partial<Typed>) => onTyped(now => ({ ...now, ...part }));
   const wanted: TypedConnector = kind === 'web' ? { kind, name, address: line } : { kind, name, command: line, folder };
   const adding = useAction(() => addAndShow(wanted, VIEW));
   const isMissing = kind === 'program' && thisComputer === null;
@@ -52,7 +62,7 @@ function Form({ kind }: { kind: 'web' | 'program' }) {
       onSubmit={async event => {
         event.preventDefault();
         // The form stays for who went on meanwhile, such as to the next one.
-        if (await adding.run()) setTyped(now => (now === typed ? EMPTY : now));
+        if (await adding.run()) onTyped(now => (now === typed ? EMPTY : now));
       }}
     >
       <TextField label={t.name} value={name} onValue={value => change({ name: value })} maxLength={120} />
@@ -92,19 +102,18 @@ function Support() {
   return <small>{answer.text[language] ?? t.versions(answer.rows.map(({ version }) => version).join(', '))}</small>;
 }
 
-function Package() {
+function Package({ typed: { line }, onTyped }: TypedProps) {
   const t = useWords(addWords);
-  const [typed, setTyped] = useState('');
-  const npm = parseKernelMcpNpmSpec(typed);
+  const npm = parseKernelMcpNpmSpec(line);
   return (
     <div className="ConnectorBody-form">
       <TextField
         label={t.spec}
-        value={typed}
-        onValue={setTyped}
+        value={line}
+        onValue={value => onTyped(now => ({ ...now, line: value }))}
         spellCheck={false}
         hint={t.specHint}
-        error={typed !== '' && !npm ? t.specWrong : null}
+        error={line !== '' && !npm ? t.specWrong : null}
       />
       <Install source={npm ? { npm } : null} variables={[]} from={VIEW} />
     </div>

@@ -35,12 +35,19 @@ export type TypedConnector =
 
 export const isOldTransport = (transport: string): boolean => /(?:^|[_-])sse$/.test(transport);
 
+/** Many leave out how an address begins. */
+function wholeAddress(typed: string): string {
+  if (typed.includes('://')) return typed;
+  const secure = `https://${typed}`;
+  return URL.canParse(secure) && mcpHostIsLocal(new URL(secure).hostname) ? `http://${typed}` : secure;
+}
+
 function serverOf(typed: TypedConnector, nodeId: string | null): Record<string, unknown> {
   if (typed.kind === 'program') {
     const [command = '', ...args] = wordsOfCommand(typed.command);
     return { kind: 'local_command', nodeId, command, args, cwd: typed.folder.trim() };
   }
-  const url = typed.address.trim();
+  const url = wholeAddress(typed.address.trim());
   const { hostname, pathname } = URL.canParse(url) ? new URL(url) : new URL('none:');
   // What only this computer reaches runs from here.
   const isHere = mcpHostIsLocal(hostname);
