@@ -77,7 +77,7 @@ test('on Windows its own folders are the system’s, and no others', async t => 
 
 test('a link that takes the place of a folder while it is listed or read leads to nothing', async t => {
   const files = await startTestFiles(t);
-  const { choose, list, read } = ask(files);
+  const { choose, list, read, paste } = ask(files);
   const flat = join(files.home, 'flat');
   fill(files.home, { 'flat/plans/deep.txt': 'deep', 'private/deep.txt': 'secret' });
   files.boxes.picked = flat;
@@ -98,10 +98,13 @@ test('a link that takes the place of a folder while it is listed or read leads t
     [{ relativePath: 'plans', reason: 'unreadable' }],
   ]);
   listing.mock.restore();
-  fs.rmSync(join(flat, 'plans'));
-  fs.renameSync(join(files.home, 'was'), join(flat, 'plans'));
+  const swapBack = () => {
+    fs.rmSync(join(flat, 'plans'));
+    fs.renameSync(join(files.home, 'was'), join(flat, 'plans'));
+  };
+  swapBack();
   const { realpathSync } = fs;
-  t.mock.method(realpathSync, 'native', (path: string) => {
+  const finding = t.mock.method(realpathSync, 'native', (path: string) => {
     const real = realpathSync(path);
     if (path.endsWith('deep.txt')) swap();
     return real;
@@ -112,6 +115,16 @@ test('a link that takes the place of a folder while it is listed or read leads t
     files: [],
     refused: [{ relativePath: 'plans/deep.txt', reason: 'unreadable' }],
   });
+  finding.mock.restore();
+  swapBack();
+  const { stat } = fs.promises;
+  t.mock.method(fs.promises, 'stat', (path: string, ...more: []) => {
+    if (path.endsWith('deep.txt')) swap();
+    return stat(path, ...more);
+  });
+  files.boxes.copied = join(flat, 'plans/deep.txt');
+  const pasted = await paste();
+  assert.deepEqual(pasted, { success: true, items: [], refused: [{ name: 'deep.txt', code: 'unreadable' }] });
 });
 
 test('only a folder that was shown is listed, and nothing outside it is read', async t => {

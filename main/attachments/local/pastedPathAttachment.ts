@@ -1,11 +1,11 @@
 /** Takes along the files that a person has copied elsewhere and pastes here: named by the clipboard, never by the page. */
 import type { Stats } from 'node:fs';
 import fs from 'node:fs/promises';
-import { basename, isAbsolute, resolve } from 'node:path';
+import { basename, isAbsolute, relative, resolve, sep } from 'node:path';
 import type { PastedItem, PastedPathsAnswer } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import { displayPath, isInside } from '../../shared/files/fileNames.ts';
-import { readRegular } from '../../shared/files/readRegular.ts';
+import { readWithin } from '../../shared/files/readWithin.ts';
 import { realPathOf } from '../../shared/files/realPath.ts';
 import { mimeTypeFromPath } from '../fileMimeTypes.ts';
 import { sensitiveRefusalCode } from './attachmentPathPolicy.ts';
@@ -21,10 +21,12 @@ export interface PastedPathDeps {
   sensitivePathReason(path: string): string | null;
 }
 
-/** Files of the person's own: in their home folder, or on a disk that they put in. */
-export const pastedPathInAllowedRoot = (path: string, homeDir: string): boolean =>
-  [homeDir, realPathOf(homeDir) ?? homeDir].some(home => isInside(resolve(home), path)) ||
-  /^\/Volumes\/[^/]+\/./.test(path);
+/** Where the person's own files lie: their home folder, or a disk that they put in. Null for any other path. */
+function ownRootOf(path: string, homeDir: string): string | null {
+  const homes = [homeDir, realPathOf(homeDir) ?? homeDir].map(home => resolve(home));
+  return homes.find(home => isInside(home, path)) ?? /^(\/Volumes\/[^/]+)\/./.exec(path)?.[1] ?? null;
+}
+export const pastedPathInAllowedRoot = (path: string, homeDir: string): boolean => ownRootOf(path, homeDir) !== null;
 
 type Refused = PastedPathsAnswer['refused'][number];
 type Found = { name: string; path: string; stats: Stats };
@@ -61,9 +63,11 @@ async function take(path: string, maxBytes: number, deps: PastedPathDeps): Promi
   if (stats.isDirectory()) return { kind: 'folder', name, path: real, shown };
   const mimeType = mimeTypeFromPath(real);
   const file = { kind: 'file', name, path: real, shown, size: stats.size, mimeType } as const;
-  const read = await readRegular(real, maxBytes);
-  if (read.state === 'found') return { ...file, bytes: read.bytes };
-  if (read.state === 'refused' && read.code === 'too_large') return { ...file, tooLarge: true };
+  // A link may have taken the place of a folder since it was looked at.
+  const root = ownRootOf(real, deps.homeDir)!;
+  const read = await readWithin(root, relative(root, real).split(sep), maxBytes);
+  if (read?.state === 'found') return { ...file, bytes: read.bytes };
+  if (read?.state === 'refused' && read.code === 'too_large') return { ...file, tooLarge: true };
   return { name, code: attachmentDescribeErrorCode(read) ?? 'unreadable' };
 }
 
