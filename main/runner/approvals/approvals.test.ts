@@ -276,34 +276,27 @@ test('work in a copy comes as a list, which is confirmed as it is now', async t 
   assert.deepEqual(again, { ok: false, code: 'file_batch_decided' });
 });
 
-test('a list of file changes that is another one than the card showed is not even asked about', async () => {
+/** One question of a Runner that takes every decision, and what of it goes there. */
+function oneQuestion(asked: object, review?: object) {
   const approvalId = `runner_approval_${'0a'.repeat(16)}`;
-  const [digestOfCard, digestNow] = ['a'.repeat(64), 'b'.repeat(64)];
-  const list = {
-    batchId: `file_batch_${'0b'.repeat(16)}`,
-    listDigest: digestNow,
-    bindingDigest: digestNow,
-    operations: [{ op: 'delete', path: 'a.txt' }],
-  };
-  const review = { kind: 'runner_approval', id: approvalId, action: 'file_batch', fullParams: list };
-  const decided: unknown[] = [];
+  const decided: Record<string, unknown>[] = [];
   const boxes: NativeConfirmPrompt[] = [];
-  const rpc = { request: async (...asked: unknown[]) => void decided.push(asked) };
+  const rpc = { request: async (_: string, decision: Record<string, unknown>) => void decided.push(decision) };
   const connection = { rpc, hello: { nativeConfirmationKey: null } } as never;
   const approvals = createLocalApprovals({
     link: { current: () => connection, onConnected: () => () => {} },
     records: { hostRecord: () => null, isOwn: () => true },
     reviews: {
-      readReview: async () => ({
-        status: 'ready',
-        review: parseRunnerApprovalReview(
-          { review: { ...review, binding: { bindingDigest: digestNow } } },
-          approvalId,
-        )!,
-      }),
+      readReview: async () =>
+        review
+          ? {
+              status: 'ready',
+              review: parseRunnerApprovalReview({ review: { id: approvalId, ...review } }, approvalId)!,
+            }
+          : { status: 'unsupported' },
     },
     scopes: { verifyTaskScopeGrant() {} } as never,
-    policies: {} as never,
+    policies: { getPolicy: async () => ({}) } as never,
     confirmer: {
       automation: () => ({ automated: false, reasons: [] }),
       async confirm(prompt) {
@@ -316,13 +309,52 @@ test('a list of file changes that is another one than the card showed is not eve
     emit() {},
     log: recordingLog(),
   });
-  const question = { approvalId, kind: 'file_batch', rootId: 'local_root_1', entryDigest: digestNow };
+  const question = { approvalId, rootId: 'local_root_1', ...asked };
   approvals.rows['approval.request']?.({ local: question, runId: null } as never, { afterHistory() {} } as never);
-  const allow = (reviewDigest: string) => approvals.decideApproval(approvalId, { approve: true, reviewDigest });
-  assert.deepEqual(await allow(digestOfCard), { ok: false, code: 'approval_review_stale' });
+  const allow = (more: object = {}) => approvals.decideApproval(approvalId, { approve: true, ...more });
+  return { allow, boxes, decided };
+}
+
+test('a list of file changes that is another one than the card showed is not even asked about', async () => {
+  const [digestOfCard, digestNow] = ['a'.repeat(64), 'b'.repeat(64)];
+  const list = {
+    batchId: `file_batch_${'0b'.repeat(16)}`,
+    listDigest: digestNow,
+    bindingDigest: digestNow,
+    operations: [{ op: 'delete', path: 'a.txt' }],
+  };
+  const review = { kind: 'runner_approval', action: 'file_batch', fullParams: list };
+  const { allow, boxes, decided } = oneQuestion(
+    { kind: 'file_batch', entryDigest: digestNow },
+    { ...review, binding: { bindingDigest: digestNow } },
+  );
+  assert.deepEqual(await allow({ reviewDigest: digestOfCard }), { ok: false, code: 'approval_review_stale' });
   assert.deepEqual([boxes, decided], [[], []]);
-  assert.equal((await allow(digestNow)).ok, true);
+  assert.equal((await allow({ reviewDigest: digestNow })).ok, true);
   assert.equal(boxes[0]?.fileBatch?.deletes, 1);
+});
+
+test('a yes says no more than the person did', async () => {
+  const command = (pattern: string) => ({ effect: 'allow', match: { kind: 'command', pattern } });
+  const asked = { kind: 'command', entryDigest: 'b'.repeat(64), suggestedRule: command('npm test') };
+  const scopeOffer = { scopes: [{ area: 'folder', pattern: '**' }], operations: ['write'] };
+  const risky = { ...asked, kind: 'sandbox_denied', subject: { text: 'rm', scopeOffer } };
+  const cases: [asked: object, choice: object, told: unknown][] = [
+    [asked, {}, []],
+    [asked, { remember: command('npm test') }, ['remember']],
+    [asked, { remember: command('npm *') }, 'approval_remember_not_suggested'],
+    [asked, { grantSite: true }, []],
+    [risky, {}, []],
+    [risky, { acknowledged: true }, ['acknowledged']],
+    [risky, { acknowledged: true, grantScope: true }, 'task_scope_not_offered'],
+  ];
+  for (const [question, choice, told] of cases) {
+    const { allow, decided } = oneQuestion(question);
+    const answer = await allow(choice);
+    const wider = ['remember', 'acknowledged', 'grantScope', 'grantSite'].filter(name => name in (decided[0] ?? {}));
+    assert.deepEqual(answer.ok ? wider : answer.code, told, JSON.stringify(choice));
+    assert.equal(decided.length, answer.ok ? 1 : 0);
+  }
 });
 
 test('a task leaves the sandbox once the person has let it in the box, which is asked once', async t => {

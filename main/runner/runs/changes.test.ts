@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { LocalRunnerChangesHint } from '../../../core-contracts/runner/runs/eventChannels.ts';
@@ -82,6 +82,15 @@ test('many deletions wait, and only the person on this computer lets them happen
   desk.person.meanwhile = async () => void (desk.owner.key = 'owner-b');
   assert.deepEqual(await confirm(), { ok: false, code: 'held_deletions_not_found' });
   desk.owner.key = 'owner-a';
+  // Another folder has come in its place: nobody has agreed to anything about that one.
+  desk.person.meanwhile = async () => {
+    renameSync(path, `${path}-away`);
+    cpSync(`${path}-away`, path, { recursive: true });
+  };
+  assert.deepEqual(await confirm(), { ok: false, code: 'binding_root_unavailable' });
+  assert.ok(existsSync(join(path, 'old', '1')));
+  rmSync(path, { recursive: true });
+  renameSync(`${path}-away`, path);
   desk.person.meanwhile = async () => {};
   writeFileSync(join(path, 'old', '3'), 'changed');
   const done = await confirm();
