@@ -49,4 +49,11 @@ test('each chat that waits for the computer asks for it, and one answer settles 
   wants('b');
   await decisions.choose(asks.get().list[1]!, 1);
   assert.deepEqual(askedIn(), [], 'a no counts for all that waited');
+
+  wants('c');
+  fake.answers['desktopControlGrant:update'] = () => ({ ...status('revoked'), ok: false, code: 'core_http_503' });
+  const [asked] = asks.get().list;
+  await decisions.choose(asked!, 1);
+  assert.deepEqual([askedIn(), decisions.of(asks.get().list[0]!).refusal?.code], [['c'], 'core_http_503']);
+  assert.equal(notices.get().list.length, 0, 'it still waits for an answer');
 });

@@ -56,11 +56,11 @@ export const CONFLICT = 'desktop_control_grant_version_conflict';
 function askIn(chat: string | null) {
   const decide = (state: 'granted' | 'revoked') => async () => {
     const runs = state === 'revoked' ? [...desktopRuns.get().keys()] : [];
-    for (const runId of runs) declined.add(runId);
     const done = await changeGrant({ state });
-    if (!isRefusal(done)) return null;
-    for (const runId of runs) declined.delete(runId);
-    return done;
+    if (isRefusal(done)) return done;
+    for (const runId of runs) declined.add(runId);
+    show();
+    return null;
   };
   asks.put({
     id: chat === null ? QUESTION : `${QUESTION}:${chat}`,
