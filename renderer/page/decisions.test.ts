@@ -74,12 +74,15 @@ test('who answered a question that had gone hears whether that counted', async (
     [{ success: false, code: 'runner_request_timeout', unclear: true }, []],
     [{ success: false, code: 'approval_native_dialog_cancelled' }, []],
   ];
-  for (const [refusal, told] of cases) {
+  const both = cases.flatMap(([refusal, told]) => [true, false].map(isFirst => [refusal, told, isFirst] as const));
+  for (const [refusal, told, isFirst] of both) {
     asks.put(step('1'));
     const deciding = decisions.choose(step('1'), 0);
-    asks.drop('task');
+    if (isFirst) asks.drop('task');
     answers.at(-1)!.resolve(refusal);
     assert.equal(await deciding, false);
+    // The news of it may come after the answer.
+    asks.drop('task');
     assert.deepEqual(
       shown().map(one => (typeof one === 'string' ? one : one.en)),
       told,

@@ -30,7 +30,7 @@ const OWN_NO: ReadonlySet<string | undefined> = new Set([
 ]);
 
 export interface DecisionsOptions {
-  asks: Pick<typeof asks, 'get'>;
+  asks: Pick<typeof asks, 'get' | 'subscribe'>;
   notices: Pick<typeof notices, 'get' | 'put' | 'drop'>;
   clock: Clock;
 }
@@ -82,10 +82,23 @@ export function createDecisions({ asks, notices, clock }: DecisionsOptions) {
         clock.after(STAYS_MS, () => store.get().byQuestion.get(key) === mine && set(key, null));
         return true;
       }
-      const isStill = isAsked(key);
-      set(key, isStill ? { chosen: null, refusal } : null);
-      // What can't be told may have been done, and then the question went for it.
-      if (!isStill && !isUnclear(refusal) && !OWN_NO.has(refusal.code)) tellUncounted(ask, refusal);
+      const told: Decision = { chosen: null, refusal };
+      set(key, told);
+      // That it was decided elsewhere may be heard a moment later, and the card goes before anybody has read why.
+      const look = () => {
+        const isOver = store.get().byQuestion.get(key) !== told;
+        if (!isOver && isAsked(key)) return;
+        stop();
+        if (isOver) return;
+        set(key, null);
+        // What can't be told may have been done, and then the question went for it.
+        if (!isUnclear(refusal) && !OWN_NO.has(refusal.code)) tellUncounted(ask, refusal);
+      };
+      const stops = [asks.subscribe(look), clock.after(STAYS_MS, () => stop())];
+      const stop = () => {
+        for (const end of stops) end();
+      };
+      look();
       return false;
     },
   };
