@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
+import { EventEmitter } from 'node:events';
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -106,8 +107,16 @@ test('the programs of a terminal end with an application that was killed', { ski
 
 test('a yes in a box that was left open at a sign-out opens no terminal, and none for the next person', async () => {
   const boxes: ((answer: { response: number }) => void)[] = [];
+  let isDrawn = false;
+  const contents = Object.assign(new EventEmitter(), { id: 5, loadFile: async () => {} });
   const terminal = openTerminal(
     {
+      hostWindow: () => ({ addBrowserView() {}, removeBrowserView() {} }),
+      createView() {
+        isDrawn = true;
+        const page = { isLive: () => isDrawn, close: async () => void (isDrawn = false) };
+        return { page, view: { webContents: contents, setBounds() {}, setBackgroundColor() {} } };
+      },
       log: recordingLog(),
       home: folder,
       prefersChinese: () => false,
@@ -134,9 +143,12 @@ test('a yes in a box that was left open at a sign-out opens no terminal, and non
   next.press!({ response: 1 });
   await next.answer;
   assert.equal((await ask()).press, undefined, 'once for a folder');
-  const opened = await terminal.forAssistant.open({ projectId: 'site' });
-  assert.equal(opened.success, canRun);
+  const opened = await terminal.handlers['localTerminal:open']({ sender: { id: 1 } }, { projectId: 'site' });
+  const bounds = { x: 0, y: 0, width: 640, height: 480 };
+  if (opened.success) await terminal.view.show({ sessionId: opened.session.sessionId, bounds });
+  assert.equal(isDrawn, canRun);
   terminal.sessionEnded();
+  assert.equal(isDrawn, false, 'the next person would see for a moment what it showed');
   assert.deepEqual(terminal.forAssistant.listSessions(), [], 'its programs may take a while to end');
   assert.ok((await ask()).press, 'what the last person allowed is over');
   await terminal.stop();

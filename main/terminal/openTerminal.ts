@@ -144,7 +144,7 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, isRootThere,
       session.abort();
       session = new AbortController();
       gate.reset();
-      view.hide();
+      view.dispose();
       for (const sessionId of [...host.sessions.keys()]) {
         host.close(sessionId, 'session_end');
         // Not only once its last program has ended: until then it could be listed and read.
