@@ -131,7 +131,12 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
       return { text: tail.text, bytesTotal, truncated, ...(exit && { exited: exit }) };
     },
 
-    async send(sessionId: string, input: string, { waitMs, quietMs }: { waitMs: number; quietMs: number }) {
+    /** `isWanted` says whether who asked still waits for it. */
+    async send(
+      sessionId: string,
+      input: string,
+      { waitMs, quietMs, isWanted }: { waitMs: number; quietMs: number; isWanted?: () => boolean },
+    ) {
       const session = found(sessionId);
       const [wait, quiet] = [waitOf(waitMs), quietOf(quietMs)];
       if (typeof input !== 'string' || !ONE_LINE.test(input) || wait === undefined || quiet === undefined) {
@@ -140,7 +145,13 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
           'One printable command and bounded wait are required.',
         );
       }
-      const sent = session.sendChain.then(() => sendNow(session, input.replace(/\n$/, ''), wait, quiet));
+      const sent = session.sendChain.then(() => {
+        // The line before it may have taken its time, and who asks once more must not have run it twice.
+        if (isWanted?.() === false) {
+          throw new LocalTerminalHostError('terminal_host_unavailable', 'Nobody waits for the terminal any more.');
+        }
+        return sendNow(session, input.replace(/\n$/, ''), wait, quiet);
+      });
       session.sendChain = sent.catch(() => {});
       return sent;
     },

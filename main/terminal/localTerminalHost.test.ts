@@ -261,6 +261,13 @@ test('the assistant does not finish a line of the person, nor one that was place
   const sent = await agent.send(id, 'echo o$((1))k\n', wait);
   assert.match(sent.outputTail, /^o1k$/m);
   assert.equal(sent.quiet, true);
+  const [first, second] = [
+    agent.send(id, 'echo fi$((1))rst', wait),
+    agent.send(id, 'echo sec$((1))ond', { ...wait, isWanted: () => !/fi1rst/.test(printed.get(id)!) }),
+  ];
+  await assert.rejects(second, { code: 'terminal_host_unavailable' }, 'who asked has gone meanwhile');
+  assert.match((await first).outputTail, /^fi1rst$/m);
+  assert.doesNotMatch(printed.get(id)!, /sec/);
   for (const input of ['two\nlines', '', 'x'.repeat(2001), '\x1b[A']) {
     await assert.rejects(agent.send(id, input, wait), { code: 'terminal_invalid_input' }, input);
   }

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import { buildBrowserFramePushTab } from '../../../core-contracts/browser/browserFramePushContracts.ts';
 import { recordingLog } from '../../../shared/log.ts';
-import { TestClock } from '../../../shared/testClock.ts';
-import { type Capture, createFramePushLoop } from './framePushLoop.ts';
+import { settle, TestClock } from '../../../shared/testClock.ts';
+import { type Capture, createFramePushLoop, type RemoteExecutor } from './framePushLoop.ts';
+import { createInAppBrowserRemoteExecutor } from './remoteBrowser.ts';
 
 const SESSION = `browser_session_${'a'.repeat(32)}`;
 const capture: Capture = { data: '/9j/4AAQ', width: 10, height: 10, viewportWidth: 10, viewportHeight: 10 };
@@ -12,7 +14,7 @@ const answer = (more: object = {}) => ({
   body: { ok: true, accepted: true, viewers: 1, maxFps: 5, presenceSeconds: 30, deliveries: [], ...more },
 });
 
-function open() {
+function open(input?: RemoteExecutor['input']) {
   const clock = new TestClock();
   const log = recordingLog();
   const pushes: { at: number; tabs: { tabId: string }[]; frames: { seq: number }[]; inputAcks: unknown[] }[] = [];
@@ -42,7 +44,7 @@ function open() {
       stop: async () => void done.push('stop'),
     },
     executor: {
-      input: async () => desk.isHeard,
+      input: input ?? (async () => desk.isHeard),
       navigate: () => done.push('navigate'),
       openTab() {
         throw new Error('full');
@@ -121,4 +123,32 @@ test('Core that is away is asked less and less often, and hears then what was do
   desk.next = async () => ({ status: 404, body: null });
   await clock.advance(60_000 + 299_999);
   assert.deepEqual([pushes.length, loop.state().lastReason], [8, 'route_missing']);
+});
+
+test('a page gets nothing more of what was typed elsewhere once the person has switched that off', async () => {
+  const sent: unknown[] = [];
+  const contents = Object.assign(new EventEmitter(), { isDestroyed: () => false });
+  const protocol = {
+    async sendCommand(method: string, { type, text }: { type?: string; text?: string } = {}) {
+      if (method === 'Page.getLayoutMetrics') return { cssLayoutViewport: { clientWidth: 10, clientHeight: 10 } };
+      sent.push(type ?? text);
+      if (text === 'a') loop.setRemoteControl(false);
+    },
+  };
+  const { input } = createInAppBrowserRemoteExecutor(
+    { executorTab: () => ({ contents }) } as never,
+    { hold: () => protocol, drop() {} } as never,
+  );
+  const { clock, desk, loop } = open(input);
+  const events = [
+    { kind: 'key', type: 'down', key: 'Shift' },
+    { kind: 'text', text: 'a' },
+    { kind: 'text', text: 'b' },
+    { kind: 'key', type: 'up', key: 'Shift' },
+  ];
+  desk.next = async () => answer({ deliveries: [{ kind: 'input', sessionId: SESSION, tabId: 'a', seq: 1, events }] });
+  loop.setRemoteControl(true);
+  await clock.advance(0);
+  await settle();
+  assert.deepEqual(sent, ['rawKeyDown', 'a', 'keyUp']);
 });

@@ -41,8 +41,8 @@ export interface Screencast {
 }
 
 export interface RemoteExecutor {
-  /** True when every event reached the page. */
-  input(tabId: string, events: readonly BrowserViewerInput[]): Promise<boolean>;
+  /** True when every event reached the page. Asked before each of them, `isWanted` says whether it still may. */
+  input(tabId: string, events: readonly BrowserViewerInput[], isWanted: () => boolean): Promise<boolean>;
   navigate(
     tabId: string,
     action: Extract<BrowserFramePushDelivery, { kind: 'navigate' }>['action'],
@@ -166,7 +166,7 @@ export function createFramePushLoop({ push, tabs, screencast, executor, clock, l
       try {
         if (one.kind === 'input') {
           const { sessionId, tabId, seq, events } = one;
-          const isDone = await executor.input(tabId, events);
+          const isDone = await executor.input(tabId, events, () => generation === mine);
           if (isDone && generation === mine) {
             acks = [...acks, { sessionId, tabId, seq }].slice(-BROWSER_FRAME_PUSH_LIMITS.inputAcks);
           }

@@ -135,7 +135,7 @@ export function createInAppBrowserScreencast({ host, debuggers, clock }: Screenc
 /** Whatever comes from a viewer is a person's input: in a tab where the assistant works it takes over. */
 export function createInAppBrowserRemoteExecutor(host: Host, debuggers: TabDebuggers): RemoteExecutor {
   return {
-    async input(tabId, events) {
+    async input(tabId, events, isWanted) {
       const holder = `input-${++holds}`;
       const held = hold(host, debuggers, tabId, holder);
       if (!held) return false;
@@ -143,10 +143,12 @@ export function createInAppBrowserRemoteExecutor(host: Host, debuggers: TabDebug
       try {
         const viewport = layoutViewport((await send('Page.getLayoutMetrics')) as never);
         for (const event of events) {
+          // What is held down is let go all the same.
+          if (!isWanted() && !('type' in event && event.type === 'up')) continue;
           const { method, params } = cdpInputCommand(event, viewport);
           await send(method, params);
         }
-        return true;
+        return isWanted();
       } catch {
         return false;
       } finally {

@@ -34,7 +34,11 @@ export interface TerminalHost {
   listSessions(filter: { projectId?: string }): readonly TerminalSessionFacts[];
   tail(sessionId: string, options: { tailBytes: number; stripAnsi: boolean }): Promise<TerminalTail> | TerminalTail;
   open?(of: { projectId: string }): Promise<{ success: boolean; session?: { sessionId: string }; code?: string }>;
-  send?(sessionId: string, input: string, options: { waitMs: number; quietMs: number }): Promise<unknown>;
+  send?(
+    sessionId: string,
+    input: string,
+    options: { waitMs: number; quietMs: number; isWanted(): boolean },
+  ): Promise<unknown>;
   resumeTakeover?(sessionId: string): unknown;
 }
 interface TerminalTail {
@@ -172,7 +176,7 @@ export class AppControlHost {
     const sessionId = args.sessionId ?? (await this.#open(terminal, projectId));
     if (!terminal.send) throw unavailable('Terminal writer unavailable.');
     this.#options.showTerminal?.(projectId, sessionId);
-    return terminal.send(sessionId, input, { waitMs, quietMs });
+    return terminal.send(sessionId, input, { waitMs, quietMs, isWanted });
   }
 
   async #open(terminal: TerminalHost, projectId: string): Promise<string> {
