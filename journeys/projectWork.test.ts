@@ -6,8 +6,11 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { until } from '../shared/testing/until.ts';
 import { setSwitches } from '../stand-ins/runner/switches.ts';
+import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { allowMore, closeView, decide, say, seeAdded, signIn, wholeAnswer } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -66,6 +69,12 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await closeView(page);
 
   // What widens the permissions holds only once it is confirmed in the system's own box.
+  const chooseNetwork = async (name: string) => {
+    await page.click({ role: 'combobox', name: 'Network for commands' });
+    await page.click({ role: 'option', name });
+  };
+  await chooseNetwork('Allowed hosts only');
+  await page.type('example.com', { role: 'textbox', name: 'Allowed hosts' });
   await electron.answerMessageBox('Widen permissions');
   await page.click({ role: 'combobox', name: 'When it asks you' });
   await page.click({ role: 'option', name: 'Never' });
@@ -73,6 +82,20 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   const leaves = { role: 'combobox', name: 'What may leave this computer' };
   const isSaved = () => page.waitFor(() => document.querySelector('.Select[data-disabled]') === null);
   await isSaved();
+  // The hosts outlast another choice, and a no to them.
+  const askedBefore = await boxes();
+  await electron.answerMessageBox(null);
+  await page.click('.FolderPermissions-hosts button');
+  await until('A box asks about the hosts', async () => (await boxes()) > askedBefore);
+  await page.waitFor(() => !document.querySelector('.FolderPermissions-hosts [aria-busy]'));
+  await electron.answerMessageBox('Widen permissions');
+  await page.click('.FolderPermissions-hosts button');
+  await page.waitFor(async () => {
+    const folders = await veskBrell.localRunner.listBindings();
+    return Array.isArray(folders) && folders[0]?.policy.allowlist.includes('example.com');
+  });
+  await chooseNetwork('Off');
+  await page.waitFor(() => !document.querySelector('.FolderPermissions-hosts'));
   await page.click(leaves);
   await page.click('.Select-list[data-open] .Menu-item:nth-of-type(3)');
   await page.waitForText('No model is set up on this computer');

@@ -65,14 +65,19 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
     void ask(localRunner.getPolicy(rootId));
   }, [rootId]);
   const removing = useAction(() => operationAnswer(localRunner.revokeBinding(rootId)));
-  /** A list of hosts is sent once it has one. */
+  /** A list of hosts is sent once it has one. Until it holds, what was typed stays, whatever else is chosen or refused. */
   const [isListing, setListing] = useState(false);
   const line = useRef<Promise<unknown>>(Promise.resolve());
   /** One after the other, each upon what is so by then. What was chosen keeps the focus meanwhile. */
   const save = (change: PolicyChange) => {
-    setListing(false);
-    line.current = line.current.then(() => saving.run(change));
+    const turn = line.current.then(() => saving.run(change));
+    line.current = turn;
+    return turn;
   };
+  function choose(change: PolicyChange) {
+    setListing(false);
+    void save(change);
+  }
   const isOwn = policy.presetId === 'custom';
   const { capabilities, sandbox } = useRunnerStatus().answer ?? {};
   /** What this computer can do no more stays where it was chosen. */
@@ -108,7 +113,7 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
             label: presets[value],
             ...(value !== 'custom' && { detail: details[value] }),
           }))}
-          onValue={preset => preset !== 'custom' && save(withPreset(preset))}
+          onValue={preset => preset !== 'custom' && choose(withPreset(preset))}
         />
       </CardRow>
       <CardRow label={t.approval}>
@@ -126,11 +131,19 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
           options={reachable.map(value => ({ value, label: networks[value] }))}
           disabled={policy.scope === 'read_only'}
           onValue={network =>
-            network === 'allowlist' ? setListing(true) : save(now => policyWithAxes(now, { network }))
+            network === 'allowlist' ? setListing(true) : choose(now => policyWithAxes(now, { network }))
           }
         />
       </CardRow>
-      {(isListing || policy.network === 'allowlist') && <Hosts policy={policy} isBusy={saving.isBusy} onSave={save} />}
+      {(isListing || policy.network === 'allowlist') && (
+        <Hosts
+          policy={policy}
+          isBusy={saving.isBusy}
+          onSave={async change => {
+            if (await save(change)) setListing(false);
+          }}
+        />
+      )}
       <FolderData policy={folder.dataPolicy} onPolicy={dataPolicy => save(now => ({ ...now, dataPolicy }))} />
       {policy.rules.length > 0 && <h2>{t.rules}</h2>}
       {policy.rules.map(rule => (
