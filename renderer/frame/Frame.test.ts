@@ -122,6 +122,24 @@ test('a dialog that fills an empty list, and so takes away the button it was ope
   await page.close();
 });
 
+test('what is being said to the question of an agent is still there after a look at another place', async () => {
+  const page = await pages.open({ scene: 'knowledge-agent' });
+  const words = { role: 'textbox', name: 'In your words' };
+  await page.type('Only if they are early ones', words);
+  await page.click({ role: 'button', name: 'Projects' });
+  await page.waitFor(() => document.querySelector('h1')?.textContent === 'Projects');
+  await page.evaluate(() => {
+    const places = [...document.querySelectorAll<HTMLElement>('.SideRow')];
+    places.find(one => one.textContent.startsWith('Gardener'))?.click();
+  });
+  await page.click(words);
+  assert.equal(
+    await page.evaluate(() => (document.activeElement as HTMLInputElement).value),
+    'Only if they are early ones',
+  );
+  await page.close();
+});
+
 test('nothing is deleted without a yes, and a refusal is told', async () => {
   const page = await pages.open({ scene: 'frame' });
   await page.answer('conversation:delete', { success: false, error: 'fetch failed' });

@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react';
 import { type AgentDecision, type NamedAgent, readDecisions } from '../../core-adapter/knowledge/agents.ts';
 import { readMemories } from '../../core-adapter/knowledge/memories.ts';
+import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { BookIcon, MoreIcon, ShieldIcon, TrashIcon } from '../design/icons.tsx';
@@ -13,6 +14,7 @@ import { Answered, isOutdated, Nothing, Refused } from '../page/Answered.tsx';
 import { isGone, part, useAction } from '../page/answers.ts';
 import { markPlace } from '../page/markPlace.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
+import { useTypedValue } from '../page/typed/useTyped.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -149,10 +151,13 @@ interface DecisionProps {
 /** These ask for nothing that could go wrong. */
 const REFUSES = /^(?:reject|decline|deny|cancel|dismiss|skip|no)(?:_|$)/; // assumed
 
+const WORDS_MAX = 8_000;
+const readWords = text(WORDS_MAX, 0);
+
 function Decision({ veskId, decision, again }: DecisionProps) {
   const t = useWords(agentWords);
   const { id: decisionId, question, actions, revision, reviewDigest, risk, takesText } = decision;
-  const [words, setWords] = useState('');
+  const [words, setWords] = useTypedValue(decisionId, 'words', readWords, '');
   const answering = useAction(
     (action: string, riskAcknowledged: boolean) =>
       askAgent('space.answerDecision', {
@@ -171,7 +176,7 @@ function Decision({ veskId, decision, again }: DecisionProps) {
     const isRisky = risk !== undefined && !REFUSES.test(action);
     const choice = { message: question, detail: risk ?? '', confirmLabel: label, destructive: true };
     if (isRisky && !(await api.dialog.confirmChoice(choice))) return;
-    await answering.run(action, isRisky);
+    if (await answering.run(action, isRisky)) setWords('');
   }
   const { refusal } = answering;
   return (
@@ -183,7 +188,7 @@ function Decision({ veskId, decision, again }: DecisionProps) {
       isTrouble
       below={
         <>
-          {takesText && <TextField label={t.yourWords} value={words} maxLength={8_000} onValue={setWords} />}
+          {takesText && <TextField label={t.yourWords} value={words} maxLength={WORDS_MAX} onValue={setWords} />}
           <Refused refusal={refusal} known={isOutdated(refusal) && t.changedElsewhere}>
             {t.notDone}
           </Refused>
