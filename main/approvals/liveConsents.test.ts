@@ -4,7 +4,7 @@ import type { LiveConsentNews } from '../../window-contract/requests/permissions
 import type { StreamListener } from '../shared/core-requests/followedStream.ts';
 import { createLiveConsents } from './liveConsents.ts';
 
-function setUp({ confirmed = true as boolean | null, data = {} as object } = {}) {
+function setUp({ confirmed = true as boolean | null, data = {} as object, status = 200 } = {}) {
   const streams = new Map<string, StreamListener>();
   const told: LiveConsentNews[] = [];
   const sent: unknown[] = [];
@@ -15,7 +15,7 @@ function setUp({ confirmed = true as boolean | null, data = {} as object } = {})
     },
     async request(method, path, body) {
       sent.push([method, path, body]);
-      return { ok: true, status: 200, data };
+      return { ok: status === 200, status, data };
     },
     tell: news => void told.push(news),
     confirmHighRisk: async () => confirmed,
@@ -62,6 +62,12 @@ test('a question has one answer, wherever it was given', async () => {
   say({});
   const outcomes = await Promise.all([true, true, false].map(isAllowed => consents.decide('g', isAllowed)));
   assert.deepEqual([outcomes.map(one => one.success), sent.length], [[true, true, false], 1]);
+
+  const late = setUp({ status: 409 });
+  late.consents.observeRunEvent('c', event);
+  late.say({});
+  assert.deepEqual(await late.consents.decide('g', true), { success: false, code: 'live_consent_over' });
+  assert.deepEqual(late.consents.waiting(), [], 'the phone was first');
   say({ guidanceId: 'h' });
   say({ guidanceId: 'h', requiresConsent: false });
   assert.deepEqual(told.at(-1), { guidanceId: 'h', chat: 'c', question: null });

@@ -47,16 +47,24 @@ test('a question waits for the person, who decides it once', async t => {
   assert.deepEqual([desk.handlers['localRunner:listApprovals'](null), desk.boxes], [[], []]);
 });
 
-test('an answer that is remembered stands at once among what the folder allows', async t => {
-  const { desk, command, request } = await askingDesk(t);
-  const decision = { approve: true, remember: request.suggestedRule };
-  assert.ok((await desk.asPage('localRunner:decideApproval', request.approvalId, decision)).ok);
-  await desk.until<LocalRunnerBindingSummary[]>(
-    'localRunner:bindings',
-    ([folder]) => folder?.policy.rules.length === 1,
-  );
-  await command;
-});
+for (const when of ['with its question', 'after its task'] as const) {
+  test(`an answer that is remembered ${when} stands at once among what the folder allows`, async t => {
+    const { desk, command, rootId, request } = await askingDesk(t);
+    const { approvalId, runId, suggestedRule } = request;
+    const isAfter = when === 'after its task';
+    const decision = { approve: true, ...(!isAfter && { remember: suggestedRule }) };
+    assert.ok((await desk.asPage('localRunner:decideApproval', approvalId, decision)).ok);
+    await command;
+    if (isAfter) {
+      const kept = await desk.handlers['localRunner:rememberRuleBatch'](null, runId!, rootId, [suggestedRule]);
+      assert.deepEqual(kept, { ok: true, value: { remembered: 1 } });
+    }
+    await desk.until<LocalRunnerBindingSummary[]>(
+      'localRunner:bindings',
+      ([folder]) => folder?.policy.rules.length === 1,
+    );
+  });
+}
 
 for (const lose of ['late', 'cut'] as const) {
   test(`what the Runner has decided is told so and never asked again, though its answer got lost (${lose})`, async t => {
@@ -71,17 +79,26 @@ for (const lose of ['late', 'cut'] as const) {
   });
 }
 
-test('a yes in a box counts no more once somebody else has said no', async t => {
-  const { desk, command, rootId, request } = await askingDesk(t);
-  const { approvalId, suggestedRule: remember } = request;
-  desk.person.meanwhile = async () => {
-    await desk.ask('approval.decide', { approvalId, rootId, approve: false });
-  };
-  const answer = await desk.asPage('localRunner:decideApproval', approvalId, { approve: true, remember });
-  assert.deepEqual(answer, { ok: false, code: 'approval_already_denied' });
-  assert.equal(desk.boxes[0]?.signal?.aborted, true, 'it is closed for the person');
-  assert.equal(await command, 'approval_denied');
-});
+for (const [ends, approve, code, end] of [
+  ['once somebody else has said no', false, 'approval_already_denied', 'approval_denied'],
+  // Nothing is remembered by that.
+  ['once somebody else has said yes', true, 'approval_already_approved', 'done'],
+  ['when the person says no there', null, 'approval_native_dialog_cancelled', 'approval_denied'],
+] as const) {
+  test(`what was to be allowed for good is not, ${ends}`, async t => {
+    const { desk, command, rootId, request } = await askingDesk(t);
+    const { approvalId, suggestedRule: remember } = request;
+    const isElsewhere = approve !== null;
+    desk.person.presses = isElsewhere ? 1 : 0;
+    desk.person.meanwhile = async () => {
+      if (isElsewhere) await desk.ask('approval.decide', { approvalId, rootId, approve });
+    };
+    const answer = await desk.asPage('localRunner:decideApproval', approvalId, { approve: true, remember });
+    assert.deepEqual(answer, { ok: false, code });
+    assert.equal(desk.boxes[0]?.signal?.aborted, isElsewhere, 'then it is closed for the person');
+    assert.equal(await command, end);
+  });
+}
 
 test('only a literal yes approves, and what is refused does not run', async t => {
   const { desk, command, request } = await askingDesk(t);
