@@ -46,7 +46,7 @@ test('the end of a session aborts what ran under it, and is done when all listen
   });
   await notifySessionEnded('account_switch');
   assert.deepEqual(seen, [true, false, 'account_switch']);
-  assert.deepEqual(log.lines, ['warn: A listener to the end of the session failed.']);
+  assert.deepEqual(log.lines, ['warn: A listener to the end of the session failed.', 'info: The session has ended.']);
 });
 
 const nodeId = `device_node_${'a'.repeat(32)}`;

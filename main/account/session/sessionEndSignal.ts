@@ -1,11 +1,12 @@
 /** The end of a signed-in session, heard by everything that was allowed, kept or asked under it. */
 import type { Log } from '../../../shared/log.ts';
+import { SESSION_ENDED } from '../../shared/platform/logTail.ts';
 
 /** Signing out, clearing all data and a session that Core ended are all a `logout`. */
 export type SessionEndReason = 'logout' | 'account_switch';
 export type SessionEndListener = (reason: SessionEndReason) => unknown;
 
-export function createSessionEnd(log: Pick<Log, 'warn'>) {
+export function createSessionEnd(log: Pick<Log, 'info' | 'warn'>) {
   const listeners = new Set<SessionEndListener>();
   let session = new AbortController();
   return {
@@ -28,6 +29,7 @@ export function createSessionEnd(log: Pick<Log, 'warn'>) {
         }
       });
       await Promise.all(work);
+      log.info(SESSION_ENDED);
     },
   };
 }

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { TestClock } from '../../../shared/testClock.ts';
+import { createSessionEnd } from '../../account/session/sessionEndSignal.ts';
 import { createLogger } from './logger.ts';
 import { LOG_TAIL_LIMITS, type LogTailOptions } from './logTail.ts';
 
@@ -44,6 +45,9 @@ test('the newest lines come back, over the change of day, oldest first', async (
   for (const [options, messages, truncated] of cases) {
     assert.deepEqual(await tail(options), [messages, truncated], JSON.stringify(options));
   }
+  await createSessionEnd(logger.of('ipc')).notifySessionEnded('logout');
+  logger.info('ipc', 'of the next person');
+  assert.deepEqual(await tail(), ['of the next person', false], 'nobody reads what the last one did');
   for (const wrong of [{ sinceMs: Number.NaN }, { limit: 0 }, { level: 'all' as 'info' }, { grep: '' }]) {
     await assert.rejects(tail(wrong), { code: 'log_tail_invalid_input' }, JSON.stringify(wrong));
   }

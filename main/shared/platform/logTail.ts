@@ -5,6 +5,9 @@ import { isRecord } from '../../../shared/reading/read.ts';
 import { byteLength, cut } from '../../../shared/reading/values.ts';
 import { readLogFileName } from './logFiles.ts';
 
+/** Written where somebody's session has ended. What stands before it is of nobody who comes later. */
+export const SESSION_ENDED = 'The session has ended.';
+
 const LEVELS = ['debug', 'info', 'warn', 'error'] as const;
 
 export interface LogTailOptions {
@@ -50,7 +53,7 @@ function checked({ sinceMs, level, limit, grep }: LogTailOptions) {
   return { levels: new Set<unknown>(LEVELS.slice(LEVELS.indexOf(level))), wanted: grep?.toLowerCase() };
 }
 
-/** Reads the log back from its end, until the time, the number of entries or the amount of work is reached. */
+/** Reads the log back from its end, until the time, the number of entries, the amount of work or another session is reached. */
 export async function readLogTail(folder: string | null, options: LogTailOptions, nowMs: number): Promise<LogTail> {
   const { levels, wanted } = checked(options);
   const oldest = new Date(Math.max(0, nowMs - options.sinceMs)).toISOString();
@@ -67,7 +70,7 @@ export async function readLogTail(folder: string | null, options: LogTailOptions
     for (const line of lines) {
       const entry = parsedJson(line);
       if (!isRecord(entry) || typeof entry['at'] !== 'string') continue;
-      if (entry['at'] < oldest) return answer(false);
+      if (entry['at'] < oldest || entry['msg'] === SESSION_ENDED) return answer(false);
       if (!levels.has(entry['level']) || (wanted !== undefined && !textOf(entry).includes(wanted))) continue;
       const kept: LogTailEntry = {
         at: entry['at'],
