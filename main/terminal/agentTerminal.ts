@@ -55,9 +55,12 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
     if (!session) throw new LocalTerminalHostError('terminal_session_not_found', message);
     return session;
   }
-  /** Secrets go first: what hides credentials may cut one in two. */
-  const shown = ({ takeover }: TerminalSession, text: string) =>
-    takeover.mask(redactLogText(takeover.mask(text), { homeDir: home }));
+  /** Secrets go first: what draws the text or hides credentials may cut one in two. */
+  function shown({ takeover }: TerminalSession, output: string, isDrawn = true): string {
+    const masked = takeover.mask(output);
+    const text = isDrawn ? takeover.mask(stripTerminalControl(masked)) : masked;
+    return takeover.mask(redactLogText(text, { homeDir: home }));
+  }
 
   async function sendNow(session: TerminalSession, line: string, wait: number, quiet: number): Promise<SendResult> {
     const { sessionId, takeover } = session;
@@ -98,7 +101,7 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
       host.tellHand(session);
     }
     if (takeover.isLocked) return result;
-    const outputTail = utf8Tail(shown(session, stripTerminalControl(collected)), SEND_TAIL_BYTES).text;
+    const outputTail = utf8Tail(shown(session, collected), SEND_TAIL_BYTES).text;
     return { ...result, outputTail, needsUserTakeover: false };
   }
 
@@ -122,10 +125,7 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
         throw new LocalTerminalHostError('terminal_invalid_input', 'tailBytes must be a positive number.');
       }
       const { buffer, bytesTotal, takeover, exit } = session;
-      const raw = buffer.text();
-      const text = takeover.isLocked
-        ? TAKEOVER_MARK
-        : shown(session, stripAnsi === false ? raw : stripTerminalControl(raw));
+      const text = takeover.isLocked ? TAKEOVER_MARK : shown(session, buffer.text(), stripAnsi !== false);
       const tail = utf8Tail(text, Math.min(Math.floor(asked), TERMINAL_TAIL_LIMITS.maxTailBytes));
       const truncated = tail.cut || bytesTotal > buffer.byteLength;
       return { text: tail.text, bytesTotal, truncated, ...(exit && { exited: exit }) };

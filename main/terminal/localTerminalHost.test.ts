@@ -221,17 +221,27 @@ test('a password that is typed half stays hidden, and nobody goes on before it i
   assert.doesNotMatch(text, /hunt/);
 });
 
-test('a code that is corrected on its line is hidden as it went out', { skip: !canRun }, async () => {
+test('a code is hidden as it went out, also corrected on its line or over two rows', { skip: !canRun }, async () => {
   await using desk = setUp();
   const { host, agent, open, shows } = desk;
   const id = await open();
-  const asks = `exec bash --norc -c 'read -e -p "Verification code: " a; echo "got $a"; sleep 1'`;
-  assert.ok((await agent.send(id, asks, { waitMs: 5000, quietMs: 400 })).needsUserTakeover);
-  // The last but one was left out, the first one too much.
-  for (const key of ['x48291', '\x1b[D', '7', '\x1b[H', '\x1b[3~', '\x1bOF', '5', '\r']) host.write(id, key);
-  await shows(id, /got 4829715\r\n/);
-  agent.resumeTakeover(id);
-  assert.match(agent.tail(id).text, /got ••••/);
+  const token = Array.from({ length: 20 }, (_, at) => `part${at}`).join('-');
+  const cases: [typed: string[], sent: string][] = [
+    // The last but one was left out, the first one too much.
+    [['x48291', '\x1b[D', '7', '\x1b[H', '\x1b[3~', '\x1bOF', '5'], '4829715'],
+    [[token], token],
+  ];
+  for (const [typed, sent] of cases) {
+    const asks = `TERM=xterm bash --norc -c 'read -e -p "Verification code: " a; echo "got $a"'`;
+    assert.ok((await agent.send(id, asks, { waitMs: 5000, quietMs: 400 })).needsUserTakeover);
+    for (const key of typed) host.write(id, key);
+    host.write(id, '\r');
+    await shows(id, new RegExp(`got ${sent}\\r\\n`));
+    agent.resumeTakeover(id);
+    const { text } = agent.tail(id);
+    assert.match(text, /code: ••••\ngot ••••\n/);
+    assert.doesNotMatch(text, /part|4829/);
+  }
 });
 
 test('the assistant does not finish a line of the person, nor one that was placed for them', {

@@ -14,6 +14,10 @@ const PASTE_MARKS = /\x1b\[20[01]~/g;
 /** One press each, as the emulator hands it on. */
 const KEYS = /\x1b(?:\[[\d;]*[A-Za-z~]|O[A-Za-z])|[\s\S]/gu;
 
+/** An editable line goes on in the next row with a character that draws the cursor there, and is written over at once. */
+const overRows = (secret: string) =>
+  new RegExp([...secret].map(character => RegExp.escape(character)).join('(?:[^\\r\\n]?\\r)?'), 'gu');
+
 export class Takeover {
   #isLocked = false;
   #input = '';
@@ -114,9 +118,10 @@ export class Takeover {
     this.#isLocked = false;
   }
 
+  /** Of output as it came: once it is drawn, half of what went on in a second row is gone, and nobody knows the other. */
   mask(text: string): string {
     const secrets = [...this.#secrets].sort((a, b) => b.length - a.length);
-    return secrets.reduce((shown, secret) => shown.replaceAll(secret, MASK), text);
+    return secrets.reduce((shown, secret) => shown.replace(overRows(secret), MASK), text);
   }
 
   /** What the person is told. `waitsForLine`: the assistant was refused because of a line that is not complete. */
