@@ -39,6 +39,15 @@ test('an administrator signs in a second time, and again when Core asks for it',
   await page.close();
 });
 
+test('who wants to see further accounts is told when they could not be loaded', async () => {
+  const page = await pages.open({ scene: 'admin-user' });
+  await page.waitForText('Bo Lin');
+  await page.answer('admin:usersRequest', { success: false, status: 503 });
+  await page.click('.Users > .Button');
+  await page.waitForText('They couldn’t be loaded.');
+  await page.close();
+});
+
 test('what changes an account is asked about first, and shows at once', async () => {
   const page = await pages.open({ scene: 'admin-user' });
   await page.click('.Users .Row-press');

@@ -3,11 +3,11 @@ import { type AdminUser, AdminUsersAnswer } from '../../core-contracts/account/a
 import { Button } from '../design/Button.tsx';
 import { Row, Rows } from '../design/Rows.tsx';
 import { SearchField } from '../design/SearchField.tsx';
-import { Answered, Nothing } from '../page/Answered.tsx';
+import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { usePlanNames } from '../page/usePlanName.ts';
 import { useSearch } from '../page/useSearch.ts';
-import { isRefusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { consoleAnswer, findUsers } from './adminCalls.ts';
 import { adminWords } from './adminWords.ts';
@@ -32,16 +32,16 @@ function Found({ query, onOpen }: { query: string; onOpen(userId: string): void 
   const planName = usePlanNames();
   const first = useAnswer(() => consoleAnswer(findUsers(query), AdminUsersAnswer));
   const [more, setMore] = useState<{ users: readonly AdminUser[]; nextCursor: string | null } | null>(null);
+  const loading = useAction((from: string) => consoleAnswer(findUsers(query, from), AdminUsersAnswer));
   return (
     <section className="Users">
       <Answered of={first} lines={6}>
         {({ users, total, nextCursor }) => {
           const all = [...users, ...(more?.users ?? [])];
           const cursor = more ? more.nextCursor : nextCursor;
-          const load = async () => {
-            const next = await consoleAnswer(findUsers(query, cursor ?? ''), AdminUsersAnswer);
-            if (!isRefusal(next))
-              setMore({ users: [...(more?.users ?? []), ...next.users], nextCursor: next.nextCursor });
+          const load = async (from: string) => {
+            const next = await loading.run(from);
+            if (next) setMore({ users: [...(more?.users ?? []), ...next.users], nextCursor: next.nextCursor });
           };
           if (all.length === 0) return <Nothing>{t.noUsers}</Nothing>;
           return (
@@ -63,8 +63,9 @@ function Found({ query, onOpen }: { query: string; onOpen(userId: string): void 
                   />
                 ))}
               </Rows>
+              <Refused refusal={loading.refusal}>{t.notLoaded}</Refused>
               {cursor && (
-                <Button kind="quiet" size="small" onClick={() => void load()}>
+                <Button kind="quiet" size="small" busy={loading.isBusy} onClick={() => void load(cursor)}>
                   {t.more(all.length, total ?? all.length)}
                 </Button>
               )}

@@ -149,6 +149,7 @@ function Results({ query, facts, onOpen }: ResultsProps) {
               </Rows>
             )}
             {unreadable > 0 && <small>{t.hidden(unreadable)}</small>}
+            <Refused refusal={loading.refusal}>{t.notLoaded}</Refused>
             {cursor !== null && (
               <Button
                 busy={loading.isBusy}

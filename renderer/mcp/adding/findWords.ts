@@ -6,6 +6,7 @@ export const findWords = {
   },
   noneFound: { zh: '没有找到。', en: 'Nothing was found.' },
   more: { zh: '显示更多', en: 'Show more' },
+  notLoaded: { zh: '没有载入，请再试一次。', en: 'They couldn’t be loaded. Please try again.' },
   hidden: {
     zh: (count: number) => `有 ${count} 个无法显示。`,
     en: (count: number) => (count === 1 ? 'One can’t be shown.' : `${count} can’t be shown.`),
