@@ -34,6 +34,10 @@ test('a message to another chat is asked once, with the review that was read, un
   const card = cards.get('send:a')!;
   await sends.load();
   assert.deepEqual([cards.size, cards.get('send:a') === card], [1, true]);
+  const decided = answers['agentTasks:decideCrossChat']!;
+  answers['agentTasks:decideCrossChat'] = () => ({ success: false, status: 0, payload: null, unclear: true }) as never;
+  assert.equal((await card.choices[2]!.run())?.success, false, 'while it still waits, nothing was refused');
+  answers['agentTasks:decideCrossChat'] = decided;
   waiting = [];
   assert.equal((await card.choices[1]!.run())?.status, 409);
   assert.deepEqual(asked.at(-2)?.slice(1), ['a', { decision: 'approve', rememberTarget: true, reviewDigest: DIGEST }]);

@@ -19,12 +19,13 @@ const waiting = (of: object): ListedTask => ({
 function deskOf(answers: Record<string, () => unknown>) {
   const fake = createFakeApi({ 'core:commandBusRequest': () => ({ success: false, status: 404 }), ...answers });
   const cards = new Map<string, Ask>();
+  const listed = { now: null as readonly ListedTask[] | null };
   const asks = createTaskAsks({
     api: fake.api,
-    again: async () => null,
+    again: async () => listed.now,
     asks: { put: card => void cards.set(card.id, card), drop: id => void cards.delete(id) },
   });
-  return { ...fake, asks, card: () => cards.get('task:t') };
+  return { ...fake, asks, listed, card: () => cards.get('task:t') };
 }
 
 test('a question that the list of tasks leaves out is read from the task itself, and again when that failed', async () => {
@@ -82,8 +83,9 @@ test('a command is shown as it would really run, whatever its summary says', asy
     aiNote: null,
     binding: { paramsDigest: DIGEST, executionMode: 'm', target: '', policyVersion: 'p', bindingDigest: DIGEST },
   };
-  const { asks, card } = deskOf({
+  const { asks, asked, card } = deskOf({
     'core:commandBusRequest': () => ({ success: true, status: 200, payload: { ok: true, review } }),
+    'agentTasks:confirm': () => ({ success: true, status: 200, payload: null }),
   });
   const summary = 'Lists the notes';
   const asksFor = { ...called, kind: 'command_bus', tool: 'device.act', stage: 'waiting', summary };
@@ -93,4 +95,23 @@ test('a command is shown as it would really run, whatever its summary says', asy
   await settle();
   const about = { zh: 'rm -r notes\n位置：/trip', en: 'rm -r notes\nFolder: /trip' };
   assert.deepEqual([card()?.question, card()?.about], [review.actionLabel, about]);
+  assert.equal(await card()!.choices[0]!.run(), null);
+  const decision = { decision: 'approve', reviewDigest: DIGEST };
+  assert.deepEqual(asked.at(-1), ['agentTasks:confirm', 't', toolCallId, decision], 'for no other command');
+  const { of } = card()!;
+  const next = { ...asksFor, toolCallId: `agent_tool_call_${'2'.repeat(32)}` };
+  asks.show([waiting({ pendingConfirmation: next })]);
+  assert.notEqual(card()!.of, of, 'the next step is another question, whatever it says');
+});
+
+test('credits that may have been given are looked for before any are given again', async () => {
+  const { asks, asked, listed, card } = deskOf({
+    'agentTasks:extendBudget': () => ({ success: false, status: 0, payload: null, unclear: true }),
+  });
+  asks.show([waiting({ group: 'budget_paused', budget: { limitCredits: 100, spentCredits: 100 } })]);
+  const give = () => card()!.choices[0]!.run();
+  assert.equal((await give())?.unclear, true);
+  listed.now = [];
+  assert.equal(await give(), null, 'the task goes on');
+  assert.equal(asked.filter(([channel]) => channel === 'agentTasks:extendBudget').length, 1);
 });
