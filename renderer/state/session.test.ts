@@ -95,6 +95,14 @@ test('whatever waits for the person is told of them once, however early or late 
   fake.emit('auth:updated', { user: { ...lena.user!, name: 'Lena H.' } });
   await settle();
   assert.deepEqual(told, [`early ${lena.user!.id}`, `late ${lena.user!.id}`]);
+
+  const unnamed = new Set<string>();
+  for (const { productContext } of [lena, madeUpSignIn('Bo Lin')]) {
+    const page = await started({ 'app:getState': () => madeUpState(false) });
+    page.session.onSignedIn(account => unnamed.add(account));
+    page.fake.emit('auth:updated', { user: null, productContext });
+  }
+  assert.equal(unnamed.size, 2, 'drafts of one would be there for the other');
 });
 
 test('what lies in the page alone goes along for whoever is expected back, and for nobody else', async () => {

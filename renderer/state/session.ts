@@ -24,7 +24,9 @@ export interface Session {
 
 const SIGNED_OUT = { phase: 'signedOut', user: null, productContext: null, productContextFacts: null } as const;
 
-const accountOf = ({ user }: Session): string => String(user?.id ?? user?.email ?? 'unknown');
+/** Core may not have told who it is: then by their context, so that no two of them share what is kept. */
+const accountOf = ({ user, productContext }: Session): string =>
+  String(user?.id ?? user?.email ?? productContext?.contextId ?? 'unknown');
 
 const isAnother = (left: unknown, right: unknown) => left !== undefined && right !== undefined && left !== right;
 
