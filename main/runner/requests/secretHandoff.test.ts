@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
+import { RUNNER_EVENT_NOTIFICATION } from '../../../core-contracts/runner/eventLedger.ts';
 import type { HostResponseV1 } from '../../../core-contracts/runner/hostRequest.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import type { RunnerConnection } from '../connection/runnerLink.ts';
+import { boundDesk } from '../testing/boundDesk.ts';
 import { createDeviceLocalRequests } from './deviceLocal.ts';
 import { createSecretHandoff } from './secretHandoff.ts';
 import { createVpnStartGate } from './vpnStartGate.ts';
@@ -94,6 +96,24 @@ test('a VPN profile is picked here, and its sign-in opens over https alone', asy
   }
 });
 
+const approvalId = (at: number) => `runner_approval_${String(at).padStart(32, '0')}`;
+const request = (at: number) => ({
+  requestId: 'r1',
+  kind: 'vpn.openvpn.start',
+  args: {
+    operationId: 'a'.repeat(64),
+    approvalId: approvalId(at),
+    label: `com.veskbrell.vpn.openvpn.${'b'.repeat(16)}`,
+    program: '/usr/sbin/openvpn',
+    configPath: '/home/me/office.conf',
+    managementPasswordFile: '/tmp/p',
+    programSha256: 'c'.repeat(64),
+    configSha256: 'd'.repeat(64),
+    managementPort: 5_000,
+    programArguments: ['--x'],
+  },
+});
+
 test('a VPN becomes a service only for a connection that was approved within the hour', async () => {
   const hour = 60 * 60_000;
   const held = { now: 10 * hour };
@@ -103,23 +123,6 @@ test('a VPN becomes a service only for a connection that was approved within the
     now: () => held.now,
     noteDaemon: daemon => noted.push(daemon),
     vpnDaemon: { available: () => true, start: async () => ({ loaded: true }) },
-  });
-  const approvalId = (at: number) => `runner_approval_${String(at).padStart(32, '0')}`;
-  const request = (at: number) => ({
-    requestId: 'r1',
-    kind: 'vpn.openvpn.start',
-    args: {
-      operationId: 'a'.repeat(64),
-      approvalId: approvalId(at),
-      label: `com.veskbrell.vpn.openvpn.${'b'.repeat(16)}`,
-      program: '/usr/sbin/openvpn',
-      configPath: '/home/me/office.conf',
-      managementPasswordFile: '/tmp/p',
-      programSha256: 'c'.repeat(64),
-      configSha256: 'd'.repeat(64),
-      managementPort: 5_000,
-      programArguments: ['--x'],
-    },
   });
   const start = async (params: unknown) => {
     const answer = (await gate.answerVpnDaemonStart(params, undefined!)) as HostResponseV1 | null;
@@ -143,6 +146,24 @@ test('a VPN becomes a service only for a connection that was approved within the
   assert.equal(await start({ ...request(4), args: { ...args, program: '/usr/../x' } }), 'app_invalid_input');
   assert.equal(await start({ ...request(4), args: { ...args, more: 1 } }), 'app_invalid_input');
   assert.equal(await start({ ...request(4), requestId: 'a b' }), null);
+});
+
+test('who signs in next has approved no VPN', async t => {
+  // Only there it becomes a service.
+  const real = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  Object.defineProperty(process, 'platform', { ...real, value: 'darwin' });
+  const administrator = { runAdministratorScript: async () => ({ code: 1, stdout: '' }) } as never;
+  const desk = await boundDesk(t, { administrator }).finally(() => Object.defineProperty(process, 'platform', real));
+  const { connection, intake } = desk.runner;
+  const isApproved = async () => {
+    const answer = await desk.services.requests.answer(connection, 'host.request', request(1));
+    return (answer as HostResponseV1).ok;
+  };
+  const payload = { approvalId: approvalId(1), kind: 'vpn_connect', decision: 'approved' };
+  intake.take(connection, RUNNER_EVENT_NOTIFICATION, { kind: 'approval.decided', payload });
+  assert.equal(await isApproved(), true);
+  await desk.services.sessionEnded('logout');
+  assert.equal(await isApproved(), false);
 });
 
 test('only the three methods for documents that stay here are passed on', async () => {
