@@ -19,13 +19,24 @@ export interface DialogProps {
   /** The buttons, the one for what was asked last. */
   actions?: ReactNode;
   width?: number;
+  /** The person writes in it: a press beside it throws nothing away. */
+  isWritten?: boolean;
 }
 
 /** For what needs more than a yes or no: plain questions are the system's, `api.dialog.confirmChoice`. */
-export function Dialog({ open, onClose, title, about, children, actions, width = 480 }: DialogProps) {
+export function Dialog({
+  open,
+  onClose,
+  title,
+  about,
+  children,
+  actions,
+  width = 480,
+  isWritten = false,
+}: DialogProps) {
   const t = useWords(commonWords);
   return (
-    <Base.Root open={open} onOpenChange={next => !next && onClose()}>
+    <Base.Root open={open} onOpenChange={next => !next && onClose()} disablePointerDismissal={isWritten}>
       <Base.Portal>
         <Base.Backdrop ref={coverRef} className="Dialog-scrim" />
         <Popup width={width}>

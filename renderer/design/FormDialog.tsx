@@ -26,6 +26,7 @@ export function FormDialog(props: FormDialogProps) {
   return (
     <Dialog
       {...dialog}
+      isWritten
       open={open}
       actions={
         <>

@@ -116,6 +116,10 @@ test('a dialog that fills an empty list, and so takes away the button it was ope
   await page.press('Enter');
   await appears(page, '[role="dialog"] textarea:focus');
   await page.type('The club meets');
+  // A press beside it throws nothing away.
+  for (const type of ['mousePressed', 'mouseReleased'] as const) {
+    await page.protocol('Input.dispatchMouseEvent', { type, x: 9, y: 9, button: 'left', clickCount: 1 });
+  }
   await page.evaluate(() => document.querySelector<HTMLElement>('[role="dialog"] [type="submit"]')!.focus());
   await page.press('Enter');
   await hasFocus(page, '.Knowledge-head [aria-label="Add a memory"]');
