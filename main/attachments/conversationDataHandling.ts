@@ -9,7 +9,6 @@ import { type Deadline, deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 
 const FRESH_MS = 60_000;
-/** A send waits for it, and goes on without it. */
 const TIMEOUT_MS = 5_000;
 const HELD_MAX = 64;
 
@@ -28,7 +27,7 @@ export function createConversationDataHandlings(options: ConversationDataHandlin
   const held = new Map<string, { facts: ConversationDataHandling | null; freshUntil: Deadline }>();
 
   return {
-    /** Null when Core does not say. */
+    /** Null when Core has no word on it. Rejects while it does not answer: nobody knows then whether a file may leave. */
     async of(conversationId: string): Promise<ConversationDataHandling | null> {
       const token = userToken();
       const path = attachmentRoutes.dataHandling.pathOrNull({ conversationId });
@@ -38,8 +37,9 @@ export function createConversationDataHandlings(options: ConversationDataHandlin
       if (known && timeLeft(clock, known.freshUntil) > 0) return known.facts;
       held.delete(key);
       const headers = { Accept: 'application/json', Authorization: `Bearer ${token}` };
-      const answer = await fetchJson(bffBaseUrl + path, { headers, timeoutMs: TIMEOUT_MS }).catch(() => null);
-      if (!answer) return null;
+      const answer = await fetchJson(bffBaseUrl + path, { headers, timeoutMs: TIMEOUT_MS });
+      const { status } = answer;
+      if (status >= 500 || status === 408 || status === 429) throw new Error(`No data handling (HTTP ${status}).`);
       const facts = answer.ok ? readConversationDataHandling(answer.data, { conversationId }) : null;
       held.set(key, { facts, freshUntil: deadlineIn(clock, FRESH_MS) });
       for (const oldest of held.keys()) {

@@ -84,6 +84,9 @@ test('documents of a strictly local conversation never leave this computer, its 
     policySource: 'bound_folder',
   };
   hub.core.steer(attachmentRoutes.dataHandling, { body: { ok: true, dataHandling } });
+  hub.core.steer(attachmentRoutes.dataHandling, { status: 503, times: 1 });
+  assert.equal((await send(hub, 'Hi', [file('a.txt')])).errorCode, 'core_unreachable', 'nobody knows yet');
+  hub.core.forgetRequests();
   const { errorCode } = await send(hub, long, [file('a.txt')]);
   assert.equal(errorCode, 'assistant_attachment_upload_refused_strict_local');
   assert.equal(hub.core.requests(attachmentRoutes.register).length, 0);

@@ -13,6 +13,7 @@ import {
   MARKDOWN_ATTACHMENT_KIND,
 } from '../../core-contracts/attachments/attachment.ts';
 import { DEVICE_LOCAL_ATTACHMENT_ERROR_CODES } from '../../core-contracts/attachments/deviceLocal.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import { ifReads, isRecord, type JsonRecord, or, own, record } from '../../shared/reading/read.ts';
 import { count, number, oneOf, text } from '../../shared/reading/values.ts';
 import type { AttachmentLimitsCache } from './attachmentLimitsCache.ts';
@@ -62,11 +63,16 @@ function readDraft(entry: unknown, place: number): AssistantRunAttachmentDraft {
   return { ...read, id: read.id || `attachment-${place}` };
 }
 
-/** Documents of this conversation stay on this computer. */
-class StrictLocalError extends Error {
-  override readonly name = 'StrictLocalError';
-  readonly code = DEVICE_LOCAL_ATTACHMENT_ERROR_CODES.uploadRefusedStrictLocal;
+/** Documents of this conversation stay on this computer, or nobody can tell now whether they do. */
+class MayNotLeaveError extends Error {
+  override readonly name = 'MayNotLeaveError';
+  readonly code: string;
   newlyRegisteredRefs: AssistantAttachmentPreparationError['newlyRegisteredRefs'] = [];
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
 }
 
 type Register = Parameters<PrepareAttachments>[0]['register'];
@@ -93,8 +99,12 @@ export function createSendAttachments({ limits, dataHandling }: SendAttachmentsO
     let mayLeave: Promise<void> | null = null;
     /** Asked once, before the first file goes. The parts of a long text are no documents: Core decides on those. */
     async function requireLeave() {
-      if (!isStrictLocalDataHandling(await dataHandling.of(conversationId))) return;
-      throw new StrictLocalError('The documents of this conversation stay on this computer.');
+      const facts = await dataHandling.of(conversationId).catch(error => {
+        throw new MayNotLeaveError('core_unreachable', messageOf(error));
+      });
+      if (!isStrictLocalDataHandling(facts)) return;
+      const { uploadRefusedStrictLocal } = DEVICE_LOCAL_ATTACHMENT_ERROR_CODES;
+      throw new MayNotLeaveError(uploadRefusedStrictLocal, 'The documents of this conversation stay on this computer.');
     }
 
     try {
@@ -112,7 +122,7 @@ export function createSendAttachments({ limits, dataHandling }: SendAttachmentsO
     } catch (error) {
       if (!(error instanceof AssistantAttachmentPreparationError)) throw error;
       const { cause, newlyRegisteredRefs } = error;
-      throw cause instanceof StrictLocalError ? Object.assign(cause, { newlyRegisteredRefs }) : error;
+      throw cause instanceof MayNotLeaveError ? Object.assign(cause, { newlyRegisteredRefs }) : error;
     }
   };
 }

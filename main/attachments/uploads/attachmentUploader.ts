@@ -118,7 +118,10 @@ export function createDesktopAttachmentUploader(options: AttachmentUploaderOptio
   }
 
   async function requireLeave(conversationId: string) {
-    if (!isStrictLocalDataHandling(await dataHandling.of(conversationId))) return;
+    const facts = await dataHandling.of(conversationId).catch(error => {
+      throw uploadUnreachable(messageOf(error));
+    });
+    if (!isStrictLocalDataHandling(facts)) return;
     throw refused(
       DEVICE_LOCAL_ATTACHMENT_ERROR_CODES.uploadRefusedStrictLocal,
       'The documents of this conversation stay on this computer.',

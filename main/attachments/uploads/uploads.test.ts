@@ -61,6 +61,9 @@ test('no file goes up from a strict-local conversation, and none is left over at
     body: { ok: true, ...facts, ...rest, confirmationsRequired: [] },
     when: ({ path }) => path.includes('/c1/'),
   });
+  core.steer(attachmentRoutes.dataHandling, { status: 503, times: 1 });
+  const unknown = await upload('a', 'a.pdf', randomBytes(5 * MB));
+  assert.deepEqual(codeOf(unknown.outcome), ['attachment_upload_network', true]);
   const { outcome } = await upload('a', 'a.pdf', randomBytes(5 * MB));
   assert.deepEqual(codeOf(outcome), ['assistant_attachment_upload_refused_strict_local', false]);
   assert.ok(core.requests(startUpload).length === 0);
