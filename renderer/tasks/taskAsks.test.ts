@@ -107,6 +107,7 @@ test('a command is shown as it would really run, whatever its summary says', asy
 test('credits that may have been given are looked for before any are given again', async () => {
   const { asks, asked, listed, card } = deskOf({
     'agentTasks:extendBudget': () => ({ success: false, status: 0, payload: null, unclear: true }),
+    'agentTasks:cancelTask': () => ({ success: false, status: 0, payload: null, unclear: true }),
   });
   asks.show([waiting({ group: 'budget_paused', budget: { limitCredits: 100, spentCredits: 100 } })]);
   const give = () => card()!.choices[0]!.run();
@@ -114,4 +115,7 @@ test('credits that may have been given are looked for before any are given again
   listed.now = [];
   assert.equal(await give(), null, 'the task goes on');
   assert.equal(asked.filter(([channel]) => channel === 'agentTasks:extendBudget').length, 1);
+  // Somebody gave them on the phone.
+  listed.now = [waiting({ group: 'running' })];
+  assert.equal((await card()!.choices[1]!.run())?.success, false, 'a task that goes on was not stopped');
 });

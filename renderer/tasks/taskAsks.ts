@@ -13,7 +13,7 @@ import { LOOK_AGAIN } from '../page/askCodes.ts';
 import type { Ask } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import type { Text } from '../words/useWords.ts';
-import type { ListedTask } from './taskList.ts';
+import { isEnded, type ListedTask } from './taskList.ts';
 import { tasksWords } from './tasksWords.ts';
 import { taskWords } from './taskWords.ts';
 
@@ -80,6 +80,7 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
     const credits = Math.min(least, Math.floor(left ?? least));
     // While it still stands there nobody can tell: credits are never given twice on a guess.
     const goesOn = () => mayCome(isGone(again, one => one.runId === runId && one.group === 'budget_paused'));
+    const isStopped = () => mayCome(isGone(again, one => one.runId === runId && !isEnded(one)));
     async function extend() {
       const wish = ['credits', runId, budget?.limitCredits];
       const answer = await doneOnce(wish, () => agentTasks.extendBudget(chat, runId, credits), goesOn);
@@ -107,7 +108,7 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
         {
           verb: taskWords.stopTask,
           kind: 'danger',
-          run: async () => told(await settled(agentTasks.cancelTask(chat, runId), goesOn)),
+          run: async () => told(await settled(agentTasks.cancelTask(chat, runId), isStopped)),
         },
       ],
     };
