@@ -67,7 +67,7 @@ test('a question is answered once, and its card comes back only when the run ask
 });
 
 test('nobody agrees to another sum than the one that they saw', async () => {
-  const { shown, list, told, raiseLimit } = setUp('budget_confirmation');
+  const { fake, shown, list, told, raiseLimit } = setUp('budget_confirmation');
   await list(paused('budget_confirmation'));
   const seen = only(shown);
   raiseLimit();
@@ -78,6 +78,11 @@ test('nobody agrees to another sum than the one that they saw', async () => {
   assert.deepEqual(told(), [
     ['/api/local-runner/runs/r/decision', { method: 'POST', body: { decision: 'confirm_budget' } }],
   ]);
+  fake.answers['localRunner:cancelAgentRun'] = () => ({ ok: false, code: 'runner_request_timeout', unclear: true });
+  fake.answers['localRunner:getAgentRun'] = () => ({ ok: true, value: { ...paused(''), state: 'active' } });
+  const stopping = await seen.choices[1]!.run();
+  assert.equal(stopping?.success, false, 'a run that somebody let go on was not stopped');
+
   // Another account, or the run went on.
   await list();
   assert.equal(shown.size, 0);

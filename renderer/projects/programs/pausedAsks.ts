@@ -3,7 +3,7 @@ import {
   type AgentRunClarification,
   localRunnerClarificationBody,
 } from '../../../core-contracts/runner/runs/clarification.ts';
-import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
+import { isOpenRun, type LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
 import { asSeen } from '../../../shared/shownText.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { operationAnswer } from '../../page/operation.ts';
@@ -56,7 +56,7 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
   async function answered(runId: string, telling: Promise<Refusal | null>): Promise<Refusal | null> {
     const told = await settled(
       telling.then(refusal => refusal ?? true),
-      () => goesOn(runId),
+      () => shows(runId, ({ state }) => state !== 'paused'),
     );
     const refusal = isRefusal(told) ? told : null;
     const held = shown.get(runId);
@@ -68,17 +68,19 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
     return refusal;
   }
 
-  /** Core passes an answer on, so that it may be a moment until the run goes on. */
-  async function goesOn(runId: string): Promise<true | null> {
+  /** Core passes an answer on, so that it may be a moment until the run shows it. */
+  async function shows(runId: string, isIt: (run: LocalAgentRun) => boolean): Promise<true | null> {
     const now = await operationAnswer(localRunner.getAgentRun(runId));
-    return now && !isRefusal(now) && now.state !== 'paused' ? true : null;
+    return now && !isRefusal(now) && isIt(now) ? true : null;
   }
 
   const stop = (runId: string): AskChoice => ({
     verb: pausedWords.stop,
     kind: 'danger',
     async run() {
-      const answer = await settled(operationAnswer(localRunner.cancelAgentRun(runId)), () => goesOn(runId));
+      const answer = await settled(operationAnswer(localRunner.cancelAgentRun(runId)), () =>
+        shows(runId, run => !isOpenRun(run)),
+      );
       void runs.load();
       return isRefusal(answer) ? answer : null;
     },
