@@ -2,13 +2,8 @@ export const consentWords = {
   question: { zh: 'Vesk 可以继续吗？', en: 'May VeskBrell go on?' },
   allow: { zh: '允许一次', en: 'Allow once' },
   dontAllow: { zh: '不允许', en: 'Don’t allow' },
-  late: {
-    zh: '已经不再需要这项许可，你的允许没有生效。',
-    en: 'This is not asked any more. Nothing was allowed.',
-  },
   blocked: { zh: '服务不允许这样做，什么都没有执行。', en: 'The service doesn’t allow this. Nothing was done.' },
   changed: { zh: '现在问的是另一件事，请再看一下。', en: 'It asks for something else now. Please look again.' },
-  close: { zh: '关闭', en: 'Close' },
   camera: { zh: '摄像头', en: 'the camera' },
   screen: { zh: '屏幕', en: 'the screen' },
   microphone: { zh: '麦克风', en: 'the microphone' },

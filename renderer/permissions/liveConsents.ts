@@ -1,6 +1,6 @@
 /** What a live session asks for: it waits on the message field of its chat. */
 import type { LiveConsentNews } from '../../window-contract/requests/permissions.ts';
-import { asks, notices } from '../page/asks.ts';
+import { asks } from '../page/asks.ts';
 import { saidInWords } from '../page/saidByCore.ts';
 import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { settings } from '../state/stores.ts';
@@ -15,16 +15,6 @@ function questionOf({ kinds }: Question) {
   const list = (language: 'zh' | 'en') =>
     new Intl.ListFormat(language, { type: 'conjunction' }).format(known.map(words => words[language]));
   return { zh: `允许 Vesk 使用${list('zh')}吗？`, en: `Let VeskBrell use ${list('en')}?` };
-}
-
-/** Who allows something must not believe that it was allowed. */
-function tellLate(id: string, chat: string) {
-  const close = async () => {
-    notices.drop(id);
-    return null;
-  };
-  const choices = [{ verb: consentWords.close, run: close }];
-  notices.put({ id, chat, since: Date.now(), question: consentWords.late, choices });
 }
 
 const REFUSALS = new Map<string | undefined, Text>([
@@ -45,10 +35,9 @@ function take({ guidanceId, chat, question }: LiveConsentNews) {
     const answer = await ask(api.liveConsent.decide(guidanceId, isAllowed));
     // The question is taken away by who asked: another one may stand in its place by now.
     if (!isRefusal(answer)) return null;
-    if (answer.code !== 'live_consent_over') return inWords(answer);
-    asks.drop(id);
-    if (isAllowed) tellLate(id, chat);
-    return null;
+    // Answered elsewhere, or nobody waits for it: whoever allows or refuses it now must not believe that this counted.
+    if (answer.code === 'live_consent_over') asks.drop(id);
+    return inWords(answer);
   };
   asks.put({
     id,
