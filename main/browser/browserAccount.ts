@@ -76,11 +76,11 @@ export function createBrowserAccount(options: BrowserAccountOptions) {
     void operatorPolicy.refresh();
   }
 
-  /** Begins everything that reads or alters tabs. */
-  function ensureAccount() {
+  /** Begins everything that reads or alters tabs. `hasLeft`: also who has no name here, as nobody has, is gone. */
+  function ensureAccount({ hasLeft = false } = {}) {
     const key = currentKey();
     const before = state.account;
-    if (key === before) return;
+    if (key === before && !hasLeft) return;
     if (before === undefined) return enter(key);
     persistWaiting();
     forgetTabs();
@@ -105,7 +105,7 @@ export function createBrowserAccount(options: BrowserAccountOptions) {
     sessionEnded() {
       persistWaiting();
       hasEnded = true;
-      ensureAccount();
+      ensureAccount({ hasLeft: true });
     },
     /** Called while the change is still being stored. */
     identityChanged() {

@@ -290,6 +290,16 @@ test('whoever leaves finds their tabs as they were, and leaves nothing that site
   }
 });
 
+test('what somebody had open of whom the service has not said who they are goes with their session', async () => {
+  const { openPage, tabs, desk, host, clock, partitions, wiped } = openTestBrowser();
+  desk.account = null;
+  openPage(A);
+  host.sessionEnded();
+  host.identityChanged();
+  await clock.advance(0);
+  assert.deepEqual([tabs(), wiped], [[], [...partitions.keys()]]);
+});
+
 test('what the operator forbids is asked for again where Core did not answer', async () => {
   const { ask, desk, clock } = openTestBrowser();
   const denied = () => 'code' in ask('inAppBrowser:openTab', { url: B });
