@@ -143,7 +143,7 @@ function AddressField({ tab }: { tab: InAppBrowserTabState | null }) {
         onChange={event => setTyped(event.target.value)}
         onBlur={() => setTyped(null)}
         onKeyDown={event => {
-          if (event.key !== 'Escape') return;
+          if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
           event.stopPropagation();
           setTyped(null);
           requestAnimationFrame(() => field.current?.select());

@@ -117,6 +117,7 @@ function GroupName({
         ref={selectAll}
         onKeyDown={event => {
           event.stopPropagation();
+          if (event.nativeEvent.isComposing) return;
           if (event.key === 'Escape') event.currentTarget.value = name;
           if (event.key === 'Enter' || event.key === 'Escape') event.currentTarget.blur();
         }}

@@ -255,6 +255,23 @@ test('who asks for a new chat can write at once, also where one is open', async 
   await page.close();
 });
 
+test('keys with which somebody composes a Chinese word in the search are left to that', async () => {
+  const page = await pages.open({ scene: 'frame' });
+  await page.type('zhou', '[type="search"]');
+  const left = await page.evaluate(async () => {
+    const search = document.querySelector<HTMLInputElement>('[type="search"]')!;
+    for (const key of ['ArrowDown', 'Escape']) {
+      search.dispatchEvent(new KeyboardEvent('keydown', { key, isComposing: true, bubbles: true, cancelable: true }));
+      await new Promise(requestAnimationFrame);
+    }
+    return [document.activeElement === search, search.value];
+  });
+  assert.deepEqual(left, [true, 'zhou']);
+  await page.press('Escape');
+  await page.waitFor(() => document.querySelector<HTMLInputElement>('[type="search"]')!.value === '');
+  await page.close();
+});
+
 test('who cannot see the list hears what a search has found there', async () => {
   const page = await pages.open({ scene: 'frame' });
   await appears(page, row('c0'));

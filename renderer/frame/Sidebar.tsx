@@ -52,6 +52,8 @@ function ChatsSide() {
   const scroller = useRef<HTMLDivElement>(null);
 
   const onSearchKey = (event: KeyboardEvent) => {
+    // While an input method composes a word, its keys are its own.
+    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape' && query) setQuery('');
     else if (event.key === 'Escape') focusComposer();
     if (event.key === 'ArrowDown') scroller.current?.querySelector<HTMLElement>('[data-conversation]')?.focus();

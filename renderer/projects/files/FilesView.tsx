@@ -80,7 +80,7 @@ function Browse({ of, source }: { of: unknown; source: ProjectSource }) {
             placeholder={t.search}
             value={query}
             onChange={event => setQuery(event.target.value)}
-            onKeyDown={event => event.key === 'Escape' && setQuery('')}
+            onKeyDown={event => event.key === 'Escape' && !event.nativeEvent.isComposing && setQuery('')}
           />
           {query && <IconButton icon={CloseIcon} size="small" label={t.clear} onClick={() => setQuery('')} />}
         </div>
