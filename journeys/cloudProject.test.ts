@@ -68,7 +68,7 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
 
   // The rule is changed elsewhere while the person changes it here: neither text is lost.
   await page.click(button('Change'));
-  await page.click({ role: 'textbox', name: 'Project rules' });
+  await page.waitFor(() => document.activeElement?.matches('.ProjectRules-edit input'));
   await page.press('Control+a');
   await page.type('Write short lists. Always.');
   await page.evaluate(async () => {
@@ -140,7 +140,8 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   // What the person writes here counts when they have seen what it changes.
   await page.click(button('south.md 6 B'));
   await page.click(button('Edit'));
-  await page.type('Early ', { role: 'textbox', name: 'Text of beds/south.md' });
+  await page.waitFor(() => document.activeElement?.matches('.FilesView-edit textarea'));
+  await page.type('Early ');
   await page.click(button('Check the change…'));
   await page.click(button('Apply'));
   await page.waitForText('The project has them now.');

@@ -76,6 +76,8 @@ export function ProjectRules({ projectId }: { projectId: string }) {
   );
   /** What the person is writing, by the rule that they began with. */
   const [edits, setEdits] = useTypedValue(projectId, 'rule-edits', readEdits, {});
+  /** The rule whose change was asked for here: its field takes the focus from the button, which is gone by then. */
+  const [begun, setBegun] = useState<string | null>(null);
   const write = (rule: string, text: string | null) =>
     setEdits(({ [rule]: _, ...others }) => (text === null ? others : { ...others, [rule]: text }));
   async function save(rule: string, operation: ProjectRulesOperation & { text: string }) {
@@ -107,6 +109,7 @@ export function ProjectRules({ projectId }: { projectId: string }) {
                 <EditRule
                   key={sha256}
                   typed={edits[sha256]}
+                  isBegun={sha256 === begun}
                   isBusy={changing.isBusy}
                   onType={typed => write(sha256, typed)}
                   onSave={typed => void save(sha256, { op: 'editEntry', projectId, entrySha256: sha256, text: typed })}
@@ -115,7 +118,14 @@ export function ProjectRules({ projectId }: { projectId: string }) {
                 <CardRow key={sha256 ?? at} label={text} about={date}>
                   {sha256 !== null && (
                     <span className="ProjectsPage-actions">
-                      <Button size="small" disabled={isFixed} onClick={() => write(sha256, text)}>
+                      <Button
+                        size="small"
+                        disabled={isFixed}
+                        onClick={() => {
+                          setBegun(sha256);
+                          write(sha256, text);
+                        }}
+                      >
                         {t.change}
                       </Button>
                       <Button
@@ -207,13 +217,14 @@ function WholeText({ projectId, about }: WholeTextProps) {
 
 interface EditRuleProps {
   typed: string;
+  isBegun?: boolean;
   isBusy: boolean;
   /** Null where they leave it as it is. */
   onType(typed: string | null): void;
   onSave(text: string): void;
 }
 
-function EditRule({ typed, isBusy, onType, onSave }: EditRuleProps) {
+function EditRule({ typed, isBegun = false, isBusy, onType, onSave }: EditRuleProps) {
   const t = useWords(cloudWords);
   const { cancel } = useWords(commonWords);
   return (
@@ -224,7 +235,7 @@ function EditRule({ typed, isBusy, onType, onSave }: EditRuleProps) {
         onSave(typed);
       }}
     >
-      <TextField label={t.rules} value={typed} onValue={onType} maxLength={RULE_ENTRY_CHARS} />
+      <TextField label={t.rules} value={typed} onValue={onType} maxLength={RULE_ENTRY_CHARS} autoFocus={isBegun} />
       <Button type="submit" size="small" busy={isBusy} disabled={typed.trim() === ''}>
         {t.save}
       </Button>

@@ -61,11 +61,13 @@ interface EditTextProps {
   source: ProjectSource;
   path: string;
   draft: NonNullable<Draft>;
+  /** Here and now: the field takes the focus from the button, which is gone by then. */
+  isBegun: boolean;
   onDraft(next: Draft | ((now: Draft) => Draft)): void;
 }
 
 /** The person changes a text. In a folder that is all; at Core it becomes a plan, which they see before it counts. */
-export function EditText({ source, path, draft, onDraft }: EditTextProps) {
+export function EditText({ source, path, draft, isBegun, onDraft }: EditTextProps) {
   const t = useWords(filesWords);
   const { revision, before, written } = draft;
   const saving = useAction(async () => {
@@ -89,6 +91,8 @@ export function EditText({ source, path, draft, onDraft }: EditTextProps) {
       <textarea
         aria-label={t.text(path)}
         spellCheck={false}
+        // biome-ignore lint/a11y/noAutofocus: the person has just asked to write here.
+        autoFocus={isBegun}
         rows={Math.min(30, Math.max(8, written.split('\n').length + 1))}
         value={written}
         onChange={({ target: { value } }) =>

@@ -212,9 +212,10 @@ function File({ source, path, line, onDeleted }: FileProps) {
     [AWAY]: t.away,
   };
   const [draft, setDraft] = useDraft(source, path);
+  const [isBegun, setBegun] = useState(false);
   // What was written stays, whatever has become of the file.
   if (draft && (source.planEdit || source.write))
-    return <EditText source={source} path={path} draft={draft} onDraft={setDraft} />;
+    return <EditText source={source} path={path} draft={draft} isBegun={isBegun} onDraft={setDraft} />;
   const problem = problems[file.refusal?.code ?? ''];
   if (problem) return <Nothing>{problem}</Nothing>;
   return (
@@ -224,7 +225,13 @@ function File({ source, path, line, onDeleted }: FileProps) {
           {read.truncated && <Nothing>{t.moreText}</Nothing>}
           <FileTools source={source} file={read} onDeleted={onDeleted}>
             {canBeEdited(source, read) && (
-              <Button size="small" onClick={() => setDraft(draftOf(read))}>
+              <Button
+                size="small"
+                onClick={() => {
+                  setBegun(true);
+                  setDraft(draftOf(read));
+                }}
+              >
                 {t.edit}
               </Button>
             )}
