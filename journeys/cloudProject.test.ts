@@ -66,6 +66,25 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.click('.ProjectRules-whole > summary');
   await page.waitForText('- Write short lists.');
 
+  // Who types on while it is saved stays in its field.
+  await page.click(button('Change'));
+  await page.waitFor(() => document.activeElement?.matches('.ProjectRules-edit input'));
+  await page.press('Control+a');
+  await page.type('Write short texts');
+  const edited = Promise.withResolvers<void>();
+  desk.core.steerAll({ until: edited.promise, times: 1, when: one => one.method !== 'GET' && /memory/.test(one.path) });
+  await page.press('Enter');
+  await page.type(' and');
+  edited.resolve();
+  await page.waitFor(() => !document.querySelector('.ProjectRules-edit [aria-busy]'));
+  await page.type(' lists.');
+  assert.equal(
+    await page.evaluate(() => (document.activeElement as HTMLInputElement).value),
+    'Write short texts and lists.',
+  );
+  await page.press('Enter');
+  await page.waitForText('Write short texts and lists.');
+
   // The rule is changed elsewhere while the person changes it here: neither text is lost.
   await page.click(button('Change'));
   await page.waitFor(() => document.activeElement?.matches('.ProjectRules-edit input'));

@@ -1,4 +1,5 @@
 import { Fragment, useState } from 'react';
+import { flushSync } from 'react-dom';
 import {
   type ProjectRuleEntry,
   type ProjectRulesOperation,
@@ -80,16 +81,21 @@ export function ProjectRules({ projectId }: { projectId: string }) {
   const [begun, setBegun] = useState<string | null>(null);
   const write = (rule: string, text: string | null) =>
     setEdits(({ [rule]: _, ...others }) => (text === null ? others : { ...others, [rule]: text }));
+  /** An edit on its way: the list may have the new rule sooner than the edit belongs to it. */
+  const [sent, setSent] = useState<{ rule: string; text: string } | null>(null);
   async function save(rule: string, operation: ProjectRulesOperation & { text: string }) {
+    setSent({ rule, text: operation.text });
     const saved = await changing.run(operation);
-    if (!saved) return;
-    const now = saved.now?.entries ?? [];
-    setEdits(({ [rule]: typed, ...others }) => {
-      const { sha256 = null } = now.find(isOf(operation.text)) ?? {};
-      // What was typed after the press goes on from what was saved.
-      return typed === undefined || typed === operation.text || sha256 === null
-        ? others
-        : { ...others, [sha256]: typed };
+    const { sha256 = null } = saved?.now?.entries.find(isOf(operation.text)) ?? {};
+    // At once, so that who types on stays in the field.
+    flushSync(() => {
+      setSent(null);
+      if (!saved) return;
+      setBegun(now => (now === rule ? sha256 : now));
+      setEdits(({ [rule]: typed, ...others }) =>
+        // What was typed after the press goes on from what was saved.
+        typed === undefined || typed === operation.text || sha256 === null ? others : { ...others, [sha256]: typed },
+      );
     });
   }
   // A Core without rules has no such page. Until it answers, nobody knows where they may be changed.
@@ -104,15 +110,18 @@ export function ProjectRules({ projectId }: { projectId: string }) {
         {({ entries: list }) => (
           <>
             {list.length === 0 && isAll && <Nothing>{t.noRules}</Nothing>}
-            {list.map(({ text, sha256, date }, at) =>
-              sha256 !== null && edits[sha256] !== undefined ? (
+            {list.map((entry, at) => {
+              const { text, sha256, date } = entry;
+              const isSent = sent !== null && isOf(sent.text)(entry) && !list.some(one => one.sha256 === sent.rule);
+              const rule = isSent ? sent.rule : sha256;
+              return rule !== null && edits[rule] !== undefined ? (
                 <EditRule
-                  key={sha256}
-                  typed={edits[sha256]}
-                  isBegun={sha256 === begun}
+                  key={rule === begun ? 'begun' : rule}
+                  typed={edits[rule]}
+                  isBegun={rule === begun}
                   isBusy={changing.isBusy}
-                  onType={typed => write(sha256, typed)}
-                  onSave={typed => void save(sha256, { op: 'editEntry', projectId, entrySha256: sha256, text: typed })}
+                  onType={typed => write(rule, typed)}
+                  onSave={typed => void save(rule, { op: 'editEntry', projectId, entrySha256: rule, text: typed })}
                 />
               ) : (
                 <CardRow key={sha256 ?? at} label={text} about={date}>
@@ -138,8 +147,8 @@ export function ProjectRules({ projectId }: { projectId: string }) {
                     </span>
                   )}
                 </CardRow>
-              ),
-            )}
+              );
+            })}
             {!changing.isBusy &&
               Object.entries(edits)
                 .filter(([rule]) => !list.some(({ sha256 }) => sha256 === rule))
