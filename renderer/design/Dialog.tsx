@@ -1,5 +1,5 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useMemo } from 'react';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { ButtonsAbout } from './Button.tsx';
@@ -35,11 +35,14 @@ export function Dialog({
   isWritten = false,
 }: DialogProps) {
   const t = useWords(commonWords);
+  const ways = useMemo(() => (open ? openersNow() : []), [open]);
+  // Without a word of ours it would go to whatever had it some time before, once the opener is gone.
+  const finalFocus = () => document.activeElement === document.body && (ways.find(way => way?.isConnected) ?? false);
   return (
     <Base.Root open={open} onOpenChange={next => !next && onClose()} disablePointerDismissal={isWritten}>
       <Base.Portal>
         <Base.Backdrop ref={coverRef} className="Dialog-scrim" />
-        <Popup width={width}>
+        <Base.Popup className="Dialog" style={{ width }} finalFocus={finalFocus}>
           <Base.Title className="Dialog-title">{title}</Base.Title>
           {about && <Base.Description className="Dialog-about">{about}</Base.Description>}
           {/* It may belong to a row, whose name says nothing of these buttons. */}
@@ -49,19 +52,12 @@ export function Dialog({
           </ButtonsAbout>
           {/* Last, so that the first field or button of the dialog gets the focus. */}
           <IconButton className="Dialog-close" icon={CloseIcon} label={t.close} size="small" onClick={onClose} />
-        </Popup>
+        </Base.Popup>
       </Base.Portal>
     </Base.Root>
   );
 }
 
-function Popup({ width, children }: { width: number; children: ReactNode }) {
-  const [opener] = useState(openerNow);
-  // Without a word of ours it would go to whatever had it some time before, once the opener is gone.
-  const finalFocus = () => document.activeElement === document.body && opener?.isConnected === true && opener;
-  return (
-    <Base.Popup className="Dialog" style={{ width }} finalFocus={finalFocus}>
-      {children}
-    </Base.Popup>
-  );
-}
+/** Of the newest dialog; of one that has taken the place of another, also those of the other. */
+let openers: readonly (HTMLElement | null)[] = [];
+const openersNow = () => (openers = [openerNow(), ...(document.querySelector('.Dialog') ? openers : [])]);
