@@ -41,6 +41,11 @@ test('a person finds a connector, installs it, chooses what it may do, looks at 
 
   await page.click(button('Find more'));
   await page.type('library', { role: 'searchbox', name: 'Search connectors' });
+  // A press on the list from before the search would end on the one that takes its place.
+  await page.waitFor(() => {
+    const found = [...document.querySelectorAll('.ConnectorBody .Row')];
+    return found.length > 0 && found.every(one => one.textContent.includes('City library'));
+  });
   await page.click(button('City library Finds, reserves and extends books'));
   await page.type('library.example', field('Sites it may reach'));
   await page.click(button('Continue'));

@@ -262,6 +262,8 @@ test('a frameless child lies over the views, lets clicks through or takes them, 
   await running.waitForOutput('through');
   await electron.clickWindow({ x: 150, y: 150 });
   await running.waitForOutput('shielded');
+  // The browser knows of the change only once it has drawn again: a press before that goes through.
+  await electron.windowPicture();
   await electron.clickWindow({ x: 150, y: 150 });
   assert.equal(await running.ended, 0);
   assert.deepEqual(running.output().trim().split('\n'), [
