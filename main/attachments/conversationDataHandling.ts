@@ -9,7 +9,8 @@ import { type Deadline, deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 
 const FRESH_MS = 60_000;
-const TIMEOUT_MS = 5_000;
+/** A message waits for it, as long as for the files themselves. */
+const TIMEOUT_MS = 30_000;
 const HELD_MAX = 64;
 
 export interface ConversationDataHandlingOptions {

@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { TestClock } from '../../shared/testClock.ts';
 import type { WindowMessage } from '../../window-contract/requests/chat.ts';
 import { startTestChat, type TestChat } from '../chat/testing/testChat.ts';
 
@@ -92,6 +93,19 @@ test('documents of a strictly local conversation never leave this computer, its 
   assert.equal(hub.core.requests(attachmentRoutes.register).length, 0);
   assert.equal((await send(hub, long, [])).success, true);
   assert.equal(hub.core.requests(attachmentRoutes.dataHandling).length, 1);
+});
+
+test('a file goes along on a slow line, too', async t => {
+  const clock = new TestClock();
+  const hub = await startTestChat(t, { clock });
+  const { dataHandling } = attachmentRoutes;
+  const answers = Promise.withResolvers<void>();
+  hub.core.steer(dataHandling, { until: answers.promise, times: 1 });
+  const sent = send(hub, 'Hi', [file('a.txt')]);
+  await hub.core.requestTo(dataHandling);
+  await clock.advance(15_000);
+  answers.resolve();
+  assert.equal((await clock.runUntil(sent)).success, true);
 });
 
 test('a message that is sent again with another file brings that one', async t => {
