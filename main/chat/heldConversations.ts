@@ -20,6 +20,12 @@ export interface HeldConversation {
   readonly attachments: Map<string, ReadMessageAttachment | null>;
 }
 
+export const AUTHENTICATION_CHANGED = 'authentication_changed';
+/** The conversation is there as before, for whoever comes back to it. */
+export class AuthenticationChanged extends Error {
+  override readonly message = 'Authentication changed. Please retry.';
+}
+
 export type HeldConversations = ReturnType<typeof createHeldConversations>;
 
 export function createHeldConversations({ send, clock }: { send: SendEvent; clock: Clock }) {
@@ -45,10 +51,10 @@ export function createHeldConversations({ send, clock }: { send: SendEvent; cloc
     return conversation;
   }
 
-  function end(conversation: HeldConversation, reason: string) {
+  function end(conversation: HeldConversation, reason: Error) {
     held.delete(conversation.sessionId);
     conversation.updates.stop();
-    ends.get(conversation)?.abort(new Error(reason));
+    ends.get(conversation)?.abort(reason);
   }
 
   return {
@@ -62,22 +68,20 @@ export function createHeldConversations({ send, clock }: { send: SendEvent; cloc
     identity: (): AbortSignal => identity.signal,
     forget(sessionId: string): void {
       const conversation = held.get(sessionId);
-      if (conversation) end(conversation, 'This conversation was deleted.');
+      if (conversation) end(conversation, new Error('This conversation was deleted.'));
     },
     forgetAll(): void {
       const before = identity;
       identity = new AbortController();
       for (const conversation of [...held.values()]) {
-        end(conversation, AUTHENTICATION_CHANGED);
+        end(conversation, new AuthenticationChanged());
         // They may go on at Core. A page that still shows them reads them again, as whoever is signed in now.
         for (const runId of conversation.state?.pendingRunIds ?? []) {
           const { sessionId } = conversation;
-          send('chat:error', { sessionId, runId, code: 'authentication_changed', reconnecting: false, lost: true });
+          send('chat:error', { sessionId, runId, code: AUTHENTICATION_CHANGED, reconnecting: false, lost: true });
         }
       }
-      before.abort(new Error(AUTHENTICATION_CHANGED));
+      before.abort(new AuthenticationChanged());
     },
   };
 }
-
-const AUTHENTICATION_CHANGED = 'Authentication changed. Please retry.';

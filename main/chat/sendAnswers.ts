@@ -1,6 +1,7 @@
 /** What the window is told of a message that did not become a run. */
 import { isAssistantRunContractFailure } from '../../core-adapter/fact-forms/assistantRunErrors.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
+import { AUTHENTICATION_CHANGED, AuthenticationChanged } from './heldConversations.ts';
 import { RunCreateHttpError } from './runCreateBody.ts';
 
 export const UNREACHABLE = 'core_unreachable';
@@ -20,7 +21,10 @@ const STOPPED: Readonly<Record<string, ChatSendAnswer>> = {
 /** It was given up before Core had it. */
 export const stoppedAnswer = ({ reason }: AbortSignal): ChatSendAnswer =>
   STOPPED[String(reason)] ??
-  failedAnswer('conversation_ended', reason instanceof Error ? reason.message : String(reason));
+  failedAnswer(
+    reason instanceof AuthenticationChanged ? AUTHENTICATION_CHANGED : 'conversation_ended',
+    reason instanceof Error ? reason.message : String(reason),
+  );
 
 /** Core may have taken it. */
 export function unclearAnswer(error: unknown): ChatSendAnswer {

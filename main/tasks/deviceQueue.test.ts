@@ -256,6 +256,19 @@ test('what is claimed while somebody else signs in waits for whom it belongs to'
   assert.deepEqual(await questions(desk), ['For Mia']);
 });
 
+test('what is on its way while the session is renewed arrives all the same', async t => {
+  const desk = await startDesk(t);
+  const { core, lifetime } = desk;
+  const busy = { ok: false, error: { code: 'core_busy', message: 'Core is busy.' } };
+  core.steer(runRoutes.create, { status: 503, body: busy, times: 1 });
+  phone(desk);
+  desk.queue.start();
+  await core.requestTo(runRoutes.create);
+  lifetime.generation += 1;
+  await until('The message is in the chat', async () => (await questions(desk)).length === 1);
+  assert.deepEqual(await questions(desk), ['From the train']);
+});
+
 test('a chat that was closed to other devices stays closed when a start from elsewhere is told again', async t => {
   const desk = await startDesk(t);
   const { conversationId } = desk;

@@ -15,6 +15,7 @@ import type { Log } from '../../shared/log.ts';
 import { ifReads, type Read, readable, record } from '../../shared/reading/read.ts';
 import { like, oneOf, text } from '../../shared/reading/values.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
+import { AUTHENTICATION_CHANGED } from '../chat/heldConversations.ts';
 import type { UnsentMessage, UnsentMessages } from '../chat/unsent.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import type { DeviceQueueFailure, DeviceQueueRequests } from './deviceQueueRequests.ts';
@@ -106,7 +107,8 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
         isAwaited: false,
       }));
       // It goes when this person is here again, or when the application is.
-      const isLeft = !answer.success && (ownerKey() !== owner || isQuitting());
+      const isRenewed = answer.errorCode === AUTHENTICATION_CHANGED && !isAwaited;
+      const isLeft = !answer.success && (ownerKey() !== owner || isRenewed || isQuitting());
       if (isLeft) return false;
       const code = answer.errorCode ?? NOT_SENT;
       // Nobody but this computer has the text: it comes back to the field of its chat, which a waiting page does at once.

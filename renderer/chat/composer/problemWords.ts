@@ -8,7 +8,12 @@ import type { SendProblem } from '../state/chatState.ts';
 import { errorWords } from '../state/errorWords.ts';
 import type { Speech } from '../state/lines.ts';
 
-const OFFLINE: ReadonlySet<unknown> = new Set(['core_unreachable', 'conversation_ended', 'assistant_run_unreadable']);
+const OFFLINE: ReadonlySet<unknown> = new Set([
+  'core_unreachable',
+  'conversation_ended',
+  'authentication_changed',
+  'assistant_run_unreadable',
+]);
 
 function quotaWords(refusal: AssistantRunQuotaRefusal, speech: Speech): string {
   const { t, language } = speech;
