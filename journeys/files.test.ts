@@ -184,13 +184,18 @@ test('a document of a strictly local chat is read on this computer, and nothing 
   const receipt = join(desk.folder, 'home', 'Receipt.txt');
   writeFileSync(receipt, 'Paid.');
   await electron.fillClipboard({ 'text/plain': receipt });
+  // Sent before the second one is known to the service.
+  desk.core.steer(attachmentRoutes.registerDeviceLocal, { delayMs: 1_000 });
   await page.click('textarea');
   await page.press('Control+V');
-  await page.waitForText('5 B, stays here');
   await say(page, 'When is the rent due?');
   await wholeAnswer(page);
-  const runs = desk.core.requests(runRoutes.create);
-  assert.match(runs.at(-1)!.text, /"deviceLocalAttachments":\[\{"refId":"device_local_ref_/);
+  await page.waitForText('5 B, stays here');
+  const { deviceLocalAttachments } = JSON.parse(desk.core.requests(runRoutes.create).at(-1)!.text);
+  assert.deepEqual(
+    deviceLocalAttachments.map(({ refId }: { refId: string }) => refId.startsWith('device_local_ref_')),
+    [true, true],
+  );
   assert.ok(!desk.core.requests().some(({ text }) => text.includes('Lease') || text.includes('third')));
 });
 

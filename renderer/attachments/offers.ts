@@ -4,13 +4,21 @@ import { text } from '../../shared/reading/values.ts';
 import { outbox } from '../chat/state/stores.ts';
 import { FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
+import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
 import { attachmentWords, startWords } from './attachmentWords.ts';
 import { givenFiles } from './givenFiles.ts';
 import { attachedMediaOf, attachedMediaView } from './state/attachedMedia.ts';
 import { attachedPictureOf, attachedPictureView } from './state/attachedPicture.ts';
-import { attachDocuments, isStrictLocal, pickDocuments } from './state/localDocuments.ts';
+import {
+  attachDocuments,
+  hasRefused,
+  isAttaching,
+  isStrictLocal,
+  localDocuments,
+  pickDocuments,
+} from './state/localDocuments.ts';
 import { chosenFiles } from './state/stores.ts';
 import { writtenPictureOf, writtenPictureView } from './state/writtenPictures.ts';
 
@@ -121,16 +129,23 @@ export const offers: Offers = {
       },
       Chips: lazy(async () => ({ default: (await import('./FileChips.tsx')).FileChips })),
       Note: lazy(async () => ({ default: (await import('./DocumentChips.tsx')).HandlingNote })),
-      of: bag => ({
-        count: chosenFiles.count(bag),
-        waits: chosenFiles.isComing(bag),
-        stops: chosenFiles.unsettled(bag).length > 0 ? attachmentWords.settle : null,
-      }),
+      of(bag) {
+        const chat = outbox.holderOf(bag)?.conversationId ?? NEW_CHAT;
+        return {
+          count: chosenFiles.count(bag),
+          waits: chosenFiles.isComing(bag) || isAttaching(chat),
+          stops: chosenFiles.unsettled(bag).length > 0 ? attachmentWords.settle : null,
+          misses: chosenFiles.of(bag).some(({ state }) => state === 'unfit') || hasRefused(chat),
+        };
+      },
       shown: chosenFiles.shown,
       bring: chosenFiles.bring,
       given: chosenFiles.given,
       drop: chosenFiles.drop,
-      watch: chosenFiles.subscribe,
+      watch(changed) {
+        const stops = [chosenFiles.subscribe(changed), localDocuments.subscribe(changed)];
+        return () => stops.forEach(stop => void stop());
+      },
     },
     {
       id: 'folder',

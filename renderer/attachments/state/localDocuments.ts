@@ -10,27 +10,39 @@ export interface LocalDocuments {
   readonly noticeKey: ConversationDataHandlingNoticeKey | null;
   readonly files: readonly DeviceLocalFile[];
   readonly refused: readonly { name: string; code: string }[];
+  /** So many times something was given that is still looked at. */
+  readonly coming: number;
 }
-const NOTHING: LocalDocuments = { noticeKey: null, files: [], refused: [] };
+const NOTHING: LocalDocuments = { noticeKey: null, files: [], refused: [], coming: 0 };
 
 export const localDocuments = createStore<ReadonlyMap<string, LocalDocuments>>(new Map());
 const of = (chat: string) => localDocuments.get().get(chat) ?? NOTHING;
 const change = (chat: string, changes: Partial<LocalDocuments>) =>
   localDocuments.set(all => new Map(all).set(chat, { ...of(chat), ...changes }));
 
+export const isAttaching = (chat: string): boolean => of(chat).coming > 0;
+export const hasRefused = (chat: string): boolean => of(chat).refused.length > 0;
 export const isStrictLocal = (chat: string): boolean => of(chat).noticeKey === 'strict_local';
 
 /** Somebody looks at the chat. */
 export async function openDocuments(chat: string): Promise<void> {
   if (chat === NEW_CHAT) return;
-  const [handling, files] = await Promise.all([
-    ask(api.documentAttachment.dataHandling(chat)),
-    ask(api.deviceLocal.list(chat)),
-  ]);
-  change(chat, {
-    ...(!isRefusal(handling) && { noticeKey: handling.dataHandling.noticeKey }),
-    ...(!isRefusal(files) && { files }),
-  });
+  const handling = ask(api.documentAttachment.dataHandling(chat));
+  // Known here at once: by the time Core has answered, there may be others.
+  const files = await ask(api.deviceLocal.list(chat));
+  if (!isRefusal(files)) change(chat, { files });
+  const answer = await handling;
+  if (!isRefusal(answer)) change(chat, { noticeKey: answer.dataHandling.noticeKey });
+}
+
+/** A message that is sent meanwhile waits: its run is to find them. */
+async function during<T>(chat: string, work: () => Promise<T>): Promise<T> {
+  change(chat, { coming: of(chat).coming + 1 });
+  try {
+    return await work();
+  } finally {
+    change(chat, { coming: of(chat).coming - 1 });
+  }
 }
 
 function taken(chat: string, answer: DeviceLocalFilesAnswer): void {
@@ -43,11 +55,17 @@ function taken(chat: string, answer: DeviceLocalFilesAnswer): void {
   change(chat, { files, refused: answer.refused });
 }
 
-export const pickDocuments = async (chat: string): Promise<void> =>
-  taken(chat, await ask(api.deviceLocal.pick({ conversationId: chat })));
+export const pickDocuments = (chat: string): Promise<void> =>
+  during(chat, async () => taken(chat, await ask(api.deviceLocal.pick({ conversationId: chat }))));
 
 /** False when there was no file at all: then the text is what was pasted. */
-export async function attachDocuments(
+export const attachDocuments = (
+  chat: string,
+  source: 'drop' | 'paste',
+  files: File[],
+  folders: readonly File[],
+): Promise<boolean> => during(chat, () => attachNow(chat, source, files, folders));
+async function attachNow(
   chat: string,
   source: 'drop' | 'paste',
   files: File[],

@@ -45,7 +45,7 @@ function desk(left: Draft[] = []) {
     const [removed, opened, ongoing] = [[] as string[], [] as string[], new Set<string>()];
     const keys: string[] = [];
     const place = { at: 0 };
-    const files = new Map<string, { name: string; isThere: boolean }[]>();
+    const files = new Map<string, { name: string; isThere: boolean; isUnfit: boolean }[]>();
     let tellFiles = () => {};
     const fake = createFakeApi({
       ...kept,
@@ -74,6 +74,7 @@ function desk(left: Draft[] = []) {
       onRead: (id, messages, unsent) => void outbox.found(id, messages, unsent),
     });
     const filesIn = (bags: readonly string[]) => bags.flatMap(bag => files.get(bag) ?? []);
+    const going = (bags: readonly string[]) => filesIn(bags).filter(one => !one.isUnfit);
     const outbox = createOutbox({
       api: fake.api,
       chats,
@@ -93,12 +94,14 @@ function desk(left: Draft[] = []) {
       },
       along: {
         in(bags) {
-          const those = filesIn(bags);
-          return { count: those.length, isPart: false, waits: those.some(one => !one.isThere), stops: false };
+          const those = going(bags);
+          const waits = those.some(one => !one.isThere);
+          const misses = filesIn(bags).length > those.length;
+          return { count: those.length, isPart: false, waits, stops: false, misses };
         },
-        shown: filesIn,
+        shown: going,
         bring: async () => {},
-        given: async bags => filesIn(bags),
+        given: async bags => going(bags),
         drop: bags => bags.forEach(bag => void files.delete(bag)),
         subscribe: listener => void (tellFiles = listener),
       },
@@ -135,10 +138,10 @@ function desk(left: Draft[] = []) {
       /** It takes a moment until it can go along. */
       attach(chat: string, name: string) {
         const bag = outbox.bagFor(chat);
-        const file = { name, isThere: false };
+        const file = { name, isThere: false, isUnfit: false };
         files.set(bag, [...(files.get(bag) ?? []), file]);
-        return async () => {
-          file.isThere = true;
+        return async (isUnfit = false) => {
+          Object.assign(file, { isThere: true, isUnfit });
           tellFiles();
           await settle();
         };
@@ -180,6 +183,18 @@ const ROWS: Record<string, () => Promise<void>> = {
       assert.deepEqual(sent(), []);
       await comes();
       assert.deepEqual(sent(), ['c: Look at this + Plan.pdf']);
+    }
+  },
+  async 'no message goes without a file that turns out not to fit after Enter, until the person has seen that'() {
+    for (const text of ['Look at this', '']) {
+      const { attach, enter, outbox, sent } = desk().open();
+      const comes = attach('c', 'Huge.bin');
+      enter('c', text);
+      await comes(true);
+      assert.deepEqual([sent(), outbox.textOf('c')], [[], text]);
+      outbox.enter('c');
+      await settle();
+      assert.deepEqual(sent(), text ? [`c: ${text}`] : []);
     }
   },
   async 'a file that is given after Enter goes with the next message'() {

@@ -36,7 +36,7 @@ const READ_AGAIN_MS = 3_000;
 
 /** What lies in the bags of a message. */
 export interface Along {
-  in(bags: readonly string[]): { count: number; isPart: boolean; waits: boolean; stops: boolean };
+  in(bags: readonly string[]): { count: number } & Record<'isPart' | 'waits' | 'stops' | 'misses', boolean>;
   shown(bags: readonly string[]): readonly unknown[];
   /** Takes to Core what has to be there before the message. */
   bring(bags: readonly string[], conversationId: string): Promise<unknown>;
@@ -48,7 +48,7 @@ export interface Along {
   subscribe(listener: () => void): unknown;
 }
 const EMPTY: Along = {
-  in: () => ({ count: 0, isPart: false, waits: false, stops: false }),
+  in: () => ({ count: 0, isPart: false, waits: false, stops: false, misses: false }),
   shown: () => [],
   bring: async () => {},
   given: async () => [],
@@ -161,8 +161,8 @@ export function createOutbox(options: OutboxOptions) {
   const surroundings = {
     chat: chatNow,
     bags(bags: readonly string[]) {
-      const { count, isPart, waits, stops } = along.in(bags);
-      return { comes: waits || bags.some(isUnknown), needs: stops, isEmpty: count === 0 && !isPart };
+      const { count, isPart, waits, stops, misses } = along.in(bags);
+      return { comes: waits || bags.some(isUnknown), needs: stops, misses, isEmpty: count === 0 && !isPart };
     },
   };
 
@@ -488,7 +488,8 @@ export function createOutbox(options: OutboxOptions) {
       const field = fieldOf(store.get(), chat);
       if (!field || (field.text.trim() === '' && along.in(field.bags).count === 0)) return;
       const choices = choose(chat, field.bags);
-      tell({ is: 'enter', ...sent(chat, field.text, field.bags), choices });
+      const isEarly = surroundings.bags(field.bags).comes;
+      tell({ is: 'enter', ...sent(chat, field.text, field.bags), choices, isEarly });
     },
     /**
      * The words of a button: what is being written meanwhile stays in the field, with its files. `more` goes into the request

@@ -255,7 +255,8 @@ export async function playPages(steps: readonly Step[]): Promise<void> {
       along: {
         in(bags) {
           const those = filesIn(bags);
-          return { count: those.length, isPart: false, waits: those.some(([, one]) => !one.isThere), stops: false };
+          const waits = those.some(([, one]) => !one.isThere);
+          return { count: those.length, isPart: false, waits, stops: false, misses: false };
         },
         shown: bags => filesIn(bags).map(([name]) => name),
         bring: async () => {},

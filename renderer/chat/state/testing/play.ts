@@ -69,7 +69,7 @@ export function play(steps: readonly Step[]): void {
   const chats = new Map<string, Chat>();
   const known = new Map<string, ChatNow>();
   const madeFor = new Map<string, string>();
-  const files = new Map<string, { bag: string; state: 'comes' | 'there' | 'failed' }>();
+  const files = new Map<string, { bag: string; state: 'comes' | 'there' | 'failed' | 'unfit' }>();
   const things = new Map<string, Thing>();
   const kept = [new Map<string, Draft>(), new Map<string, Draft>()];
   /** The main process sends these whatever becomes of the page. */
@@ -92,13 +92,18 @@ export function play(steps: readonly Step[]): void {
   const filesIn = (bags: readonly string[]) => [...files].filter(([, { bag }]) => bags.includes(bag));
   const thingsIn = ({ text, bags }: Pick<Message, 'text' | 'bags'>) => [
     ...wordsIn(text),
-    ...filesIn(bags).map(([name]) => name),
+    ...filesIn(bags).flatMap(([name, { state: is }]) => (is === 'unfit' ? [] : name)),
   ];
   const surroundings = {
     chat: (place: string): ChatNow => known.get(place) ?? { run: null, waitsFor: null, isGone: false },
     bags(bags: readonly string[]) {
       const states = filesIn(bags).map(([, { state: is }]) => is);
-      return { comes: states.includes('comes'), needs: states.includes('failed'), isEmpty: states.length === 0 };
+      return {
+        comes: states.includes('comes'),
+        needs: states.includes('failed'),
+        misses: states.includes('unfit'),
+        isEmpty: states.every(is => is === 'unfit'),
+      };
     },
   };
 
@@ -173,7 +178,7 @@ export function play(steps: readonly Step[]): void {
     const group = things.get(those[0]!)?.group;
     const left = [...things].filter(([, thing]) => thing.group === group && !thing.hasArrived);
     assert.deepEqual(left, [], 'what was sent together stays together');
-    assert.ok(filesIn(message.bags).every(([, file]) => file.state === 'there'));
+    assert.ok(filesIn(message.bags).every(([, file]) => file.state === 'there' || file.state === 'unfit'));
   }
 
   function serveSend(sent: Sent, how: 'serve' | 'refuse' | 'lose'): MessageEvent {
@@ -370,7 +375,8 @@ export function play(steps: readonly Step[]): void {
         for (const name of thingsIn(field)) Object.assign(things.get(name)!, { group, isMeant: false });
         const held = thingsIn(field).join();
         const answers = now.waitsFor === 'words' ? now.run! : undefined;
-        return tell({ is: 'enter', place: at, id: makeId(), held, answers, key: makeId('key') });
+        const isEarly = surroundings.bags(field.bags).comes;
+        return tell({ is: 'enter', place: at, id: makeId(), held, answers, isEarly, key: makeId('key') });
       }
       case 'say': {
         if (now.isGone) return;
@@ -411,7 +417,8 @@ export function play(steps: readonly Step[]): void {
       }
       case 'fileComes': {
         const name = pick([...files.keys()].filter(one => files.get(one)!.state === 'comes'));
-        if (name) files.set(name, { ...files.get(name)!, state: which === 5 ? 'failed' : 'there' });
+        const state = which === 5 ? 'failed' : which === 4 ? 'unfit' : 'there';
+        if (name) files.set(name, { ...files.get(name)!, state });
         return;
       }
       case 'settleFile':
@@ -473,7 +480,7 @@ export function play(steps: readonly Step[]): void {
     }
     for (const [name, { by, hasArrived, isMeant }] of things) {
       const one = seen.get(name);
-      if (by !== account) continue;
+      if (by !== account || files.get(name)?.state === 'unfit') continue;
       assert.ok(one || hasArrived, `${name} is lost`);
       const isSent = one?.phase === 'leaves' || one?.phase === 'added';
       assert.ok(!one || !hasArrived || isSent, `${name} has arrived and stands in the field`);
