@@ -181,3 +181,33 @@ test('what the same person does on another device is seen here, and nothing that
   await page.waitFor(() => !document.querySelector('main')?.textContent.includes('This chat was deleted'));
   assert.deepEqual([await draft(page), core.requests(runRoutes.create).length], ['Half a sentence', before]);
 });
+
+test('who has gone on elsewhere learns that a message was not sent, and finds it where it was written', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { core } = desk;
+  const { page } = application;
+  await signIn(page, core.people.user);
+  const refusal = { status: 402, body: { ok: false, error: { code: 'credits_used_up', message: 'No credits.' } } };
+  core.steer(runRoutes.create, { ...refusal, delayMs: 1_000 });
+
+  for (const [from, text] of [
+    ['Comparing two flats', 'Which is nearer?'],
+    [null, 'Names for a boat'],
+  ] as const) {
+    if (from) await openConversation(page, from);
+    else await page.click(button('New chat'));
+    await dash(page, text);
+    await openConversation(page, 'Packing for the coast');
+    await page.click('.SideRow');
+    await page.waitForText('A message wasn’t sent');
+    await page.click(button(from ? 'Review' : 'View'));
+    await page.waitFor(
+      wanted => document.querySelector<HTMLTextAreaElement>('.Composer-field')?.value === wanted,
+      text,
+    );
+    await page.waitForText('No credits.');
+    await page.click('.SideRow');
+    await page.waitFor(() => !document.body.textContent.includes('A message wasn’t sent'));
+  }
+});

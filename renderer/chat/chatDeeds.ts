@@ -6,6 +6,7 @@ import { conversations, route, settings } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { wordsIn } from '../words/useWords.ts';
+import { forgetReturn } from './state/cameBack.ts';
 import { outbox } from './state/stores.ts';
 
 /** Why the last of them was not done. */
@@ -37,6 +38,7 @@ export async function removeChat({ id }: Conversation, title: string): Promise<b
   if (isSure !== true) return false;
   if (await tried(() => conversations.remove(id), t.notDeleted(title))) return false;
   outbox.forget(id);
+  forgetReturn(id);
   const { route: now } = route.get();
   if (now.page === 'chat' && now.conversationId === id) route.openChat(null);
   return true;

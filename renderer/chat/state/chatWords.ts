@@ -32,6 +32,7 @@ export const chatWords = {
   notChosen: { zh: '没能换用这个模型。', en: 'The model could not be changed.' },
 
   // A message that could not be sent.
+  cameBack: { zh: '一条消息没有发出', en: 'A message wasn’t sent' },
   notSentOffline: {
     zh: '没能连上 VeskBrell，消息没有发出。文字还在输入框里。',
     en: 'VeskBrell couldn’t be reached, so your message wasn’t sent. It’s back in the field below.',

@@ -78,6 +78,8 @@ export interface OutboxOptions {
   onCreated?(conversationId: string): void;
   /** Its first message did not come about, and so neither did the conversation. */
   onTakenBack?(conversationId: string): void;
+  /** A message is in its field again, and the person has not asked for that. */
+  onReturned?(place: string): void;
   /** The last page ended while the first message of a new chat was on its way. */
   onLeftInNew?(): void;
   /** Where it is told what an answer has taken in. */
@@ -88,6 +90,7 @@ export interface OutboxOptions {
 
 export type Outbox = ReturnType<typeof createOutbox>;
 
+const RETURNS: ReadonlySet<MessageEvent['is']> = new Set(['refused', 'notMade', 'found', 'ended']);
 const short = (text: string) => (text.length > 80 ? `${text.slice(0, 80)}…` : text);
 const nameOf = (order: Order) => JSON.stringify('message' in order ? [order.do, order.message.id] : order);
 
@@ -148,6 +151,11 @@ export function createOutbox(options: OutboxOptions) {
     if (now === before) return;
     note(before, now);
     store.set(now);
+    if (RETURNS.has(event.is)) {
+      for (const one of now.list) {
+        if (one.phase === 'written' && !before.list.includes(one)) options.onReturned?.(one.place);
+      }
+    }
     look();
   }
 

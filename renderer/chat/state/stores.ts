@@ -20,6 +20,7 @@ import { keptValues } from '../../state/kept.ts';
 import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
 import { connection, conversations, inSight, onLookAgain, route, session } from '../../state/stores.ts';
 import { createAdditions } from './additions.ts';
+import { forgetReturn, tellOfReturn } from './cameBack.ts';
 import { createChats } from './chats.ts';
 import { committedCommentaries } from './commentaries.ts';
 import { liveReply } from './liveRun.ts';
@@ -116,12 +117,15 @@ export const outbox = createOutbox({
   onCreated: route.openChat,
   // Without this the person would be in the chat before, and miss the message.
   onLeftInNew: () => route.openChat(null),
+  onReturned: tellOfReturn,
   onTakenBack(id) {
+    forgetReturn(id);
     panes.move(id, NEW_CHAT);
     moveSpoken(id, NEW_CHAT);
     permissionModes.move(id, NEW_CHAT);
     const { route: shown } = route.get();
     if (shown.page === 'chat' && shown.conversationId === id) route.openChat(null);
+    tellOfReturn(NEW_CHAT);
   },
   choose(chatId, bags) {
     const choice = modelChoice.forMessage(chatId);
