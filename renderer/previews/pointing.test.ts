@@ -28,6 +28,8 @@ function setUp() {
   let popover: SurfacePopoverShowInput | null = null;
   const clock = new TestClock();
   let answer: Partial<Chat> = {};
+  let isOnItsWay = false;
+  let isStopped = false;
   const pointing = createPointing({
     preview: {
       select: ({ enabled }) => void done.push(enabled ? 'select' : 'look'),
@@ -43,9 +45,10 @@ function setUp() {
     popover: { show: input => void (popover = input), hide: () => void (popover = null) },
     placeOf: () => lies.at,
     chats: { of: () => chats.get().chat, subscribe: chats.subscribe },
-    isReady: () => runningIn(chats.get().chat) === null,
+    isReady: () => !isOnItsWay && runningIn(chats.get().chat) === null,
     async send(...message) {
       sent.push(message);
+      isOnItsWay = !isStopped && !answer.problem;
       chats.set(({ chat }) => ({ chat: { ...chat, ...answer } }));
     },
     stop() {},
@@ -53,6 +56,7 @@ function setUp() {
     clock,
   });
   const run = (status: string, events: readonly object[] = []) => {
+    isOnItsWay = false;
     const held: LiveRun = newLiveRun('r');
     const told = { runId: 'r', status, pending: status === 'executing' } as unknown as LiveRun['run'];
     const all = events.reduce<LiveRun['events']>((list, event) => list.with(event as AssistantRunEvent), held.events);
@@ -66,6 +70,7 @@ function setUp() {
     clock,
     lies,
     refuse: (problem: Chat['problem']) => void (answer = { problem }),
+    stopEarly: () => void (isStopped = true),
     shown: () => popover && [popover.content.mode, popover.content.error ?? popover.content.statusText ?? ''],
     async ask(text: string) {
       pointing.start(page);
@@ -120,6 +125,12 @@ test('what comes to nothing is undone, and the words are not lost', async () => 
   await unsent.ask('Shorter');
   assert.deepEqual(unsent.done.slice(-3), ['edit.rollback', 'edit.end failed', 'select']);
   assert.equal(unsent.shown()?.[0], 'failed');
+
+  const stopped = setUp();
+  stopped.stopEarly();
+  await stopped.ask('Shorter');
+  assert.deepEqual(stopped.done.slice(-3), ['edit.rollback', 'edit.end failed', 'select']);
+  assert.deepEqual([stopped.pointing.get().phase, stopped.shown()], ['pointing', null]);
 
   const busy = setUp();
   busy.run('executing');

@@ -156,10 +156,14 @@ export function createPointing(options: PointingOptions) {
     follow(chat, before);
     const more = { surfaceSelection: chosen, artifactReference: { artifactId, artifactVersionId } }; // assumed
     await options.send(chat, text, more);
-    if (store.get().phase !== 'changing' || !chats.of(chat).problem) return;
+    const { problem } = chats.of(chat);
+    // Nothing goes on: it was stopped before it left, and stands in the field of the chat.
+    const isTakenBack = store.get().runId === null && options.isReady(chat);
+    if (store.get().phase !== 'changing' || (!problem && !isTakenBack)) return;
     stopFollowing();
     undo();
-    ask(t.notSent);
+    if (problem) ask(t.notSent);
+    else backToPointing();
   }
 
   /** Shows the page what the run makes of the element, from the facts that it has reported. */
