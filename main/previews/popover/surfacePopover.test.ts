@@ -37,7 +37,11 @@ test('what the window asks and what the page reports is read with care', () => {
 
 function setUp() {
   const fakeWindow = () => {
-    const page = Object.assign(new EventEmitter(), { sent: [] as unknown[], setWindowOpenHandler() {} });
+    const page = Object.assign(new EventEmitter(), {
+      sent: [] as unknown[],
+      setWindowOpenHandler() {},
+      isDestroyed: () => false,
+    });
     const state = { isVisible: false, bounds: {} as object, loaded: Promise.withResolvers<void>() };
     return Object.assign(new EventEmitter(), {
       state,
@@ -95,4 +99,8 @@ test('the field goes with the window, and tells only whom it belongs to', async 
   assert.deepEqual([told.slice(1), state.isVisible], [['b submit x', 'b hidden'], false]);
   assert.equal(popover.handlePageEvent(page, { type: 'cancel' }), false, 'nothing is shown');
   assert.equal(main.listenerCount('move'), 0);
+
+  await popover.show(window, parseSurfacePopoverShowInput(request('b'))!);
+  window.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false });
+  assert.equal(state.isVisible, false, 'a page that begins anew has not asked for it');
 });

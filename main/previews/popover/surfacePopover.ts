@@ -13,6 +13,7 @@ import {
   type SurfacePopoverRequest,
 } from '../../../window-contract/requests/views/surfacePopover.ts';
 import { keepOnItsPage } from '../../shared/views/guardedPage.ts';
+import { pageLife } from '../../shared/window/pageLife.ts';
 import { surfacePopoverDocument } from './popoverDocument.ts';
 import { parseSurfacePopoverPageEvent, reportedHeight, surfacePopoverScreenBounds } from './popoverInput.ts';
 
@@ -59,6 +60,8 @@ export class DesktopSurfacePopoverController {
     if (!this.isAppSender(sender) || !parent || parent.isMinimized()) return false;
     const window = this.#ensureWindow(parent);
     this.#follow(parent);
+    // The next page knows nothing of it, and would leave its buttons without an answer.
+    pageLife(parent.webContents).addEventListener('abort', this.#leave, { once: true });
     const before = this.#current;
     if (before && before.ownerId !== request.ownerId) this.#options.emit({ ownerId: before.ownerId, type: 'hidden' });
     this.#current = request;
