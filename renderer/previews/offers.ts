@@ -8,8 +8,8 @@ import { closePicture } from '../viewers/shownPicture.ts';
 import { mediaOf, picturesOf } from './artifactKinds.ts';
 import './newPictures.ts';
 import { closeWrittenPage, WRITTEN_PAGE } from './pagesBeingWritten.ts';
+import { closeVersion } from './previewedVersion.ts';
 import { securePreviewWords } from './previewWords.ts';
-import { closePreview } from './shownPreview.ts';
 
 // The first that can show something does: a page is made of whatever is no picture.
 offerArtifactPreview({
@@ -40,7 +40,7 @@ offerArtifactPreview({
   canShow: () => true,
   Body: lazy(async () => ({ default: (await import('./ArtifactPreview.tsx')).ArtifactPreview })),
   Tools: lazy(async () => ({ default: (await import('./PointTool.tsx')).PointTool })),
-  close: ({ artifactId }) => closePreview({ mode: 'artifact', artifactId }),
+  close: closeVersion,
 });
 
 export const offers: Offers = {

@@ -3,6 +3,7 @@ import { systemClock } from '../../shared/clock.ts';
 import type { WindowMessage } from '../../window-contract/requests/chat.ts';
 import { type ShownArtifact, shownArtifactOf } from '../artifacts/shownArtifact.ts';
 import { chats, outbox } from '../chat/state/stores.ts';
+import { losesOnReload } from '../page/busy.ts';
 import { panes } from '../page/openView.ts';
 import { api, ask } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -36,6 +37,9 @@ export const pointing = createPointing({
   },
   clock: systemClock,
 });
+
+// What is written stands in a window of its own.
+losesOnReload(() => pointing.get().phase === 'asking');
 
 let scrolled: { artifactId: string | null; to: { x: number; y: number } } | null = null;
 /** Where the person is in the page, so that its next version begins there. */

@@ -6,7 +6,7 @@ import {
 } from '../../core-adapter/artifacts/previewVersionState.ts';
 import type { ArtifactVersionRef } from '../../window-contract/requests/artifactNative.ts';
 import { createStore } from '../state/createStore.ts';
-import { finishedPage } from './shownPreview.ts';
+import { closePreview, finishedPage } from './shownPreview.ts';
 
 interface Previewed {
   artifactId: string;
@@ -40,4 +40,11 @@ export function previewSaved({ artifactId, artifactVersionId: versionId }: Artif
         : initialPreviewVersionState(versionId),
   }));
   follow();
+}
+
+/** The tab of this version was closed. Another version that one looks at beside it stays. */
+export function closeVersion({ artifactId, artifactVersionId }: ArtifactVersionRef) {
+  const held = previewed.get();
+  const isOther = held.artifactId === artifactId && held.version?.savedVersionId !== artifactVersionId;
+  if (!isOther) closePreview({ mode: 'artifact', artifactId });
 }

@@ -41,7 +41,7 @@ const tell = (command: Partial<NativeArtifactCommand>): Step => ({
   ],
 });
 
-const olderShown: DesktopPreviewState = {
+export const olderShown: DesktopPreviewState = {
   status: 'open',
   code: null,
   message: null,
@@ -90,8 +90,19 @@ const answers =
     'artifactNative:savedResults': () => ({ success: true, value: results }),
     'artifactNative:openSaved': () => ({ success: false, code: 'native_artifact_open_failed' }),
   });
+const openChat = { 'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' } };
+const versionTab = (artifactVersionId: string) => ({
+  id: artifactVersionId,
+  kind: 'artifact',
+  ref: {
+    artifactId: 'a',
+    artifactVersionId,
+    title: `Website ${artifactVersionId}`,
+    files: [file('index.html', 12_400)],
+  },
+});
 const chat = (steps: Step[] = [], results: SavedResult[] = []): Scene => ({
-  kept: { 'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' } },
+  kept: openChat,
   answers: answers(results),
   steps: [{ wait: 400 }, ...steps],
 });
@@ -139,6 +150,14 @@ export const artifactScenes: Readonly<Record<string, Scene>> = {
     })),
   },
   'artifact-view': chat([{ click: '.ResultCard-open' }, { wait: 600 }]),
+  /** Each in a tab of its own. */
+  'artifact-versions': {
+    ...chat(),
+    kept: {
+      ...openChat,
+      'pane.lena': [['c0', { tabs: ['v', 'w'].map(versionTab), shown: 0, isOpen: true, wish: 560 }]],
+    },
+  },
   /** Core can't show this version yet, and gives the one before it. */
   'artifact-older': chat([
     ...[{ click: '.ResultCard-open' }, { wait: 600 }],
