@@ -78,8 +78,9 @@ test('a run that Core creates after the switch is stopped in the name of whoever
   const { text } = await hub.core.requestTo(runRoutes.create);
   await hub.signIn(hub.core.people.admin);
   release.resolve();
-  const { success, error = '' } = await sent;
-  assert.equal(success, false);
+  const { success, wasStopped, error = '' } = await sent;
+  // A later page of theirs asks for this answer, and finds the question in the chat.
+  assert.deepEqual([success, wasStopped], [false, true]);
   assert.match(error, CHANGED);
   const { runId } = JSON.parse(text);
   const { body } = await hub.desktop.ask(runRoutes.get, runRoutes.get.path({ runId }));

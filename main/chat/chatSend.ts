@@ -34,7 +34,7 @@ import { type AskBff, durableRunError } from '../shared/core-requests/chatReques
 import { logger } from '../shared/platform/logger.ts';
 import { neverSent, noteFound } from '../shared/platform/lostAnswers.ts';
 import { createAttachmentRegistration } from './attachmentRegistration.ts';
-import type { HeldConversation, HeldConversations } from './heldConversations.ts';
+import { AuthenticationChanged, type HeldConversation, type HeldConversations } from './heldConversations.ts';
 import type { RunCancel } from './runCancel.ts';
 import {
   buildDesktopAssistantRunCreateBody,
@@ -455,6 +455,8 @@ export function createChatSend(options: ChatSendOptions) {
   async function stopUnconfirmedRun(sending: Sending, body: JsonRecord, error: unknown): Promise<ChatSendAnswer> {
     const { conversation, token, target } = sending;
     const { ended } = conversation;
+    /** Who has signed out may be back by now, and still has the chat. */
+    const isDeleted = ended.aborted && !(ended.reason instanceof AuthenticationChanged);
     const answer = ended.aborted ? stoppedAnswer(ended) : unclearAnswer(error);
     log.warn('Creating a run failed.', { runId: target.runId, code: answer.errorCode });
     if (neverSent(error)) {
@@ -472,7 +474,7 @@ export function createChatSend(options: ChatSendOptions) {
       }
       const told = (isAtCore: boolean) => {
         noteFound();
-        return isAtCore && !ended.aborted ? { ...answer, wasStopped: true } : answer;
+        return isAtCore && !isDeleted ? { ...answer, wasStopped: true } : answer;
       };
       if (found || error instanceof RunCreateHttpError) return told(found);
       const { newlyRegisteredRefs: _, ...bare } = target;
