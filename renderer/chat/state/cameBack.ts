@@ -1,4 +1,5 @@
 /** Who has gone on elsewhere takes a message for sent: they are told when it is in its field again. */
+import { ChatIcon } from '../../design/icons.tsx';
 import { asks } from '../../page/asks.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { route } from '../../state/stores.ts';
@@ -20,6 +21,7 @@ export function tellOfReturn(place: string): void {
   asks.put({
     id: idOf(place),
     since: Date.now(),
+    icon: ChatIcon,
     question: chatWords.cameBack,
     // The field itself says why. A new chat has no row that could lead there.
     ...(isNew ? { chat: null } : { chat: place, isInAnswer: true }),
