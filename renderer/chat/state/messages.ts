@@ -312,6 +312,8 @@ export interface ChatNow {
   run: string | null;
   /** The run waits for words of the person, or for a decision that only buttons give. */
   waitsFor: 'words' | 'decision' | null;
+  /** Nobody follows the run any more: how it stands is known only where the chat is read. */
+  isLost?: boolean;
   isGone: boolean;
 }
 
@@ -345,11 +347,13 @@ function dueIn({ list, stopped, key }: Messages, place: string, { chat, bags }: 
   const toStop = isStopped && !held.isHeard ? run : null;
   if (ids.length > 0 || toStop !== null) orders.push({ do: 'cancel', place, run: toStop, ids });
   for (const message of leaving) if (message.isUnderWay) orders.push({ do: 'join', message });
-  if (leaving.some(one => !one.isAwaited && !one.isUnderWay)) orders.push({ do: 'read', place });
+  const isUnclear = now.isLost && list.some(isIn(place, 'waits', 'added'));
+  if (isUnclear || leaving.some(one => !one.isAwaited && !one.isUnderWay)) orders.push({ do: 'read', place });
   const first = list.find(isIn(place, 'waits'));
-  if (!first || leaving.length > 0 || isStopped) return orders;
+  if (!first || leaving.length > 0) return orders;
   const order = ((): Order | null => {
     if (now.isGone) return { do: 'tell', event: { is: 'refused', id: first.id, isNew: false } };
+    if (isStopped) return null;
     if (!isConversation(place)) return { do: 'make', key: place === NEW_CHAT ? key! : place.slice(asideOf('').length) };
     const asks = waitsFor === 'words' ? run : null;
     if ((asks !== null || first.answers) && first.answers !== asks)

@@ -421,6 +421,27 @@ const ROWS: Record<string, () => Promise<void>> = {
     outbox.takeToNew('c');
     assert.equal(outbox.textOf(''), 'And then');
   },
+  async 'what waits for an answer that nobody follows any more goes as soon as that is over, or comes back'() {
+    for (const isDeleted of [false, true]) {
+      let isGone = false;
+      const { enter, outbox, run, fake, sent, clock, moment } = desk().open({
+        isGone: () => isGone,
+        lookUp: async () => void (isGone = isDeleted),
+      });
+      run('c', 'r', true, 'tool_approval');
+      enter('c', 'And then');
+      fake.answers['conversation:loadMessages'] = () => {
+        if (isDeleted) return { success: false };
+        run('c', 'r', false);
+        return [];
+      };
+      fake.emit('chat:error', { sessionId: 'c', runId: 'r', code: 'http_404', reconnecting: false, lost: true });
+      await moment();
+      await clock.advance(3_000);
+      await moment();
+      assert.deepEqual([sent(), outbox.textOf('c')], isDeleted ? [[], 'And then'] : [['c: And then'], '']);
+    }
+  },
   async 'a page that crashes leaves behind that its words were sent'() {
     for (const isAdded of [false, true]) {
       const { open } = desk();

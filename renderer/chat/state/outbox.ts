@@ -162,7 +162,7 @@ export function createOutbox(options: OutboxOptions) {
   function chatNow(place: string): ChatNow {
     const run = runningIn(chats.of(place));
     const waitsFor = !run?.turn?.waitingUser ? null : isAsking(run) ? 'words' : 'decision';
-    return { run: run?.runId ?? null, waitsFor, isGone: isGone(place) };
+    return { run: run?.runId ?? null, waitsFor, isLost: run?.outage?.lost === true, isGone: isGone(place) };
   }
   /** Also one that the window has not heard of yet. */
   const runIn = (place: string) => chatNow(place).run ?? settling.get(place) ?? null;
