@@ -42,6 +42,8 @@ export interface ArtifactPackagesOptions {
 export interface PackageWritten {
   path: string;
   digest: string | null;
+  /** Other files of it are still to come. */
+  isPart?: true;
 }
 
 export const packageTooLarge = () =>
@@ -178,7 +180,8 @@ export function createArtifactPackages(options: ArtifactPackagesOptions) {
       of.arrived.add(key);
       const isWhole = of.arrived.size >= of.total;
       if ('zip' in place) return isWhole ? await writeZip(of, place.zip, file) : null;
-      return isWhole || of.arrived.size === 1 ? { path: await whereNow(place.folder), digest: null } : null;
+      if (!isWhole && of.arrived.size > 1) return null;
+      return { path: await whereNow(place.folder), digest: null, ...(!isWhole && { isPart: true }) };
     } catch (error) {
       // A ZIP without one of its files is none.
       if ('zip' in place) end(of, error as NativeArtifactError);

@@ -51,6 +51,7 @@ interface Written {
   kind: SavedResult['kind'];
   /** Of what lies there; null for a folder. */
   digest: string | null;
+  isPart?: true;
 }
 
 export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHandler[] {

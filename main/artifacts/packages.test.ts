@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { artifactGatewayRoutes } from '../../core-contracts/artifacts/routes.ts';
+import type { SavedResult } from '../../window-contract/requests/artifactNative.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { markOf } from '../shared/files/fileMark.ts';
 import { createArtifactPackages } from './artifactPackages.ts';
@@ -148,7 +149,7 @@ test('a folder of its own takes every file, and goes along when the person renam
 });
 
 test('all files of a version arrive by one press, also when one of them fails', async t => {
-  const { make, person, ask, confirm, poll, work, updates, folders, core, actions } = await artifactsOnCore(t);
+  const { make, person, ask, confirm, poll, work, updates, folders, core, actions, restart } = await artifactsOnCore(t);
   const version = make([
     { filePath: 'index.html', mimeType: 'text/html', content: '<h1>' },
     { filePath: 'img/a.svg', mimeType: 'image/svg+xml', content: '<svg>' },
@@ -185,6 +186,11 @@ test('all files of a version arrive by one press, also when one of them fails', 
   assert.deepEqual([late.phase, late.files.done], ['failed', 0]);
   assert.deepEqual(asksForMore, [true, true, true, false, true]);
   assert.deepEqual((await fs.readdir(folders.downloads)).sort(), ['My page', 'My page (2)', 'page.zip']);
+
+  restart();
+  const { value } = await ask('artifactNative:savedResults');
+  const isPart = (path: string) => value.find((one: SavedResult) => one.fileName === path).isPart;
+  assert.deepEqual([isPart('My page'), isPart('My page (2)')], [undefined, true]);
 });
 
 test('a package that has ended stays as it ended, whatever else comes of it', async t => {

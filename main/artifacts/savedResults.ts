@@ -56,6 +56,7 @@ export function createSavedResults(options: SavedResultsOptions) {
       path,
       savedAt,
       digest: digest(own(held, 'digest')) ?? null,
+      ...(own(held, 'isPart') === true && { isPart: true }),
     };
   }
   const shown = ({ digest: _, path, ...one }: NonNullable<ReturnType<typeof read>>, isThere: boolean): SavedResult => ({

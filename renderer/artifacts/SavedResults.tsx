@@ -41,13 +41,13 @@ export function SavedResults() {
 
 function Row({ result }: { result: SavedResult }) {
   const t = useWords(artifactWords);
-  const { id, fileName, displayPath, isThere, kind } = result;
+  const { id, fileName, displayPath, isThere, isPart, kind } = result;
   const opening = useAction(() => api.artifactNative.openSaved(id));
   // The person looks for the file, whatever has become of what stands in it.
   const revealing = useAction(() => api.artifactNative.revealSaved(id, true));
   const refusal = opening.refusal ?? revealing.refusal;
-  const about =
-    refusal?.code === 'native_artifact_open_failed' ? t.noOpener : refusal || !isThere ? t.gone : displayPath;
+  const place = isPart ? t.partlySavedIn(displayPath) : displayPath;
+  const about = refusal?.code === 'native_artifact_open_failed' ? t.noOpener : refusal || !isThere ? t.gone : place;
   return (
     <CardRow label={fileName} about={about}>
       {isThere && (

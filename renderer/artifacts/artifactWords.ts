@@ -16,6 +16,10 @@ export const artifactWords = {
   cancelSaving: { zh: '取消保存', en: 'Cancel saving' },
   shownBeside: { zh: '已在旁边显示', en: 'shown beside' },
   savedIn: { zh: (path: string) => `已保存到 ${path}`, en: (path: string) => `Saved to ${path}` },
+  partlySavedIn: {
+    zh: (path: string) => `只有一部分文件保存到了 ${path}`,
+    en: (path: string) => `Only some of its files were saved to ${path}`,
+  },
   savedElsewhere: {
     zh: (path: string) => `之前也保存在 ${path}，可能是在另一台电脑上。`,
     en: (path: string) => `Also saved before as ${path}, perhaps on another computer.`,

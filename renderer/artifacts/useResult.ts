@@ -44,9 +44,10 @@ export function useResult(artifact: ShownArtifact): Result {
   const common = useWords(commonWords);
   const { artifactVersionId, title, files } = artifact;
   const way = useStore(shelf, held => held.onTheirWay[artifactVersionId]);
-  const saved = useStore(shelf, held =>
-    held.results?.find(one => one.artifactVersionId === artifactVersionId && one.isThere),
-  );
+  const saved = useStore(shelf, ({ results }) => {
+    const copies = results?.filter(one => one.artifactVersionId === artifactVersionId && one.isThere);
+    return copies?.find(one => !one.isPart) ?? copies?.[0];
+  });
   const command = way?.command ?? null;
   const inProject = way?.inProject;
   const isUnderWay = !command || ['awaiting_confirmation', 'confirmed', 'running'].includes(command.phase);
@@ -81,6 +82,7 @@ export function useResult(artifact: ShownArtifact): Result {
       if (answer) return { text: undoneText(answer, t), isTrouble: answer.kept.length > 0 };
       return plain(t.savedInProject(inProject.paths.length === 1 ? inProject.paths[0]! : ''));
     }
+    if (saved?.isPart) return trouble(t.partlySavedIn(saved.displayPath));
     return saved ? plain(t.savedIn(saved.displayPath)) : null;
   }
 
@@ -95,19 +97,19 @@ export function useResult(artifact: ShownArtifact): Result {
   });
   const reveal = saved && action('reveal', t.reveal, FolderIcon, () => revealing.run(saved.id), revealing.isBusy);
   const open = saved && action('open', t.open, ExternalIcon, () => opening.run(saved.id), opening.isBusy);
-  const isFolder = saved?.kind === 'folder';
+  const isWholeFolder = saved?.kind === 'folder' && !saved.isPart;
   const canCancel = isBusy && (command?.phase === 'awaiting_confirmation' || command?.phase === 'confirmed');
   const cancel = () => api.artifactNative.cancel(command!.commandId);
   const more = [
     canCancel && action('cancel', t.cancelSaving, CloseIcon, cancel, false),
     isChanged && saved && action('revealChanged', t.showAnyway, FolderIcon, () => revealing.run(saved.id, true)),
     update && !undoing.answer && action('undo', t.undo, ArrowLeftIcon, () => undoing.run(), undoing.isBusy),
-    saved ? !isFolder && reveal : action('open', t.open, ExternalIcon, () => saveAndOpen(artifact)),
+    saved ? !isWholeFolder && reveal : action('open', t.open, ExternalIcon, () => saveAndOpen(artifact)),
     action('saveAs', t.saveAs, DownloadIcon, () => saveAs(artifact, title + ending)),
     files.length > 1 && action('folder', t.saveFolder, FolderIcon, () => saveAll(artifact, 'folder', title)),
     files.length > 1 && action('zip', t.saveZip, FileIcon, () => saveAll(artifact, 'zip', title)),
   ];
-  const whereItLies = isFolder ? reveal : open;
+  const whereItLies = isWholeFolder ? reveal : !saved?.isPart && open;
   return {
     state: stateOf(),
     first: (!isBusy && whereItLies) || action('save', t.save, DownloadIcon, () => save(artifact)),

@@ -22,6 +22,8 @@ export interface SavedResult {
   /** As the owner writes it. */
   displayPath: string;
   savedAt: number;
+  /** Of a folder: some of its files have not arrived. */
+  isPart?: true;
   /** Whether something still lies at its path. */
   isThere: boolean;
 }
