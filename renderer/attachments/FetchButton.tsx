@@ -1,8 +1,8 @@
 import { Button } from '../design/Button.tsx';
 import { chatOf, openHome } from '../page/openView.ts';
 import { useStore } from '../state/createStore.ts';
-import { useWords } from '../words/useWords.ts';
-import { attachmentWords } from './attachmentWords.ts';
+import { useText, useWords } from '../words/useWords.ts';
+import { attachmentWords, downloadTrouble } from './attachmentWords.ts';
 import { download, downloads, reveal } from './state/downloads.ts';
 
 export const chatNow = () => chatOf(openHome()) ?? 'none';
@@ -10,6 +10,7 @@ export const chatNow = () => chatOf(openHome()) ?? 'none';
 /** Fetches a file into the folder for downloads, and leads to it once it is there. */
 export function FetchButton({ file }: { file: { name: string; attachmentId: string } }) {
   const t = useWords(attachmentWords);
+  const say = useText();
   const held = useStore(downloads, all => all.get(file.attachmentId));
   if (held?.path) {
     return (
@@ -20,8 +21,15 @@ export function FetchButton({ file }: { file: { name: string; attachmentId: stri
   }
   const isGoing = held !== undefined && !held.refusal;
   return (
-    <Button size="small" busy={isGoing} onClick={() => void download(file, chatNow())}>
-      {t.downloadIt}
-    </Button>
+    <>
+      {held?.refusal && (
+        <small className="PictureFrame-facts" role="alert">
+          {say(downloadTrouble(held.refusal.code))}
+        </small>
+      )}
+      <Button size="small" busy={isGoing} onClick={() => void download(file, chatNow())}>
+        {t.downloadIt}
+      </Button>
+    </>
   );
 }
