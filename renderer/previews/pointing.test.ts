@@ -138,6 +138,15 @@ test('what comes to nothing is undone, and the words are not lost', async () => 
   assert.deepEqual([busy.sent, busy.shown()?.[0]], [[], 'failed']);
 });
 
+test('who leaves while it changes finds the page as it was', async () => {
+  const { pointing, done, run, ask } = setUp();
+  await ask('Shorter');
+  run('executing');
+  pointing.end();
+  run('failed');
+  assert.deepEqual(done.slice(-3), ['edit.rollback', 'edit.end failed', 'look']);
+});
+
 test('a page alone opens nothing and sends nothing', () => {
   const { pointing, sent, shown, lies } = setUp();
   pointing.hear({ type: 'selection', selection });

@@ -66,7 +66,7 @@ export function createPointing(options: PointingOptions) {
   let typed = '';
   let nonce = 0;
   let seq = 0;
-  let stopFollowing: Cancel = () => {};
+  let stopFollowing: Cancel | null = null;
 
   const set = (next: Partial<Pointing>) => store.set(held => ({ ...held, ...next }));
 
@@ -121,7 +121,9 @@ export function createPointing(options: PointingOptions) {
   function end() {
     if (store.get().phase === 'off') return;
     set({ phase: 'off' });
-    stopFollowing();
+    // Nobody tells the page any more how it ends.
+    if (stopFollowing) undo();
+    stopFollowing?.();
     chosen = null;
     popover.hide();
     preview.editing(false);
@@ -160,7 +162,7 @@ export function createPointing(options: PointingOptions) {
     // Nothing goes on: it was stopped before it left, and stands in the field of the chat.
     const isTakenBack = store.get().runId === null && options.isReady(chat);
     if (store.get().phase !== 'changing' || (!problem && !isTakenBack)) return;
-    stopFollowing();
+    stopFollowing?.();
     undo();
     if (problem) ask(t.notSent);
     else backToPointing();
@@ -168,7 +170,7 @@ export function createPointing(options: PointingOptions) {
 
   /** Shows the page what the run makes of the element, from the facts that it has reported. */
   function follow(chat: string, before: ReadonlySet<string>) {
-    stopFollowing();
+    stopFollowing?.();
     let seen: LiveRun['events'] | null = null;
     const facts: unknown[] = [];
     let shown: string | null = null;
@@ -200,11 +202,11 @@ export function createPointing(options: PointingOptions) {
     stopFollowing = () => {
       stop();
       cancelShowing?.();
-      stopFollowing = () => {};
+      stopFollowing = null;
     };
 
     function finish({ run }: LiveRun) {
-      stopFollowing();
+      stopFollowing?.();
       const { status } = foldAssistantRunSurfaceEdit(facts);
       if (run?.status === 'succeeded') {
         show();
