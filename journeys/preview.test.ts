@@ -18,6 +18,11 @@ test('a document is looked at beside the chat, from Core and then from this comp
   await openResult(page);
   const rendered = await application.pageAt('/renderer/v1/pages/');
   await rendered.waitForText('A weekend in the mountains');
+  await rendered.evaluate(() => void Object.assign(window, { written: 'Bring a lamp' }));
+  await page.evaluate(() => location.reload());
+  await page.waitFor(() => document.querySelector('.Pane .ViewPlace') !== null);
+  const left = await rendered.waitFor(() => innerWidth > 100 && Reflect.get(window, 'written'));
+  assert.equal(left, 'Bring a lamp', 'it goes on beside the next page of the window');
   // One of its files takes its place for a while, and it is there again as it was.
   await electron.answerMenu('document.html');
   await page.click({ role: 'button', name: '2 files' });

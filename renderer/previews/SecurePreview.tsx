@@ -37,7 +37,11 @@ export function SecurePreview({
   const shown = now && isIts(now) ? now : null;
   const failure = failed && isIts(failed) ? failed : null;
   // One that was only out of sight stays as it was left.
-  const launched = useAnswer(async () => (shown?.status === 'open' ? true : launch()), about);
+  const launched = useAnswer(async () => {
+    await view.isKnown;
+    const { now: left } = view.shown.get();
+    return left?.status === 'open' && isIts(left) ? true : launch();
+  }, about);
   const code = failure?.code ?? launched.refusal?.code ?? null;
   const isGoing = launched.isAsking || ['launching', 'open'].includes(shown?.status ?? '');
   const isKept = now?.status === 'open' && isBefore(now);

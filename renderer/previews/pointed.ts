@@ -40,6 +40,8 @@ export const pointing = createPointing({
 
 // What is written stands in a window of its own.
 losesOnReload(() => pointing.get().phase === 'asking');
+// The preview stays for the next page, which knows nothing of this.
+addEventListener('pagehide', pointing.end);
 
 let scrolled: { artifactId: string | null; to: { x: number; y: number } } | null = null;
 /** Where the person is in the page, so that its next version begins there. */

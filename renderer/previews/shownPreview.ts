@@ -5,7 +5,7 @@
 import type { DesktopPreviewState, PreviewOwner } from '../../window-contract/requests/views/desktopPreviews.ts';
 import type { ViewBounds, ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { leavePane } from '../page/openView.ts';
-import { api, ask } from '../state/bridge.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
 const { preview } = api;
@@ -21,6 +21,8 @@ export interface PreviewView {
   shown: ReturnType<typeof createStore<Shown>>;
   /** Where it lies in the window; null while it is out of sight. */
   lies: ReturnType<typeof createStore<{ at: ViewBounds | null }>>;
+  /** Resolves when it is known what a page before this one has left open. */
+  isKnown: Promise<unknown>;
   place(placement: ViewPlacement): Promise<ViewPlacedAnswer>;
 }
 
@@ -31,6 +33,7 @@ function previewView(
   id: string,
   onState: (hear: (state: DesktopPreviewState) => void) => unknown,
   setBounds: (bounds: ViewBounds) => Promise<ViewPlacedAnswer>,
+  getState: () => Promise<{ state: DesktopPreviewState }>,
 ): PreviewView {
   const shown = createStore<Shown>({ now: null, failed: null });
   const lies = createStore<{ at: ViewBounds | null }>({ at: null });
@@ -42,18 +45,32 @@ function previewView(
     }));
     if (state.status === 'closed' && state.code === 'escape') leavePane();
   });
-  // One that a page before this one has left must not lie over what is here now.
+  // One that a page before this one has left must not lie over what is here now. In its place it goes on as it was.
   void ask(setBounds(HIDDEN));
+  const isKnown = ask(getState()).then(left => {
+    if (!isRefusal(left) && left.state.status === 'open')
+      shown.set(held => (held.now ? held : { ...held, now: left.state }));
+  });
   const place: PreviewView['place'] = ({ bounds, isShown, isObscured }) => {
     const at = isShown && !isObscured ? bounds : null;
     lies.set({ at });
     return setBounds(at ?? HIDDEN);
   };
-  return { id, shown, lies, place };
+  return { id, shown, lies, isKnown, place };
 }
 
-export const finishedPage = previewView('preview', preview.onDesktopState, preview.desktopSetBounds);
-export const writtenPage = previewView('draft', preview.onDesktopDraftState, preview.desktopDraftSetBounds);
+export const finishedPage = previewView(
+  'preview',
+  preview.onDesktopState,
+  preview.desktopSetBounds,
+  preview.desktopGetState,
+);
+export const writtenPage = previewView(
+  'draft',
+  preview.onDesktopDraftState,
+  preview.desktopDraftSetBounds,
+  preview.desktopDraftGetState,
+);
 
 export const closePreview = (owner: PreviewOwner): void => void ask(preview.desktopClose(owner));
 export const closeDraft = (owner: PreviewOwner): void => void ask(preview.desktopDraftClose(owner));
