@@ -18,10 +18,9 @@ import { showInViewer } from './files/inViewer.ts';
 import { shownFileOf } from './files/shownFile.ts';
 import { previewWords } from './preview/previewWords.ts';
 import './planAsks.ts';
-import { api, ask } from '../state/bridge.ts';
 import { conversations } from '../state/stores.ts';
 import { projectsWords } from './parts/projectsWords.ts';
-import { linkOf } from './preview/shownPreview.ts';
+import { closePreview, linkOf } from './preview/shownPreview.ts';
 import { programWords } from './programs/programWords.ts';
 import { RunOutput } from './programs/RunOutput.tsx';
 
@@ -72,7 +71,7 @@ export const offers: Offers = {
       Tools: lazy(async () => ({ default: (await import('./preview/PreviewTools.tsx')).PreviewTools })),
       add: { at: 4, words: previewWords.preview, of: 'project', ref: besideRef },
       // Nothing stays of what the page kept.
-      close: () => void ask(api.localRunner.closePreview()),
+      close: closePreview,
     },
     {
       kind: 'output',

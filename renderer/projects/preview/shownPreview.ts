@@ -16,7 +16,8 @@ interface Shown extends LocalRunnerPreviewState {
   /** A program of the project serves it: the person's own browser can show it too. */
   isProgram: boolean;
 }
-export const shownPreview = createStore<Shown>({ status: 'idle', previewId: null, code: null, isProgram: false });
+const NONE: Shown = { status: 'idle', previewId: null, code: null, isProgram: false };
+export const shownPreview = createStore(NONE);
 localRunner.onPreviewState(({ escape: isLeft, ...state }) => {
   if (isLeft) return leavePane();
   shownPreview.set(({ isProgram }) => ({ ...state, isProgram: isProgram && state.status !== 'idle' }));
@@ -35,12 +36,25 @@ const readRef = record({ previewId: orNull(text(512)), link: orNull(text(2_048))
 /** The link that is shown, if one is. */
 let shownLink: { url: string; previewId: string } | null = null;
 
-async function show(previewId: string, isProgram: boolean): Promise<LocalRunnerPreviewState | Refusal> {
-  const { status, previewId: now } = shownPreview.get();
+/** What the tab in sight names, or the last one that was: it has the one view. */
+let wanted: unknown = null;
+
+/** Its tab was closed. The page of another one stays. */
+export function closePreview(ref: unknown): void {
+  if (wanted !== null && wanted !== ref) return;
+  wanted = null;
+  shownPreview.set(NONE);
+  void ask(localRunner.closePreview());
+}
+
+async function show(ref: unknown, previewId: string, isProgram: boolean): Promise<LocalRunnerPreviewState | Refusal> {
+  const now = shownPreview.get();
+  // The person has gone on to another tab, or closed this one. Seen again, it asks anew.
+  if (wanted !== ref) return now;
   // It was only out of sight: its page stays as it was left.
-  if (now === previewId && status === 'open') return shownPreview.get();
+  if (now.previewId === previewId && now.status === 'open') return now;
   const opened = await ask(operationAnswer(localRunner.openPreview(previewId)));
-  if (!isRefusal(opened)) shownPreview.set(held => ({ ...held, isProgram }));
+  if (!isRefusal(opened) && wanted === ref) shownPreview.set(held => ({ ...held, isProgram }));
   return opened;
 }
 
@@ -48,8 +62,10 @@ export const linkOf = (ref: unknown): string | null => readRef(ref)?.link ?? nul
 
 /** Its program starts anew, perhaps on another port. */
 export async function restartPreview(previewId: string): Promise<void> {
+  const ref = wanted;
   const restarted = await ask(operationAnswer(localRunner.restartPreview(previewId)));
   const code = isRefusal(restarted) ? (restarted.code ?? null) : restarted.restarted ? null : 'preview_restart_failed';
+  if (wanted !== ref) return;
   if (code === null) await ask(localRunner.openPreview(previewId));
   else shownPreview.set(held => ({ ...held, status: 'error', code }));
 }
@@ -58,16 +74,17 @@ const NO_FOLDER: Refusal = { success: false, code: 'no_folder' };
 
 /** Opens what a tab names; else what a program of its project serves; else the files of its folder. */
 export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState | Refusal> {
+  wanted = ref;
   const { previewId: named = null } = readRef(ref) ?? {};
   const link = linkOf(ref);
   if (link !== null) {
     if (shownLink?.url === link && shownPreview.get().previewId === shownLink.previewId) {
-      return show(shownLink.previewId, true);
+      return show(ref, shownLink.previewId, true);
     }
     const found = await ask(operationAnswer(localRunner.openLinkPreview(link)));
     if (isRefusal(found)) return found;
     shownLink = { url: link, previewId: found.previewId };
-    return show(found.previewId, found.kind === 'dev_server');
+    return show(ref, found.previewId, found.kind === 'dev_server');
   }
   const folders = await ask(localRunner.listBindings());
   if (isRefusal(folders)) return folders;
@@ -78,13 +95,13 @@ export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState
   const running =
     served.find(one => one.previewId === named) ??
     served.findLast(one => one.kind === 'dev_server' && one.rootId === folder?.rootId);
-  if (running) return show(running.previewId, running.kind === 'dev_server');
+  if (running) return show(ref, running.previewId, running.kind === 'dev_server');
   if (!folder) return NO_FOLDER;
   if (folder.workspaceBindingId === null) return { success: false, code: 'preview_binding_not_found' };
   const started = await ask(operationAnswer(localRunner.startPreviewForBinding(folder.workspaceBindingId)));
   if (!isRefusal(started)) {
     if (started.ready?.status === 404) return { success: false, code: 'preview_page_missing' };
-    return show(started.previewId, false);
+    return show(ref, started.previewId, false);
   }
   // An older Runner serves the files of a run only.
   const runs =
@@ -92,5 +109,5 @@ export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState
     (await ask(operationAnswer(localRunner.listAgentRuns(folder.rootId))));
   const [newest] = runs && !isRefusal(runs) ? runs : [];
   const ofRun = newest && (await ask(operationAnswer(localRunner.startStaticPreview(newest.runId))));
-  return !ofRun || isRefusal(ofRun) ? started : show(ofRun.previewId, false);
+  return !ofRun || isRefusal(ofRun) ? started : show(ref, ofRun.previewId, false);
 }
