@@ -32,7 +32,10 @@ export function useOpenedSource<State extends ViewerState, Source extends object
     const isWanted = viewer.begin(viewId);
     const named = await source();
     if (isRefusal(named)) return named;
-    if (isWanted()) await open(named);
+    if (!isWanted()) return true;
+    // It takes the place of what was there.
+    viewer.shown.set({ now: null });
+    await open(named);
     return true;
   }, viewId);
   const shown = now?.viewId === viewId ? now : null;

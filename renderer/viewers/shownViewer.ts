@@ -25,10 +25,10 @@ export function createShownViewer<State extends { viewId: string | null; status:
       wanted = viewId;
       return () => wanted === viewId;
     },
-    /** Also one that is still on its way. */
+    /** Also one that is still on its way. What was begun after it stays wanted. */
     close(viewId: string): void {
-      if (wanted !== viewId && !isOpen(viewId)) return;
-      wanted = null;
+      if (wanted === viewId) wanted = null;
+      else if (!isOpen(viewId)) return;
       void ask(requests.close());
     },
     /** The person goes on in the view with the keys. */
