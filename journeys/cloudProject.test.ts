@@ -109,7 +109,14 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.click(button('Preview'));
   await page.click(button('Start the preview'));
   await page.waitForText('Ready');
-  await (await application.pageAt('/v1/project-workspace-preview/')).waitForText('The project runs');
+  const served = await application.pageAt('/v1/project-workspace-preview/');
+  await served.waitForText('The project runs');
+  await served.evaluate(() => void Object.assign(window, { written: 'Beans' }));
+  await page.click(button('Files'));
+  await page.waitFor(() => document.querySelector('.Pane .ViewPlace')?.checkVisibility() !== true);
+  await page.click({ role: 'tab', name: 'Preview' });
+  await page.waitFor(() => document.querySelector('.Pane .ViewPlace')?.checkVisibility());
+  assert.equal(await served.evaluate(() => Reflect.get(window, 'written')), 'Beans', 'out of sight it stays as it was');
   const saved = join(desk.folder, 'garden.veskproject.json.gz');
   await electron.answerSaveDialog(saved);
   await page.click(button('Download the project…'));

@@ -8,6 +8,7 @@ import { own } from '../../shared/reading/read.ts';
 import { FolderIcon, GlobeIcon, ListIcon, TerminalIcon } from '../design/icons.tsx';
 import { ToolsPlace } from '../page/InTools.tsx';
 import type { Offers } from '../page/slots.ts';
+import { closePreview as closeSecurePreview } from '../previews/shownPreview.ts';
 import { besideRef } from '../runner/folders/chooseFolder.ts';
 import { outdatedFolders } from '../runner/folders/outdated.ts';
 import { ChangedFiles } from './changes/ChangedFiles.tsx';
@@ -23,6 +24,7 @@ import { projectsWords } from './parts/projectsWords.ts';
 import { closePreview, linkOf } from './preview/shownPreview.ts';
 import { programWords } from './programs/programWords.ts';
 import { RunOutput } from './programs/RunOutput.tsx';
+import { projectIdOf } from './source/source.ts';
 
 const isPreviewServiceStep = (stepId: unknown) => stepId === PROPOSED || stepId === NOT_NEEDED;
 
@@ -71,7 +73,11 @@ export const offers: Offers = {
       Tools: lazy(async () => ({ default: (await import('./preview/PreviewTools.tsx')).PreviewTools })),
       add: { at: 4, words: previewWords.preview, of: 'project', ref: besideRef },
       // Nothing stays of what the page kept.
-      close: closePreview,
+      close(ref) {
+        closePreview(ref);
+        const projectId = projectIdOf(ref);
+        if (projectId !== null) closeSecurePreview({ mode: 'workspace', projectId });
+      },
     },
     {
       kind: 'output',

@@ -10,6 +10,7 @@ import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
+import { closePreview } from '../../previews/shownPreview.ts';
 import { WorkspacePreview } from '../../previews/WorkspacePreview.tsx';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -63,6 +64,8 @@ export function CloudPreview({ projectId }: { projectId: string }) {
   const { again } = project;
   useEffect(() => onProjectChanges(again), [again]);
   const newest = project.answer?.runtimeBindings.at(-1);
+  const isOver = project.answer !== null && !(newest && isRunning(newest));
+  useEffect(() => void (isOver && closePreview({ mode: 'workspace', projectId })), [isOver, projectId]);
   useLookAgain(project, newest !== undefined && isStarting(newest), LOOK_EVERY_MS);
   const acting = useAction(
     async (step: Step, runtime: ProjectWorkspaceRuntime | undefined) => {
@@ -106,9 +109,9 @@ export function CloudPreview({ projectId }: { projectId: string }) {
               {runs && (
                 <div className="CloudPreview-page">
                   <WorkspacePreview
-                    key={revision}
                     projectId={projectId}
                     runtimeBindingId={runtimeBindingId}
+                    revision={revision}
                     grant={() => projectClient.createProxyGrant(runtime!)}
                   />
                 </div>
