@@ -149,7 +149,7 @@ test('what one person was told is gone before the next one looks', async () => {
   await page.close();
 });
 
-test('a payment opens in the browser, and coming back looks for what it changed', async () => {
+test('a payment opens in the browser, and whoever comes back sees what it changed, also where that takes a while', async () => {
   const page = await pages.open({ scene: 'settings-plan' });
   await page.click(button('Buy for $5: 500 credits (opens in your browser)'));
   await page.waitForText('The page is open in your browser');
@@ -162,6 +162,7 @@ test('a payment opens in the browser, and coming back looks for what it changed'
   assert.deepEqual(await page.asked('auth:purchasePlan'), []);
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await asksFor(page, 'auth:getAccountBilling', 2);
+  await asksFor(page, 'auth:getAccountBilling', 3);
   await page.close();
 });
 

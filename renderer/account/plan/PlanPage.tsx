@@ -24,9 +24,9 @@ export interface BillingProps {
 /** Core works all of it out: the application keeps no table of plans or prices. */
 export function PlanPage() {
   const asked = useAnswer(() => part(api.auth.getAccountBilling(), it => it.accountBilling));
-  const managing = usePayment(asked.again);
-  const forPlan = usePayment(asked.again);
-  const forCredits = usePayment(asked.again);
+  const managing = usePayment(asked);
+  const forPlan = usePayment(asked);
+  const forCredits = usePayment(asked);
   return (
     <Answered of={asked} lines={8}>
       {billing => (
