@@ -10,28 +10,39 @@ import { type ReadTerminalCommand, TERMINAL_COMMAND_INVALID } from '../../window
 import { displayPath } from '../shared/files/fileNames.ts';
 import type { NativeConfirmOutcome } from '../shared/native/personAsked.ts';
 import type { LocalTerminalHost } from './localTerminalHost.ts';
-import { isLive } from './session.ts';
+import { isLive, type TerminalSession } from './session.ts';
 import { refusal } from './terminalErrors.ts';
 import { terminalPromptLinePayload } from './terminalText.ts';
 
 export type ConfirmRun = (run: { projectId: string; command: string; folder: string }) => Promise<NativeConfirmOutcome>;
 
 export interface FolderCommandsOptions {
-  host: Pick<LocalTerminalHost, 'safeRootFor' | 'isRootThere' | 'sessions' | 'open' | 'write'>;
+  host: Pick<LocalTerminalHost, 'safeRootFor' | 'isRootThere' | 'sessions' | 'isAtPrompt' | 'open' | 'write'>;
   confirmRun: ConfirmRun | null;
   /** A confirmed command lets the person into the folder's terminals too. */
-  granted(projectId: string): void;
+  grant(projectId: string): void;
+  /** False once the account's session has ended. */
+  isGranted(projectId: string): boolean;
   /** Gives a message when the system refuses. */
   openPath: ((path: string) => Promise<string>) | null;
   home: string;
   log: Pick<Log, 'info'>;
 }
 
+const CANCELLED = refusal('terminal_run_cancelled', 'Cancelled.');
 const UNBOUND = ['terminal_project_unbound', 'This project is not bound to a folder on this computer.'] as const;
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
 export function createFolderCommands(options: FolderCommandsOptions) {
-  const { host, confirmRun, granted, openPath, home, log } = options;
+  const { host, confirmRun, grant, isGranted, openPath, home, log } = options;
+
+  /** The newest one whose shell waits. A program would take the command for its own input: an editor for changes. */
+  async function freeTerminal(projectId: string): Promise<TerminalSession | undefined> {
+    for (const session of [...host.sessions.values()].reverse()) {
+      if (session.projectId === projectId && isLive(session) && (await host.isAtPrompt(session))) return session;
+    }
+    return undefined;
+  }
 
   async function runCommand({
     projectId,
@@ -48,15 +59,13 @@ export function createFolderCommands(options: FolderCommandsOptions) {
       return refusal('terminal_run_unavailable', 'Running in the terminal needs the system confirmation.');
     }
     const outcome = await confirmRun({ projectId, command, folder: displayPath(folder, home) });
-    if (outcome === 'cancelled') return refusal('terminal_run_cancelled', 'Cancelled.');
+    if (outcome === 'cancelled') return CANCELLED;
     if (outcome !== 'confirmed') {
       return refusal('terminal_run_unavailable', 'The system confirmation is not available on this instance.');
     }
-    granted(projectId);
-    // Never where a program waits for a password: it would take the command for one.
-    const free = [...host.sessions.values()].findLast(
-      session => session.projectId === projectId && isLive(session) && !session.takeover.isLocked,
-    );
+    grant(projectId);
+    const free = await freeTerminal(projectId);
+    if (!isGranted(projectId)) return CANCELLED;
     const opened = free ? null : host.open({ projectId, cols: 100, rows: 30 });
     if (opened && !opened.success) return opened;
     const sessionId = free?.sessionId ?? (opened as { session: { sessionId: string } }).session.sessionId;

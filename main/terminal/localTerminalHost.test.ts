@@ -46,6 +46,19 @@ function setUp(options: Partial<LocalTerminalHostOptions> = {}) {
     );
     return sessionId;
   }
+  /** The page's way to place commands, to which the person agrees each time. */
+  function placing(isGranted = () => true) {
+    const commands = createFolderCommands({
+      host,
+      grant() {},
+      isGranted,
+      openPath: null,
+      home: folder,
+      log,
+      confirmRun: async () => 'confirmed',
+    });
+    return askAsPage({ 'localTerminal:runCommand': (_event, asked) => commands.runCommand(asked) });
+  }
   const shows = (id: string, wanted: RegExp) =>
     until(`The terminal shows ${wanted}`, () => wanted.test(printed.get(id) ?? ''));
   return {
@@ -56,6 +69,7 @@ function setUp(options: Partial<LocalTerminalHostOptions> = {}) {
     hands,
     printed,
     open,
+    placing,
     shows,
     [Symbol.asyncDispose]: host.dispose,
   };
@@ -250,15 +264,7 @@ test('the assistant does not finish a line of the person, nor one that was place
   await using desk = setUp();
   const { host, agent, open, printed } = desk;
   const id = await open();
-  const commands = createFolderCommands({
-    host,
-    granted() {},
-    openPath: null,
-    home: folder,
-    log: desk.log,
-    confirmRun: async () => 'confirmed',
-  });
-  const ask = askAsPage({ 'localTerminal:runCommand': (_event, asked) => commands.runCommand(asked) });
+  const ask = desk.placing();
   const place = { projectId: 'site', command: 'echo pl$((1))aced', cwd: null };
   const placed = await ask('localTerminal:runCommand', place);
   assert.deepEqual(placed, { success: true, sessionId: id, created: false });
@@ -287,4 +293,24 @@ test('the assistant does not finish a line of the person, nor one that was place
     const answer = await ask('localTerminal:runCommand', { ...place, ...wrong });
     assert.equal(answer.success || answer.code, 'terminal_invalid_input');
   }
+});
+
+test('no program takes a placed command for its own input, nor does the next person find it', {
+  skip: !canRun,
+}, async () => {
+  await using desk = setUp();
+  const { host, open, printed, shows } = desk;
+  const id = await open();
+  host.write(id, 'echo edi$((1))tor; cat\r');
+  await shows(id, /edi1tor\r\n$/);
+  await until('The program has the keys', async () => !(await host.isAtPrompt(host.sessions.get(id)!)));
+  const place = { projectId: 'site', command: 'echo placed', cwd: null };
+  assert.equal((await desk.placing(() => false)('localTerminal:runCommand', place)).success, false);
+  assert.equal(host.sessionsOf('site').length, 1, 'somebody else is signed in by now');
+  const placed = await desk.placing()('localTerminal:runCommand', place);
+  assert.equal(placed.success && placed.created, true);
+  await shows(host.sessionsOf('site')[1]!.sessionId, /echo placed/);
+  assert.doesNotMatch(printed.get(id)!, /placed/);
+  host.write(id, '\x03');
+  await until('The shell has the keys again', () => host.isAtPrompt(host.sessions.get(id)!));
 });

@@ -25,7 +25,7 @@ import {
 import { displayPath } from '../shared/files/fileNames.ts';
 import { buildChildEnv, defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
 import { runTool } from '../shared/platform/toolRunner.ts';
-import { createProcessTrees, descendantsOf, directChildren } from './processTree.ts';
+import { createProcessTrees, descendantsOf, directChildren, isShellAtPrompt } from './processTree.ts';
 import { endsInSecretPrompt, PROMPT_RAW_CHARS } from './secretPrompts.ts';
 import { createSession, isLive, type TerminalSession, viewOf } from './session.ts';
 import { refusal } from './terminalErrors.ts';
@@ -364,6 +364,10 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
       const root = safeRootFor(projectId);
       return root && displayPath(root, context().home);
     },
+
+    /** What is written there would be a command, and no input of a program. */
+    isAtPrompt: async ({ child: { pid }, takeover }: TerminalSession): Promise<boolean> =>
+      !takeover.isLocked && pid !== undefined && isShellAtPrompt(pid),
 
     /** For the assistant's side of it, which lies beside this. */
     sessions,

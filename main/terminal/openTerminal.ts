@@ -72,7 +72,8 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, isRootThere,
     home,
     openPath,
     log,
-    granted: gate.grantFolder,
+    grant: gate.grantFolder,
+    isGranted: gate.hasFolderGrant,
     confirmRun: run => confirm('Running in the terminal refused', runBox(run, prefersChinese())),
   });
 

@@ -16,6 +16,8 @@ interface Listed {
   terminal: string;
   /** It has ended, and only its parent has not asked how. */
   isOver: boolean;
+  /** The first one of its terminal, and the keys go to it: a shell that has started nothing which takes them. */
+  isAtPrompt: boolean;
 }
 
 const TOOL_TIMEOUT_MS = 2000;
@@ -27,8 +29,10 @@ function listByKernel(): Listed[] {
     try {
       const stat = readFileSync(`/proc/${name}/stat`, 'latin1');
       // The name of the program stands in brackets and may hold anything.
-      const [state = '', parent, , , terminal = '0'] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
-      return [{ pid: Number(name), parent: Number(parent), terminal, isOver: state === 'Z' }];
+      const facts = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+      const [state = '', parent, group, session, terminal = '0', groupInFront] = facts;
+      const isAtPrompt = session === name && group === groupInFront;
+      return [{ pid: Number(name), parent: Number(parent), terminal, isOver: state === 'Z', isAtPrompt }];
     } catch {
       return [];
     }
@@ -39,8 +43,9 @@ async function listByTool(): Promise<Listed[]> {
   const { stdout } = await runTool('/bin/ps', ['-A', '-o', 'pid=,ppid=,tty=,stat='], { timeoutMs: TOOL_TIMEOUT_MS });
   return stdout.split('\n').flatMap(line => {
     const [pid, parent, terminal = '', state = ''] = line.trim().split(/\s+/);
+    const isAtPrompt = /s.*\+|\+.*s/.test(state);
     return Number(pid) > 0
-      ? [{ pid: Number(pid), parent: Number(parent), terminal, isOver: state.startsWith('Z') }]
+      ? [{ pid: Number(pid), parent: Number(parent), terminal, isOver: state.startsWith('Z'), isAtPrompt }]
       : [];
   });
 }
@@ -66,6 +71,12 @@ export async function descendantsOf(root: number): Promise<number[]> {
   }
   found.delete(root);
   return [...found];
+}
+
+/** Whether a shell below waits for a command, rather than for the end of a program. */
+export async function isShellAtPrompt(root: number): Promise<boolean> {
+  const below = await descendantsOf(root);
+  return (await processes()).some(one => one.isAtPrompt && below.includes(one.pid));
 }
 
 export interface ProcessTreeOptions {

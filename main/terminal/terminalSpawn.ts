@@ -70,6 +70,7 @@ export function terminalSpawnPlan(
     return { program, args: ['-c', `${INPUT} | /usr/bin/script -q /dev/null "$0" "$@"`, ...inside], env };
   }
   if (platform !== 'linux') return null;
-  // Without -e every shell would seem to end well.
-  return { program, args: ['-c', `${INPUT} | script -q -e -c ${quoted(inside.map(quoted).join(' '))} /dev/null`], env };
+  // Nothing else of the terminal stands above the person's shell. Without -e every shell would seem to end well.
+  const command = quoted(`exec ${inside.map(quoted).join(' ')}`);
+  return { program, args: ['-c', `${INPUT} | script -q -e -c ${command} /dev/null`], env };
 }
