@@ -6,7 +6,12 @@ import { recordingLog } from '../../shared/log.ts';
 import { settle } from '../../shared/testClock.ts';
 import type { ViewHost } from '../shared/views/viewHost.ts';
 import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
-import { createTerminalViewHost, terminalViewBounds, terminalViewRequestAllowed } from './terminalView.ts';
+import {
+  createTerminalViewHost,
+  type TerminalViewOptions,
+  terminalViewBounds,
+  terminalViewRequestAllowed,
+} from './terminalView.ts';
 
 const bounds = { x: 640, y: 88, width: 640, height: 700 };
 const key = (name: string, more = {}) =>
@@ -38,6 +43,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
   let rules: PageRules = {};
   let isLive = true;
   let focused = 0;
+  let choose: Parameters<TerminalViewOptions['showContextMenu']>[1] = () => {};
   const contents = Object.assign(new EventEmitter(), {
     id: 5,
     send: (channel: string, payload: unknown) => void sent.push([channel.replace('terminalView:', ''), payload]),
@@ -75,7 +81,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
     platform: 'linux',
     prefersChinese: () => false,
     clipboardText: clipboard,
-    showContextMenu() {},
+    showContextMenu: (_items, onChoose) => void (choose = onChoose),
     log,
   });
   const from = { sender: contents };
@@ -94,6 +100,11 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
       rules.onGone?.('crashed');
     },
     focused: () => focused,
+    async openMenu() {
+      contents.emit('context-menu');
+      await settle();
+      return choose;
+    },
   };
 }
 
@@ -181,6 +192,29 @@ test('what is typed behind a paste keeps its order', async () => {
   read('pasted');
   await settle();
   assert.deepEqual(written, ['pasted', 'x']);
+});
+
+test('what was meant for one terminal and comes late goes into no other', async () => {
+  const { view, from, sent, written, press, openMenu } = setUp();
+  const show = (sessionId: string) => view.show({ sessionId, bounds });
+  await show('term_1');
+  view.handleReady(from);
+  press(key('Enter'));
+  press(key('V', { control: true, shift: true }));
+  const choose = await openMenu();
+  view.hide();
+  await show('term_2');
+  for (const late of ['\r', 'pasted']) view.handleInput(from, late);
+  choose('paste');
+  await settle();
+  assert.deepEqual(written, []);
+  assert.ok(!sent.some(([channel]) => channel === 'paste'));
+
+  press(key('l'));
+  view.hide();
+  await show('term_2');
+  view.handleInput(from, 'l');
+  assert.deepEqual(written, ['l'], 'it was only out of sight for a moment');
 });
 
 test('a page without a sandbox gets nothing', async () => {

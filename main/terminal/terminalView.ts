@@ -86,7 +86,8 @@ interface Shown {
   readonly contents: Contents;
   readonly page: WatchedPage;
   readonly loaded: Promise<void>;
-  readonly ledger: KeystrokeLedger;
+  /** Of the terminal that is shown. What was pressed in the one before it, and comes late, is for no other. */
+  ledger: KeystrokeLedger;
   isReady: boolean;
   hasKeys: boolean;
 }
@@ -101,6 +102,8 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   const { terminal, hostWindow, log, platform = process.platform, clipboardText } = options;
   let shown: Shown | null = null;
   let sessionId: string | null = null;
+  /** The one that was shown last, also while it is out of sight. */
+  let lastId: string | null = null;
   let bounds: Electron.Rectangle | null = null;
   let isObscured = false;
   /** Of a terminal that the person has just asked for. No other may take the keys from where they are writing. */
@@ -117,6 +120,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   let isHurried = false;
   let mayReturn = true;
 
+  const newLedger = () => new KeystrokeLedger({ readClipboard: clipboardText });
   const isCurrent = (one: Shown) => one === shown && one.page.isLive();
   const send = (channel: keyof typeof TERMINAL_VIEW_EVENT_CHANNELS, payload?: unknown) => {
     if (shown?.page.isLive()) shown.contents.send(TERMINAL_VIEW_EVENT_CHANNELS[channel], payload);
@@ -161,10 +165,9 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
 
   function ensureView(): Shown {
     if (shown?.page.isLive()) return shown;
-    const ledger = new KeystrokeLedger({ readClipboard: clipboardText });
     const { view, page } = options.createView({
       onKey(input) {
-        ledger.note(input);
+        one.ledger.note(input);
         return false;
       },
       onGone() {
@@ -180,12 +183,12 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     });
     const contents = view.webContents;
     view.setBackgroundColor(TERMINAL_BACKGROUND);
-    contents.on('input-event', (_event, input) => void (input.type === 'mouseWheel' && ledger.noteWheel()));
+    contents.on('input-event', (_event, input) => void (input.type === 'mouseWheel' && one.ledger.noteWheel()));
     contents.on('context-menu', () => void openMenu(one));
     contents.on('focus', () => void (one.hasKeys = true));
     contents.on('blur', () => void (one.hasKeys = false));
     const loaded = contents.loadFile(options.pageFile);
-    const one: Shown = { view, contents, page, ledger, loaded, isReady: false, hasKeys: false };
+    const one: Shown = { view, contents, page, ledger: newLedger(), loaded, isReady: false, hasKeys: false };
     shown = one;
     return one;
   }
@@ -235,7 +238,9 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     }
     const isOther = id !== sessionId;
     if (isOther) forgetOutput();
+    if (id !== lastId) one.ledger = newLedger();
     sessionId = id;
+    lastId = id;
     bounds = next;
     place();
     window.addBrowserView(one.view);
@@ -299,6 +304,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
 
   async function openMenu(one: Shown) {
     if (!isCurrent(one) || !one.isReady) return;
+    const meant = sessionId;
     const canPaste = (text: string) => text !== '' && text.length <= MAX_INPUT;
     const zh = options.prefersChinese();
     const items: MenuChoice[] = [
@@ -309,7 +315,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     options.showContextMenu(items, async id => {
       if (id === 'copy') return void (isCurrent(one) && one.contents.copy());
       const text = await clipboardText();
-      if (!isCurrent(one) || !canPaste(text)) return;
+      if (!isCurrent(one) || meant !== sessionId || !canPaste(text)) return;
       one.ledger.noteNativePaste(text);
       send('paste', text);
     });
