@@ -5,7 +5,8 @@
 import { type Clock, steadyClock, systemClock } from '../../shared/clock.ts';
 import { type KeyCandidates, type KeyPress, keystrokeCandidates } from './keystrokes.ts';
 
-const RECENT_MS = 2000;
+/** A page may be stuck for a while on a busy computer. Without the begin of a line, its rest would be another command. */
+const RECENT_MS = 10_000;
 const MAX_PRESSES = 256;
 /** Somebody may look through the choices of an input method for a while. */
 const IME_MS = 30_000;

@@ -82,9 +82,14 @@ test('text is accepted when it is made of pressed keys, each used once', () => {
   }
   const clock = new TestClock();
   const late = new KeystrokeLedger({ clock });
-  late.note(press('a'));
-  clock.set(clock.now() + 3000);
-  assert.equal(late.consume('a'), false, 'pressed long ago');
+  for (const [afterMs, isTyped] of [
+    [3000, true],
+    [11_000, false],
+  ] as const) {
+    late.note(press('a'));
+    clock.set(clock.now() + afterMs);
+    assert.equal(late.consume('a'), isTyped, `pressed ${afterMs} ms ago`);
+  }
 });
 
 test('a paste is the text of the clipboard, read by this process at the key for it', async () => {
