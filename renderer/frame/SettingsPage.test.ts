@@ -163,6 +163,14 @@ test('a payment opens in the browser, and whoever comes back sees what it change
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await asksFor(page, 'auth:getAccountBilling', 2);
   await asksFor(page, 'auth:getAccountBilling', 3);
+  // Another plan may allow other models.
+  for (const times of [1, 2]) {
+    await page.click(button('Back to the chat'));
+    await asksFor(page, 'modelSelection:getOptions', times);
+    await page.emit('app:menuCommand', { command: 'openSettings' });
+    await page.click(button('Plan'));
+    await page.waitForText('Your plan');
+  }
   await page.close();
 });
 

@@ -1,4 +1,6 @@
+import { useEffect } from 'react';
 import type { AccountBilling } from '../../../core-adapter/account/accountBilling.ts';
+import { modelChoice } from '../../chat/state/stores.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
@@ -27,6 +29,10 @@ export function PlanPage() {
   const managing = usePayment(asked);
   const forPlan = usePayment(asked);
   const forCredits = usePayment(asked);
+  const planId = asked.answer?.plan.planId;
+  // It may allow other models, which the chats were told when the last plan held.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each plan anew.
+  useEffect(() => modelChoice.renew(), [planId]);
   return (
     <Answered of={asked} lines={8}>
       {billing => (
