@@ -23,13 +23,13 @@ export function WrittenPage({ of }: ViewProps) {
     if (!page) dropView(WRITTEN_PAGE, of);
   }, [page, of]);
   if (!page) return null;
-  const { chat: conversationId, reference, isLeft } = page;
+  const { chat: conversationId, reference, phase } = page;
   const about = `${runId} ${reference.draftId} ${reference.attemptGeneration}`;
   return (
     <div className="WrittenPage">
       <InTools>
-        <span className="WrittenPage-state" role="status" data-left={isLeft || undefined}>
-          {isLeft ? t.left : t.writing}
+        <span className="WrittenPage-state" role="status" data-left={phase === 'left' || undefined}>
+          {phase !== 'written' && t[phase]}
         </span>
       </InTools>
       <SecurePreview

@@ -18,8 +18,8 @@ export interface PageBeingWritten {
   runId: string;
   /** The newest state that Core keeps of it. */
   reference: AssistantWebpageDraftReferenceV1;
-  /** Its run ended without finishing it. */
-  isLeft: boolean;
+  /** `written`: its run has ended well, and the finished page may still come. `left`: it will not. */
+  phase: 'writing' | 'written' | 'left';
 }
 
 /** By run. */
@@ -33,7 +33,7 @@ const forget = (runId: string) => pagesBeingWritten.set(held => new Map([...held
 api.on('chat:webpageDraftLive', ({ sessionId: chat, live: { runId, reference } }) => {
   if (!reference) return;
   const isNew = !pagesBeingWritten.get().has(runId);
-  put({ chat, runId, reference, isLeft: false });
+  put({ chat, runId, reference, phase: 'writing' });
   if (isNew) bringView(WRITTEN_PAGE, { runId }, { chat, runId });
 });
 
@@ -52,7 +52,7 @@ api.on('chat:complete', finish);
 api.on('conversation:artifact', finish);
 api.on('chat:terminal', ({ runId, type }) => {
   const page = pagesBeingWritten.get().get(runId);
-  if (page && type !== 'run_succeeded') put({ ...page, isLeft: true });
+  if (page) put({ ...page, phase: type === 'run_succeeded' ? 'written' : 'left' });
 });
 
 /** The finished page is in sight, or will not be. */
