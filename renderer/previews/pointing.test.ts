@@ -71,6 +71,7 @@ function setUp() {
     lies,
     refuse: (problem: Chat['problem']) => void (answer = { problem }),
     stopEarly: () => void (isStopped = true),
+    value: () => popover?.content.value,
     shown: () => popover && [popover.content.mode, popover.content.error ?? popover.content.statusText ?? ''],
     async ask(text: string) {
       pointing.start(page);
@@ -136,6 +137,25 @@ test('what comes to nothing is undone, and the words are not lost', async () => 
   busy.run('executing');
   await busy.ask('Shorter');
   assert.deepEqual([busy.sent, busy.shown()?.[0]], [[], 'failed']);
+});
+
+test('words that were not sent are there again when their page is', () => {
+  const { pointing, value } = setUp();
+  const choose = (artifactId: string) => {
+    pointing.start({ ...page, artifactId });
+    pointing.hear({ type: 'selection', selection });
+  };
+  choose('a');
+  pointing.act({ ownerId: POINTING_OWNER, type: 'input', text: 'Shorter, and' });
+  pointing.end();
+  choose('a');
+  assert.equal(value(), 'Shorter, and');
+  pointing.act({ ownerId: POINTING_OWNER, type: 'cancel' });
+  pointing.hear({ type: 'selection', selection });
+  assert.equal(value(), '');
+  pointing.act({ ownerId: POINTING_OWNER, type: 'input', text: 'Longer' });
+  choose('b');
+  assert.equal(value(), '');
 });
 
 test('who leaves while it changes finds the page as it was', async () => {

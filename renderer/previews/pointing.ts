@@ -63,6 +63,7 @@ export function createPointing(options: PointingOptions) {
   let chosen: (LiveSurfaceSelection & { documentPath?: string }) | null = null;
   let rect: LiveSurfaceRect | null = null;
   let content: Partial<SurfacePopoverContent> & Pick<SurfacePopoverContent, 'mode'> = { mode: 'input' };
+  /** Until it was sent or given up: its page may have gone meanwhile. */
   let typed = '';
   let nonce = 0;
   let seq = 0;
@@ -111,6 +112,7 @@ export function createPointing(options: PointingOptions) {
 
   function backToPointing() {
     set({ phase: 'pointing', runId: null });
+    typed = '';
     chosen = null;
     popover.hide();
     preview.editing(false);
@@ -212,6 +214,7 @@ export function createPointing(options: PointingOptions) {
         show();
         if (status === 'completed') edit({ type: 'edit.end', status: 'success' });
         else undo();
+        typed = '';
         return end();
       }
       undo();
@@ -225,7 +228,7 @@ export function createPointing(options: PointingOptions) {
     subscribe: store.subscribe,
     start(page: PointedPage) {
       if (store.get().phase !== 'off') end();
-      typed = '';
+      if (store.get().page?.artifactId !== page.artifactId) typed = '';
       set({ phase: 'pointing', page, runId: null });
       preview.select({ enabled: true, zh: options.words().isChinese });
     },
@@ -240,7 +243,6 @@ export function createPointing(options: PointingOptions) {
         const { selection, documentPath } = report;
         chosen = { ...selection, ...(documentPath && { documentPath }) };
         ({ rect } = selection);
-        typed = '';
         ask();
       }
       if (report.type === 'selection.rect' && (phase === 'asking' || phase === 'changing')) {
