@@ -13,7 +13,11 @@ const seen = new Set<string>();
 
 async function read(chat: string): Promise<void> {
   const answer = await ask(api.documentAttachment.cloudParseState(chat));
-  if (isRefusal(answer)) return;
+  if (isRefusal(answer)) {
+    // Out of reach for a moment: who looks again asks again.
+    if (!answer.status || answer.status >= 500) seen.delete(chat);
+    return;
+  }
   cloudParse.set(all => new Map(all).set(chat, answer.state));
 }
 
