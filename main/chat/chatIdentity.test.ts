@@ -74,13 +74,15 @@ test('a run that Core creates after the switch is stopped in the name of whoever
   const hub = await startTestChat(t);
   const release = Promise.withResolvers<void>();
   hub.core.steer(runRoutes.create, { until: release.promise, times: 1 });
-  const sent = hub.handlers['chat:send'](null, 'Hello', 'c', [], {});
+  const sent = hub.handlers['chat:send'](null, 'Hello', 'c', [], { clientMessageId: 'm' });
   const { text } = await hub.core.requestTo(runRoutes.create);
   await hub.signIn(hub.core.people.admin);
   release.resolve();
   const { success, wasStopped, error = '' } = await sent;
-  // A later page of theirs asks for this answer, and finds the question in the chat.
   assert.deepEqual([success, wasStopped], [false, true]);
+  // A later page of theirs finds the question in its chat.
+  const asked = { clientMessageId: 'm', isUnderWay: true };
+  assert.deepEqual(await hub.handlers['chat:send'](null, 'Hello', 'c', [], asked), { success: false, isOpen: true });
   assert.match(error, CHANGED);
   const { runId } = JSON.parse(text);
   const { body } = await hub.desktop.ask(runRoutes.get, runRoutes.get.path({ runId }));

@@ -34,7 +34,12 @@ import { type AskBff, durableRunError } from '../shared/core-requests/chatReques
 import { logger } from '../shared/platform/logger.ts';
 import { neverSent, noteFound } from '../shared/platform/lostAnswers.ts';
 import { createAttachmentRegistration } from './attachmentRegistration.ts';
-import { AuthenticationChanged, type HeldConversation, type HeldConversations } from './heldConversations.ts';
+import {
+  AUTHENTICATION_CHANGED,
+  AuthenticationChanged,
+  type HeldConversation,
+  type HeldConversations,
+} from './heldConversations.ts';
 import type { RunCancel } from './runCancel.ts';
 import {
   buildDesktopAssistantRunCreateBody,
@@ -76,6 +81,7 @@ export interface ChatSendOptions {
 
 const logSendFailure = createSendFailureLogSink(logger);
 
+const OPEN: ChatSendAnswer = { success: false, isOpen: true };
 const STANDALONE = '__standalone__';
 const CREATE_TIMEOUT_MS = 30_000;
 /** How soon a message that waits for its conversation looks whether it may go. */
@@ -186,13 +192,18 @@ export function createChatSend(options: ChatSendOptions) {
 
   /** Sends nothing: the page that asks has only the text of the message. */
   async function outcomeOf(id: string): Promise<ChatSendAnswer> {
+    const answer = await knownOutcomeOf(id);
+    // Whoever asks is back since: Core may have the message, or gets it still.
+    return answer.errorCode === AUTHENTICATION_CHANGED ? OPEN : answer;
+  }
+  async function knownOutcomeOf(id: string): Promise<ChatSendAnswer> {
     const sending = underWay.get(id);
     if (sending) {
       sending.isAwaited = true;
       return sending.answer;
     }
     const left = options.unsent.messages().find(one => one.clientMessageId === id);
-    if (!left?.refusal) return (!left && outcomes.get(id)) || { success: false, isOpen: true };
+    if (!left?.refusal) return (!left && outcomes.get(id)) || OPEN;
     // From now on it is the page's: the text is in its field.
     options.unsent.letGo(id);
     return { ...left.refusal, success: false };

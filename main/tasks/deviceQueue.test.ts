@@ -258,13 +258,16 @@ test('what is claimed while somebody else signs in waits for whom it belongs to'
 
 test('what is on its way while the session is renewed arrives all the same', async t => {
   const desk = await startDesk(t);
-  const { core, lifetime } = desk;
+  const { core, lifetime, handlers, conversationId } = desk;
   const busy = { ok: false, error: { code: 'core_busy', message: 'Core is busy.' } };
   core.steer(runRoutes.create, { status: 503, body: busy, times: 1 });
-  phone(desk);
+  const { queueId: clientMessageId } = phone(desk);
   desk.queue.start();
   await core.requestTo(runRoutes.create);
+  const asked = { clientMessageId, isUnderWay: true };
+  const shown = handlers['chat:send'](null, '', conversationId, [], asked);
   lifetime.generation += 1;
+  assert.deepEqual(await shown, { success: false, isOpen: true }, 'it is not for the field');
   await until('The message is in the chat', async () => (await questions(desk)).length === 1);
   assert.deepEqual(await questions(desk), ['From the train']);
 });

@@ -107,7 +107,7 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
         isAwaited: false,
       }));
       // It goes when this person is here again, or when the application is.
-      const isRenewed = answer.errorCode === AUTHENTICATION_CHANGED && !isAwaited;
+      const isRenewed = answer.errorCode === AUTHENTICATION_CHANGED;
       const isLeft = !answer.success && (ownerKey() !== owner || isRenewed || isQuitting());
       if (isLeft) return false;
       const code = answer.errorCode ?? NOT_SENT;

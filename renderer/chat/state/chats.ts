@@ -39,8 +39,8 @@ export interface ChatsOptions {
   api: Pick<WindowApi, 'on' | 'conversation' | 'run'>;
   /** Told of every reading whether Core answered. */
   reached?: (didAnswer: boolean) => void;
-  /** The messages that Core has, each time that they were read, and those that are still being sent there. */
-  onRead?: (conversationId: string, messages: readonly ChatMessage[], unsent: readonly WindowMessage[]) => void;
+  /** Called as a chat is asked for. What it gives hears the messages that Core has, and those that are still being sent there. */
+  onRead?: (conversationId: string) => (messages: readonly ChatMessage[], unsent: readonly WindowMessage[]) => void;
   /** A message is on its way there, and a page of the chat may not know of it yet. */
   isSending?: (conversationId: string) => boolean;
   /** Some message there is not settled. */
@@ -51,7 +51,7 @@ export interface ChatsOptions {
 export type ChatsStore = ReturnType<typeof createChats>;
 
 export function createChats(options: ChatsOptions) {
-  const { api, reached = () => {}, onRead = () => {}, clock = systemClock } = options;
+  const { api, reached = () => {}, onRead = () => () => {}, clock = systemClock } = options;
   const { isSending = () => false, isBusy = () => false } = options;
   const store = createStore<ReadonlyMap<string, Chat>>(new Map());
   let projection = emptyChatSessionProjection;
@@ -165,6 +165,7 @@ export function createChats(options: ChatsOptions) {
     const begun = beginChatSessionProjectionRequest(projection, id);
     projection = begun.state;
     change(id, () => ({ isLoading: true }));
+    const tell = onRead(id);
     const answer = await ask(api.conversation.loadMessages(id));
     reached(!isRefusal(answer));
     if (isRefusal(answer)) {
@@ -178,7 +179,7 @@ export function createChats(options: ChatsOptions) {
     if (id === open) failures = 0;
     take(id, unwrittenReplies(of(id).messages));
     change(id, () => ({ isLoading: false, isLoaded: true, failure: null }));
-    onRead(id, of(id).messages, unsent);
+    tell(of(id).messages, unsent);
     const { runs, messages } = of(id);
     const newest = messages.findLast(({ runId }) => runId)?.runId;
     for (const run of runs.values()) if (isRunning(run) && !run.statusLine) void readStatusLine(id, run.runId);

@@ -89,10 +89,14 @@ export type MessageEvent =
   | { is: 'asks'; place: string; run: string | null }
   /** What the run took in is part of its answer, but for `late`: that is for the run that works by now, if there is one. */
   | { is: 'ended'; run: string; late: readonly string[]; next: string | null }
-  /** The chat was read: which messages it has, which are still being sent there, and which a run is about to take in. */
+  /**
+   * The chat was read: which messages it has, which are still being sent there, and which a run is about to take in. `ids`:
+   * those of which nobody knew what became of them when it was asked for.
+   */
   | {
       is: 'found';
       place: string;
+      ids: readonly string[];
       has(id: string): boolean;
       unsent: readonly string[];
       run: string | null;
@@ -114,6 +118,11 @@ export const isIn =
   (place: string, ...phases: Message['phase'][]) =>
   (one: Message): boolean =>
     one.place === place && phases.includes(one.phase);
+/** Nobody here knows what became of it: the chat tells. */
+export const isUnclearIn =
+  (place: string) =>
+  (one: Message): boolean =>
+    isIn(place, 'leaves')(one) && !one.isAwaited && !one.isUnderWay;
 export const fieldOf = ({ list }: Messages, place: string): Message | undefined => list.find(isIn(place, 'written'));
 
 /** They stand in the field again, in their order, as one message with what is there. */
@@ -262,8 +271,8 @@ export function after(state: Messages, event: MessageEvent): Messages {
       );
     }
     case 'found': {
-      const { place, has, unsent, run, late } = event;
-      const left = list.filter(one => isIn(place, 'leaves')(one) && !one.isAwaited && !one.isUnderWay);
+      const { place, ids, has, unsent, run, late } = event;
+      const left = list.filter(one => isUnclearIn(place)(one) && ids.includes(one.id));
       if (left.length === 0) return state;
       const next = list
         .filter(one => !left.includes(one) || !has(one.id))
@@ -347,8 +356,8 @@ function dueIn({ list, stopped, key }: Messages, place: string, { chat, bags }: 
   const toStop = isStopped && !held.isHeard ? run : null;
   if (ids.length > 0 || toStop !== null) orders.push({ do: 'cancel', place, run: toStop, ids });
   for (const message of leaving) if (message.isUnderWay) orders.push({ do: 'join', message });
-  const isUnclear = now.isLost && list.some(isIn(place, 'waits', 'added'));
-  if (isUnclear || leaving.some(one => !one.isAwaited && !one.isUnderWay)) orders.push({ do: 'read', place });
+  const isWaiting = list.some(isIn(place, 'waits', 'added'));
+  if ((now.isLost && isWaiting) || leaving.some(isUnclearIn(place))) orders.push({ do: 'read', place });
   const first = list.find(isIn(place, 'waits'));
   if (!first || leaving.length > 0) return orders;
   const order = ((): Order | null => {

@@ -71,7 +71,7 @@ function desk(left: Draft[] = []) {
       clock,
       isSending: id => outbox.stateOf(id) === 'sending',
       isBusy: id => outbox.isBusy(id),
-      onRead: (id, messages, unsent) => void outbox.found(id, messages, unsent),
+      onRead: id => outbox.reading(id),
     });
     const filesIn = (bags: readonly string[]) => bags.flatMap(bag => files.get(bag) ?? []);
     const going = (bags: readonly string[]) => filesIn(bags).filter(one => !one.isUnfit);
@@ -386,6 +386,23 @@ const ROWS: Record<string, () => Promise<void>> = {
     await settle();
     assert.deepEqual([sent(), outbox.textOf('c')], [['c: Half a thought'], 'Lost']);
   },
+  async 'what becomes unclear only while a chat is read waits for the next reading'() {
+    const asked = Promise.withResolvers<void>();
+    const unsent = { id: 'p', messageId: 'p', role: 'user', content: 'From the phone', status: 'unsent' };
+    const { outbox, sends } = desk([{ sessionId: 'c', text: '', onTheWay: [{ id: 'm1', text: 'Lost' }] }]).open(
+      {},
+      {
+        'conversation:loadMessages': () => [unsent] as never,
+        'orchestrator:request': () =>
+          asked.promise.then(() => ({ success: true, status: 200, payload: { interjections: [] } })),
+      },
+    );
+    await settle();
+    await sends[0]!.answer({ success: false, isOpen: true });
+    asked.resolve();
+    await settle();
+    assert.equal(outbox.textOf('c'), 'Lost');
+  },
   async 'what was sent before a crash to a chat that is gone by now is in its field again'() {
     const left = { sessionId: 'c', text: '', onTheWay: [{ id: 'm1', text: 'Lost' }] };
     const answers = { 'conversation:loadMessages': () => ({ success: false as const }) };
@@ -441,6 +458,19 @@ const ROWS: Record<string, () => Promise<void>> = {
       await moment();
       assert.deepEqual([sent(), outbox.textOf('c')], isDeleted ? [[], 'And then'] : [['c: And then'], '']);
     }
+  },
+  async 'what an answer has taken in comes to rest where its chat is deleted elsewhere'() {
+    let isGone = false;
+    const { open, added } = desk();
+    const { enter, outbox, run, adding, chats } = open({ isGone: () => isGone });
+    run('c', 'r');
+    enter('c', 'And boots');
+    await adding[0]!.answer(true);
+    for (const id of added.keys()) added.set(id, 'consumed');
+    isGone = true;
+    chats.change('c', () => ({ failure: { success: false } }));
+    await settle();
+    assert.deepEqual([outbox.get().list, outbox.stateOf('c')], [[], 'ready']);
   },
   async 'a page that crashes leaves behind that its words were sent'() {
     for (const isAdded of [false, true]) {

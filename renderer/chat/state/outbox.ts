@@ -19,6 +19,7 @@ import {
   due,
   fieldOf,
   isIn,
+  isUnclearIn,
   type Message,
   type MessageEvent,
   type Messages,
@@ -160,7 +161,8 @@ export function createOutbox(options: OutboxOptions) {
   }
 
   function chatNow(place: string): ChatNow {
-    const run = runningIn(chats.of(place));
+    // Nobody tells of the end of an answer whose chat was deleted.
+    const run = isGone(place) ? null : runningIn(chats.of(place));
     const waitsFor = !run?.turn?.waitingUser ? null : isAsking(run) ? 'words' : 'decision';
     return { run: run?.runId ?? null, waitsFor, isLost: run?.outage?.lost === true, isGone: isGone(place) };
   }
@@ -285,11 +287,17 @@ export function createOutbox(options: OutboxOptions) {
     }
   }
 
+  const unclearIn = (place: string) =>
+    store
+      .get()
+      .list.filter(isUnclearIn(place))
+      .map(({ id }) => id);
   async function read(place: string) {
     await chats.load(place);
     if (chats.of(place).failure) await options.lookUp?.(place);
     // What was on its way there is for the person again.
-    if (isGone(place)) tell({ is: 'found', place, has: () => false, unsent: [], run: null, late: [] });
+    const ids = unclearIn(place);
+    if (isGone(place)) tell({ is: 'found', place, ids, has: () => false, unsent: [], run: null, late: [] });
     await pause(clock, READ_AGAIN_MS);
   }
 
@@ -538,23 +546,26 @@ export function createOutbox(options: OutboxOptions) {
       const isKnown = !store.get().list.some(one => one.id === id) && messages.some(one => one.clientMessageId === id);
       if (isLoaded && !isKnown) tell({ is: 'shown', place: chat, id, text });
     },
-    /** The chat was read: what the last page left on its way is a message by now, or part of an answer, or comes back. */
-    async found(chat: string, messages: readonly ChatMessage[], unsent: readonly WindowMessage[]): Promise<void> {
-      await entered;
-      for (const { id, content } of unsent) await this.show(chat, { id, text: content });
-      const has = new Set(messages.map(one => one.messageId));
-      const isLeft = (one: Message) => isIn(chat, 'leaves')(one) && !one.isAwaited && !one.isUnderWay;
-      const left = store.get().list.filter(one => isLeft(one) && !has.has(one.id));
-      const { run } = chatNow(chat);
-      const added = left.length > 0 ? await additions.added(chat) : null;
-      tell({
-        is: 'found',
-        place: chat,
-        has: id => has.has(id) || added?.get(id)?.isLate === false,
-        unsent: [],
-        run: chatNow(chat).run ?? run,
-        late: left.flatMap(({ id }) => (added?.get(id)?.isLate ? id : [])),
-      });
+    /** The chat is asked for: what the last page left on its way is a message by now, or part of an answer, or comes back. */
+    reading(chat: string) {
+      const ids = unclearIn(chat);
+      return async (messages: readonly ChatMessage[], unsent: readonly WindowMessage[]): Promise<void> => {
+        await entered;
+        for (const { id, content } of unsent) await this.show(chat, { id, text: content });
+        const has = new Set(messages.map(one => one.messageId));
+        const left = unclearIn(chat).filter(id => ids.includes(id) && !has.has(id));
+        const { run } = chatNow(chat);
+        const added = left.length > 0 ? await additions.added(chat) : null;
+        tell({
+          is: 'found',
+          place: chat,
+          ids,
+          has: id => has.has(id) || added?.get(id)?.isLate === false,
+          unsent: [],
+          run: chatNow(chat).run ?? run,
+          late: left.filter(id => added?.get(id)?.isLate),
+        });
+      };
     },
 
     /** What this account left comes back. */

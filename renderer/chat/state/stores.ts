@@ -40,11 +40,14 @@ export const chats = createChats({
   reached: connection.reached,
   isSending: id => outbox.stateOf(id) === 'sending',
   isBusy: id => outbox.isBusy(id),
-  onRead(id, messages, unsent) {
-    void outbox.found(id, messages, unsent);
-    const listed = listedOf(id);
-    if (listed) readWith.set(id, newestOf(listed));
-    followList();
+  onRead(id) {
+    const found = outbox.reading(id);
+    return (messages, unsent) => {
+      void found(messages, unsent);
+      const listed = listedOf(id);
+      if (listed) readWith.set(id, newestOf(listed));
+      followList();
+    };
   },
 });
 

@@ -229,7 +229,7 @@ export async function playPages(steps: readonly Step[]): Promise<void> {
       clock,
       isSending: id => outbox.stateOf(id) === 'sending',
       isBusy: id => outbox.isBusy(id),
-      onRead: (id, messages, unsent) => void outbox.found(id, messages, unsent),
+      onRead: id => outbox.reading(id),
     });
     let tellFiles = () => {};
     const outbox = createOutbox({

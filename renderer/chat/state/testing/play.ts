@@ -11,6 +11,7 @@ import {
   due,
   fieldOf,
   isIn,
+  isUnclearIn,
   type Message,
   type MessageEvent,
   type Messages,
@@ -221,9 +222,10 @@ export function play(steps: readonly Step[]): void {
         const { arrived, run } = chatOf(order.place);
         const has = new Set(arrived);
         const late = run?.added.map(({ id }) => id) ?? [];
+        const ids = state.list.filter(isUnclearIn(order.place)).map(({ id }) => id);
         const unsent = [...underWay].flatMap(([id, sent]) => (sent.chat === order.place ? id : []));
         request.answer = isDone
-          ? [{ is: 'found', place: order.place, has: id => has.has(id), unsent, run: run?.id ?? null, late }]
+          ? [{ is: 'found', place: order.place, ids, has: id => has.has(id), unsent, run: run?.id ?? null, late }]
           : [];
         return;
       }
