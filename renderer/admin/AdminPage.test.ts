@@ -65,18 +65,20 @@ test('what changes an account is asked about first, and shows at once', async ()
   await page.close();
 });
 
-test('credits that somebody uses meanwhile don’t pass for those that were to be given', async () => {
+test('credits that somebody uses meanwhile don’t pass for those that were to be given, nor hide them', async () => {
   const page = await pages.open({ scene: 'admin-user' });
   await page.waitForText('Bo Lin');
   await page.evaluate(() => {
     const user = { id: 'user_0', email: 'lena@example.com', status: 'active', credits: 400 };
+    const account = { user, given: 0 };
     Object.assign(fake.answers, {
       'admin:usersRequest'(method: string) {
         if (method === 'GET') return { success: true, status: 200, payload: { user } };
-        user.credits -= 3;
+        user.credits += account.given - 3;
         return { success: false, status: 0, unclear: true };
       },
     });
+    Object.assign(globalThis, { account });
   });
   await page.click('.Users .Row-press');
   await page.type('50', '.UserPage-credits input');
@@ -84,6 +86,14 @@ test('credits that somebody uses meanwhile don’t pass for those that were to b
   await page.waitForText('Nothing was changed');
   const typed = () => document.querySelector<HTMLInputElement>('.UserPage-credits input')?.value;
   assert.equal(await page.evaluate(typed), '50');
+
+  await page.evaluate(() => {
+    const { account } = globalThis as unknown as { account: { user: { credits: number }; given: number } };
+    account.user.credits = 100;
+    account.given = 50;
+  });
+  await page.press('Enter');
+  await page.waitFor(() => document.querySelector<HTMLInputElement>('.UserPage-credits input')?.value === '');
   await page.close();
 });
 

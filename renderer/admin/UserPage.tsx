@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { type AdminUser, AdminUserAnswer } from '../../core-contracts/account/adminAnswers.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
@@ -61,15 +61,18 @@ function User({ user, again }: UserProps) {
   const planName = usePlanNames();
   const [typed, setTyped] = useState('');
   const { id, email, name, role, status, createdAt, sessions, credits } = user;
+  const before = useRef(user);
   const changing = useAction(
     async (change: Change, body?: { credits: number }) => {
+      // The page may stand open for long, and what was used since would hide that some were given.
+      before.current = (change === 'credits' && (await again())) || user;
       const answer = await consoleAnswer(changeUser(id, change, body), AdminUserAnswer);
       if (!isRefusal(answer)) await again();
       return answer;
     },
     async (change, body?) => {
       const now = await again();
-      return now && showsIn(now, user, change, body?.credits ?? 0);
+      return now && showsIn(now, before.current, change, body?.credits ?? 0);
     },
   );
   const planning = useChanges({ answer: user, again }, ({ plan }) =>
