@@ -295,6 +295,24 @@ test('the assistant does not finish a line of the person, nor one that was place
   }
 });
 
+test('the assistant runs nothing that the person has only pasted', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const { host, agent, open, printed, shows } = desk;
+  const id = await open();
+  host.write(id, "PS1='now> ' TERM=xterm bash --norc\r");
+  await shows(id, /now> $/);
+  // The shell has asked to be told what is pasted, and doesn't run it at the end of its line.
+  host.write(id, '\x1b[200~echo pas$((1))ted\r\x1b[201~');
+  await shows(id, /pas\$\(\(1\)\)ted/);
+  await assert.rejects(agent.send(id, 'echo more', { waitMs: 3000, quietMs: 300 }), {
+    code: 'terminal_user_takeover_required',
+  });
+  assert.doesNotMatch(printed.get(id)!, /pas1ted/);
+  host.write(id, '\r');
+  await shows(id, /pas1ted/);
+  assert.match((await agent.send(id, 'echo m$((1))ore', { waitMs: 3000, quietMs: 300 })).outputTail, /m1ore/);
+});
+
 test('no program takes a placed command for its own input, nor does the next person find it', {
   skip: !canRun,
 }, async () => {

@@ -9,8 +9,8 @@ const MASK = '••••';
 const MAX_INPUT = 2000;
 const INTERRUPT = '\x03';
 const CLEAR_LINE = '\x15';
-/** What a program may have asked to stand around a pasted text. */
-const PASTE_MARKS = /\x1b\[20[01]~/g;
+/** A pasted text, with what a program has asked to stand around it. Where a line of it ends, such a program runs nothing. */
+const PASTED = /\x1b\[200~([\s\S]*?)(?:\x1b\[201~|$)/g;
 /** One press each, as the emulator hands it on. */
 const KEYS = /\x1b(?:\[[\d;]*[A-Za-z~]|O[A-Za-z])|[\s\S]/gu;
 
@@ -47,7 +47,8 @@ export class Takeover {
 
   /** Each write of a person, and a command that was placed for one. */
   noteWritten(text: string, bytesTotal: number): void {
-    for (const key of text.replace(PASTE_MARKS, '').match(KEYS) ?? []) {
+    const typed = text.replace(PASTED, (_all, pasted: string) => pasted.replace(/[\r\n]/g, ''));
+    for (const key of typed.match(KEYS) ?? []) {
       const isSubmit = key === '\r' || key === '\n';
       const endsLine = isSubmit || key === INTERRUPT || key === CLEAR_LINE;
       this.#hasOpenLine = !endsLine;
