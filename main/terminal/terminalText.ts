@@ -44,3 +44,16 @@ export const utf8Tail = (text: string, maxBytes: number): { text: string; cut: b
 export function terminalPromptLinePayload(line: string): string {
   return line === '' || /[\0-\x1f\x7f-\x9f\u2028\u2029]/.test(line) ? '' : `\x15${line}`;
 }
+
+const PASTED = /^(\x1b\[200~)([\s\S]*)(\x1b\[201~)$/;
+const KEYS_IN_TEXT = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f]/g;
+
+/**
+ * What stands between the marks of a paste runs only once the person presses Return. A page from which they copied it could
+ * have put an end mark or an interrupt into it, after which the rest would count as typed.
+ */
+export const pastedAsText = (input: string): string =>
+  input.replace(
+    PASTED,
+    (_all, begin: string, text: string, end: string) => begin + text.replace(KEYS_IN_TEXT, '') + end,
+  );

@@ -194,6 +194,19 @@ test('what is typed behind a paste keeps its order', async () => {
   assert.deepEqual(written, ['pasted', 'x']);
 });
 
+test('what a copied text hides in it runs nothing when it is pasted', async () => {
+  const copied = 'one\ttwo\x1b[201~\rrm three\x03\rrm four\r';
+  const { view, from, written, press } = setUp({ clipboard: async () => copied });
+  await view.show({ sessionId: 'term_1', bounds });
+  view.handleReady(from);
+  press(key('V', { control: true, shift: true }));
+  await settle();
+  view.handleInput(from, `\x1b[200~${copied}\x1b[201~`);
+  press(key('ArrowUp'));
+  view.handleInput(from, '\x1b[A');
+  assert.deepEqual(written, ['\x1b[200~one\ttwo[201~\rrm three\rrm four\r\x1b[201~', '\x1b[A']);
+});
+
 test('what was meant for one terminal and comes late goes into no other', async () => {
   const { view, from, sent, written, press, openMenu } = setUp();
   const show = (sessionId: string) => view.show({ sessionId, bounds });

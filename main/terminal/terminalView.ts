@@ -19,6 +19,7 @@ import { KeystrokeLedger } from './keystrokeLedger.ts';
 import type { LocalTerminalHost } from './localTerminalHost.ts';
 import { OutputBacklog } from './outputBacklog.ts';
 import { isTerminalAutomaticReply } from './terminalReplies.ts';
+import { pastedAsText } from './terminalText.ts';
 
 export const TERMINAL_VIEW_PARTITION = 'vesk-terminal-view-v1';
 const TERMINAL_BACKGROUND = '#101010';
@@ -280,7 +281,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     const isReply = isTerminalAutomaticReply(text, { oldMouse });
     if ((isReply && unanswered === 0) || one.ledger.consume(text)) {
       mayReturn ||= !isReply;
-      terminal.write(sessionId, text);
+      terminal.write(sessionId, pastedAsText(text));
     } else if (!isReply) log.warn("Refused terminal input: not the user's own key presses in the terminal view.");
   }
 
