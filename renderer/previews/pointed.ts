@@ -96,7 +96,8 @@ function replace({ message: { runId, assistantArtifact } }: { message: WindowMes
   const { page, runId: changedBy } = pointing.get();
   const changed = runId && runId === changedBy ? shownArtifactOf(assistantArtifact) : null;
   if (!changed || !page || changed.artifactId !== page.artifactId) return;
-  if (changed.artifactVersionId === page.artifactVersionId) return;
+  // Cards are told again, also while the person looks at the page as it was.
+  if (changed.artifactVersionId === page.artifactVersionId || otherSide.get()[changed.artifactVersionId]) return;
   const { chat: _, ...before } = page;
   otherSide.set(held => ({
     ...held,
