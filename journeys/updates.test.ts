@@ -3,11 +3,12 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { makeReleaseKey, readPages, signedPages, signedRelease } from '../scripts/releases.ts';
 import { openReleaseServer } from '../stand-ins/releases/releaseServer.ts';
+import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { builtApplication } from './testing/builtApplication.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { isIn, signIn } from './testing/person.ts';
+import { isIn, openBrowser, signIn } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -54,12 +55,30 @@ test('pages renew themselves when nobody would notice, and the earlier ones come
   }
   await first.close();
 
-  await using second = await desk.start({ env });
+  const ferry = await openFerrySite();
+  t.after(ferry.close);
+  await using second = await desk.start({ env, sites: { 'ferry.example.com': ferry.port } });
   const { page } = second;
   await isIn(page);
   assert.equal(await mark(page), 'first');
+  // Somebody writes in a site, of which the window's page hears nothing.
+  await openBrowser(second);
+  await page.evaluate(async () => {
+    const { activeTabId } = await veskBrell.inAppBrowser.snapshot();
+    await veskBrell.inAppBrowser.navigate(activeTabId!, 'http://ferry.example.com/');
+  });
+  const site = await second.pageAt('ferry.example.com');
+  await site.waitFor(() => document.hasFocus());
   await publishPages(2, 'second');
-  await page.evaluate(() => veskBrell.hot.check());
+  await page.evaluate(async () => {
+    await veskBrell.hot.activity(false);
+    await veskBrell.hot.check();
+  });
+  await phaseIs(page, 'pending');
+  // It begins to look again only once it has tried to put them in place.
+  await page.waitFor(async () => (await veskBrell.hot.check()).phase === 'checking');
+  assert.equal(await mark(page), 'first');
+  await site.press('F6');
   await page.waitFor(() => document.body.dataset['pages'] === 'second');
   await isIn(page);
   const crash = () => page.protocol('Page.crash').catch(() => {});

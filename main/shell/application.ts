@@ -186,7 +186,8 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
       builtFolder,
       builtIn: builtInPages(join(builtFolder, 'renderer')),
       page: () => page,
-      isBusy: () => nativeBoxes.isOpen() || quit.isQuitting(),
+      // Whatever page comes takes the keys, and the rest of a sentence would land in it.
+      isBusy: () => nativeBoxes.isOpen() || quit.isQuitting() || keysOf(window).isInView(),
       sendToRenderer: to.sendToRenderer,
       async prepareRestart() {
         isReplaced = true;

@@ -47,10 +47,14 @@ function setUp() {
 
 test('who comes back to the window goes on writing where they were', () => {
   const { keys, terminal, site, own, holder, leave, comeBack, press } = setUp();
+  assert.equal(keys.isInView(), false);
   terminal.focus();
+  assert.equal(keys.isInView(), true);
   leave();
+  assert.equal(keys.isInView(), false);
   comeBack();
   assert.equal(holder(), 'terminal');
+  assert.equal(keys.isInView(), true);
 
   leave();
   // They come back by a click into the message field, of which the page hears first.

@@ -105,6 +105,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
     whenLeft(listener: (isBack: boolean) => void) {
       onLeave = listener;
     },
+    /** They write in a view right now, of which the window's own page hears nothing. */
+    isInView: () => holder !== null && window.isFocused(),
     /** Into the view that can be seen. False where there is none. */
     toView(): boolean {
       const page = [...shown].at(-1);
