@@ -2,6 +2,7 @@
 import { encodeBase64 } from '../../shared/base64.ts';
 import type { InAppBrowserHandoffPage } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { outbox } from '../chat/state/stores.ts';
+import { losesOnReload } from '../page/busy.ts';
 import { chatOf, openHome } from '../page/openView.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { carry } from '../state/carried.ts';
@@ -48,6 +49,7 @@ function giving(bag: string, step: 1 | -1, hasFailed = false) {
 /** Whether a message may still take a page along, whatever the browser shows by now. */
 export const isAnyGiven = () =>
   [...givenPages.get().values()].some(pages => pages.length > 0) || [...givings.get().keys()].some(isGoing);
+losesOnReload(isAnyGiven);
 
 /** What a message does with them. */
 export const givenWithMessages = {

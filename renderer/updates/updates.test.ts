@@ -31,6 +31,28 @@ test('the page is busy while a reload would lose something, and says so at once'
   await page.close();
 });
 
+test('the page is busy while a page that was given to the assistant goes along with no message yet', async () => {
+  const page = await pages.open({ scene: 'browser-page', width: 1280 });
+  await page.answer('inAppBrowser:handoff', {
+    ok: true,
+    kind: 'tab',
+    page: { url: 'https://ferry.test/', title: 'Ferry', text: 'At 9', textTruncated: false, capturedAt: '' },
+    screenshot: null,
+    screenshotSkipped: 'capture_failed',
+  });
+  await isTold(page, false);
+  await page.click({ role: 'button', name: 'Add' });
+  await page.click({ role: 'menuitem', name: 'Page from the browser' });
+  await page.waitForText('text only');
+  // The menu has said so as well.
+  const told = (await page.asked('hot:activity')).length;
+  await page.waitFor(count => fake.asked.filter(([name]) => name === 'hot:activity').length > count, told);
+  await isTold(page, true);
+  await page.click({ role: 'button', name: 'Remove “Ferry”' });
+  await isTold(page, false);
+  await page.close();
+});
+
 test('renewed pages say that they work, unless a part of them fails', async () => {
   const saidReady = (page: ScenePage) => page.asked('hot:ready');
   const good = await pages.open({ scene: 'frame-renewed' });

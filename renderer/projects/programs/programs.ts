@@ -1,6 +1,7 @@
 /** The runs of this computer, bound to the window's own stores. */
 import { lazy } from 'react';
 import { asks, notices, ongoingWork } from '../../page/asks.ts';
+import { losesOnReload } from '../../page/busy.ts';
 import { chats } from '../../runner/approvals/approvals.ts';
 import { api } from '../../state/bridge.ts';
 import { carry } from '../../state/carried.ts';
@@ -26,6 +27,7 @@ carry(
     for (const [id, text] of all) pausedAsks.type(id, text);
   },
 );
+losesOnReload(() => [...pausedAsks.typed.get().byId.values()].some(Boolean));
 pausedAsks.start();
 localRuns.start();
 followPreparing({ api, chats, now: ongoingWork });
