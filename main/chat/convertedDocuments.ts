@@ -68,6 +68,7 @@ export function createConvertedDocuments({ held, askBff, core, scopes, saveAs }:
           headers: scopes.headersFor(sessionId),
           max: ARTIFACT_DELIVERY_V1_LIMITS.byteLength,
           timeoutMs: READ_MS,
+          isPatient: true,
         });
         if (answer.state !== 'read') throw new Refused('code' in answer ? answer.code : answer.state);
         // It lands only with the digest that Core has named.

@@ -20,7 +20,7 @@ async function read(
 ): Promise<AttachmentContent | Refusal> {
   const path = attachmentRoutes.content.pathOrNull({ attachmentId });
   if (path === null) return refused('assistant_attachment_id_invalid');
-  const answer = await readBytes(core, { path, accept, max, timeoutMs: TIMEOUT_MS, headers });
+  const answer = await readBytes(core, { path, accept, max, timeoutMs: TIMEOUT_MS, isPatient: true, headers });
   if (answer.state === 'refused') return { ...refused(answer.code), status: answer.status };
   if (answer.state !== 'read') return refused(`assistant_attachment_${answer.state}`);
   return { success: true, mimeType: answer.mimeType, bytes: answer.bytes };

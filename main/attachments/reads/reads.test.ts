@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { test } from 'node:test';
+import { TestClock } from '../../../shared/testClock.ts';
 import type { CoreReads } from '../../shared/core-requests/readBytes.ts';
 import { artifactMediaForAppRenderer, readArtifactMedia, readArtifactSource } from './artifactFiles.ts';
 import { artifactMediaTypeOf } from './artifactMediaType.ts';
+import { readAttachmentPicture } from './attachmentContent.ts';
 import {
   readBrowserTaskAttachmentDataUrl,
   readDeviceAttachmentDataUrl,
@@ -75,6 +77,30 @@ test('the page gets no sound or film, and a picture only where that is allowed',
     ['short', null],
   ];
   for (const [bytes, type] of types) assert.equal(artifactMediaTypeOf(Buffer.from(bytes, 'latin1')), type, bytes);
+});
+
+test('a picture of a message may take its time, as long as something of it comes', async () => {
+  const clock = new TestClock();
+  const inPieces = (...pauses: number[]): CoreReads => ({
+    baseUrl: 'https://core.test/',
+    token: () => 'token',
+    clock,
+    async fetch(_url, { signal } = {}) {
+      let at = 0;
+      const body = new ReadableStream({
+        async pull(controller) {
+          await clock.advance(pauses[at] ?? 0);
+          if (signal!.aborted) return controller.error(signal!.reason);
+          if (at === pauses.length) return controller.close();
+          controller.enqueue(PNG.subarray(4 * at, 4 * ++at));
+        },
+      });
+      return new Response(body, { headers: { 'content-type': 'image/png' } });
+    },
+  });
+  const read = (...pauses: number[]) => readAttachmentPicture(`assistant_attachment_${HEX}`, {}, inPieces(...pauses));
+  assert.equal(codeOf(await read(50_000, 50_000, 50_000)), 'read');
+  assert.equal(codeOf(await read(0, 60_000, 0)), 'assistant_attachment_late');
 });
 
 test('a kept picture is what its sender and its first bytes say', async () => {

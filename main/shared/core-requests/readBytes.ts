@@ -23,6 +23,8 @@ export interface BytesAsked {
   /** Where the type of an answer decides how much of it is taken. */
   maxOf?(mimeType: string): number;
   timeoutMs: number;
+  /** The time counts anew from each piece on: a large file comes on a slow line, too. */
+  isPatient?: true;
   headers?: Readonly<Record<string, string>>;
   /** Hears the bytes as they come: afterwards, a large file would hold this process. */
   digest?: BodyBounds['digest'];
@@ -69,7 +71,16 @@ export async function readBytes(core: CoreReads, asked: BytesAsked): Promise<Byt
   if (!/^https?:\/\//.test(baseUrl)) return { state: 'unavailable' };
   const { clock = systemClock, fetch = globalThis.fetch } = core;
   const late = new AbortController();
-  const stopTimer = clock.after(core.timeoutMs ?? asked.timeoutMs, () => late.abort());
+  const startTimer = () => clock.after(core.timeoutMs ?? asked.timeoutMs, () => late.abort());
+  let stopTimer = startTimer();
+  const inTurns = workInTurns();
+  async function nextPiece() {
+    if (asked.isPatient) {
+      stopTimer();
+      stopTimer = startTimer();
+    }
+    await inTurns();
+  }
   let status = 0;
   try {
     const answer = await fetch(baseUrl + asked.path, {
@@ -100,7 +111,7 @@ export async function readBytes(core: CoreReads, asked: BytesAsked): Promise<Byt
     const max = asked.maxOf?.(mimeType) ?? asked.max;
     const bytes = await boundedBody(answer, {
       max,
-      nextPiece: workInTurns(),
+      nextPiece,
       ...(asked.digest && { digest: asked.digest }),
     });
     return { state: 'read', status, mimeType, headers, bytes };
