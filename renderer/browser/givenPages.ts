@@ -93,6 +93,8 @@ export async function giveToChat(of: { tabId: string } | { groupId: string }, ch
   const to = outbox.bagFor(chat ?? chatOf(openHome()) ?? NEW_CHAT);
   giving(to, 1);
   const given = await ask(api.inAppBrowser.handoff(of));
+  // Its message has gone meanwhile.
+  if (!givings.get().has(to)) return;
   const hasFailed = isRefusal(given) || !given.ok;
   giving(to, -1, hasFailed);
   if (hasFailed) return;

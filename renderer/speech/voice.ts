@@ -67,10 +67,8 @@ async function record(stream: MediaStream, maxMs: number): Promise<Blob> {
   const recorder = new MediaRecorder(stream);
   const pieces: Blob[] = [];
   recorder.ondataavailable = ({ data }) => void pieces.push(data);
-  const ended = new Promise(resolve => {
-    recorder.onstop = resolve;
-    recorder.onerror = resolve;
-  });
+  // After an error, too: what was recorded by then comes between the two.
+  const ended = new Promise(resolve => void (recorder.onstop = resolve));
   const stop = () => void (recorder.state !== 'inactive' && recorder.stop());
   stopRecording = stop;
   const timer = setTimeout(stop, maxMs);
