@@ -14,6 +14,7 @@ export const TERMINAL_TAIL_LIMITS = Object.freeze({ maxTailBytes: 16 * 1024, def
 const SEND_TAIL_BYTES = 8 * 1024;
 const SEND_KEPT_CHARS = 32 * 1024;
 const LOOK_MS = 50;
+const STARTS_WITHIN_MS = 5_000;
 
 export interface LocalTerminalSessionSummary {
   sessionId: string;
@@ -60,6 +61,19 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
     const masked = takeover.mask(output);
     const text = isDrawn ? takeover.mask(stripTerminalControl(masked)) : masked;
     return takeover.mask(redactLogText(text, { homeDir: home }));
+  }
+
+  /**
+   * Until its shell shows anything, a new terminal only echoes what is written there: that would be all there is to tell of
+   * the command, which still waits to be run. Gives what is left of the time to wait.
+   */
+  async function waitForShell(session: TerminalSession, wait: number): Promise<number> {
+    const start = clock.now();
+    const passed = () => clock.now() - start;
+    while (isLive(session) && session.bytesTotal === 0 && passed() < Math.min(wait, STARTS_WITHIN_MS)) {
+      await pause(clock, LOOK_MS);
+    }
+    return Math.max(0, wait - passed());
   }
 
   async function sendNow(session: TerminalSession, line: string, wait: number, quiet: number): Promise<SendResult> {
@@ -145,12 +159,13 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
           'One printable command and bounded wait are required.',
         );
       }
-      const sent = session.sendChain.then(() => {
+      const sent = session.sendChain.then(async () => {
+        const left = await waitForShell(session, wait);
         // The line before it may have taken its time, and who asks once more must not have run it twice.
         if (isWanted?.() === false) {
           throw new LocalTerminalHostError('terminal_host_unavailable', 'Nobody waits for the terminal any more.');
         }
-        return sendNow(session, input.replace(/\n$/, ''), wait, quiet);
+        return sendNow(session, input.replace(/\n$/, ''), left, quiet);
       });
       session.sendChain = sent.catch(() => {});
       return sent;

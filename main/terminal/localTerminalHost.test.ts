@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -293,6 +293,19 @@ test('the assistant does not finish a line of the person, nor one that was place
     const answer = await ask('localTerminal:runCommand', { ...place, ...wrong });
     assert.equal(answer.success || answer.code, 'terminal_invalid_input');
   }
+});
+
+test('of a command in a new terminal the assistant sees what it printed, also where the shell starts slowly', {
+  skip: !canRun,
+}, async () => {
+  const home = join(folder, 'slow');
+  mkdirSync(home);
+  writeFileSync(join(home, '.profile'), 'sleep 1');
+  await using desk = setUp({ context: () => ({ ...defaultChildEnvContext(), home, env: { SHELL: '/bin/sh' } }) });
+  const opened = desk.host.open({ projectId: 'site' });
+  const id = opened.success ? opened.session.sessionId : '';
+  const sent = await desk.agent.send(id, 'echo o$((1))k', { waitMs: 10_000, quietMs: 400 });
+  assert.match(sent.outputTail, /^o1k$/m);
 });
 
 test('the assistant runs nothing that the person has only pasted', { skip: !canRun }, async () => {
