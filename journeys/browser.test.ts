@@ -220,12 +220,13 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   // A run may ask for one thing while another waits for its answer.
   const [other] = await assistant(desk.core, runId)(['click', { x: 150, y: at + top }]);
   assert.equal(other!['category'], 'payment');
-  const [counted, , , , away] = await assistant(desk.core)(
+  const [counted, , , , away, file] = await assistant(desk.core)(
     ['click', { element: 'Count', ref: refIn(seen!, 'Count') }],
     ['type', { element: 'Day', ref: refIn(seen!, 'Day'), text: '2027-01-31' }],
     ['type', { element: 'Notes', ref: refIn(seen!, 'Notes'), text: 'Two bikes' }],
     ['press_key', { key: 'Enter' }],
     ['navigate', { url: 'http://192.168.0.1/' }],
+    ['navigate', { url: 'http://shop.example.com/file' }],
   );
   assert.equal(await shop.evaluate(() => document.querySelector<HTMLInputElement>('[type=date]')!.value), '2027-01-31');
   assert.equal(await shop.evaluate(() => document.querySelector('textarea')!.value), 'Two bikes\n');
@@ -233,6 +234,7 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   await running.page.type(' sentence');
   assert.equal(await running.page.evaluate(() => document.querySelector('textarea')!.value), 'Half a sentence');
   assert.deepEqual([counted!['title'], away!['reason']], ['counted 1', 'url_policy']);
+  assert.match(String(file!['message']), /^Nothing was downloaded yet/);
   // By itself it goes to a page of another process, where the same numbers stand for other elements.
   await shop.evaluate(() => void setTimeout(() => location.assign('http://pay.example.org/')));
   const pay = await running.pageAt('pay.example.org/');

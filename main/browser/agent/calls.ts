@@ -52,6 +52,8 @@ export class Covered extends Failure {
 /** Where nobody can tell whether the page took an input. */
 export const MAY_HAVE_COUNTED = 'It may have been done all the same: take a new browser.snapshot before trying again.';
 
+export const NOT_DOWNLOADED = 'Nothing was downloaded yet: the user is asked in the browser.';
+
 export interface Call<Tool extends InAppBrowserToolName = InAppBrowserToolName> {
   run: BrowserRun;
   request: ActionArgs;

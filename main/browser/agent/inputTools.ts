@@ -21,6 +21,7 @@ import {
   Covered,
   Failure,
   MAY_HAVE_COUNTED,
+  NOT_DOWNLOADED,
   orNull,
   sleep,
   stopIfAborted,
@@ -132,7 +133,7 @@ const STILL_LOADS = 'It is still loading: use browser.wait with a time first.';
 const HELD: Readonly<Record<string, string>> = {
   navigation_blocked: 'The page stayed: this leads to an address that is not a public web page.',
   opened_in_preview: 'The page stayed: this leads to an address that is not a public web page.',
-  download_blocked: 'Nothing was downloaded yet: the user is asked in the browser.',
+  download_blocked: NOT_DOWNLOADED,
   popup_blocked: 'No new tab was opened yet: the user is asked in the browser.',
 };
 

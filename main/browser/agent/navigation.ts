@@ -12,7 +12,7 @@ import {
 } from '../../../window-contract/browser/browserPageClass.ts';
 import type { InAppBrowserOpenResult } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
-import { type ActionResult, type Call, CallRefused, Failure, orNull, sleep } from './calls.ts';
+import { type ActionResult, type Call, CallRefused, Failure, NOT_DOWNLOADED, orNull, sleep } from './calls.ts';
 import type { ShowCursor } from './inputTools.ts';
 import type { PageAccess } from './pageAccess.ts';
 
@@ -21,6 +21,8 @@ export const NAVIGATION_CURSOR_POINT = Object.freeze({ x: 0.5, y: 0.03 });
 
 /** The progress of a tab whose new page has begun to show. */
 const COMMITTED = 0.5;
+/** The engine tells of a file a moment after it has given up the load. */
+const FILE_TOLD_WITHIN_MS = 300;
 const NO_TABS = 'No tabs are open for this task.';
 const NO_SUCH_TAB = 'No such tab of this task (browser.tabs {"action":"list"}).';
 
@@ -115,15 +117,22 @@ export function createNavigation(options: NavigationOptions) {
   const toTop = (call: Call, tabId: string) =>
     showCursor(call, tabId, { kind: 'move', to: NAVIGATION_CURSOR_POINT, rect: null, direction: null });
 
-  async function loaded(call: Call, tabId: string) {
+  /** `before`: the tab as it was, if there was one. An address may lead to a file, which the person has to allow. */
+  async function loaded(call: Call, tabId: string, before: ReturnType<typeof stateOf>): Promise<ActionResult> {
     await waitLoaded(call, tabId);
-    return withPageFacts(call, tabId, afterLoad(call, tabId));
+    const { url, title } = stateOf(tabId) ?? {};
+    if (title === '' || url === before?.url) await sleep(call, clock, FILE_TOLD_WITHIN_MS);
+    const known = new Set(before?.notices.map(({ id }) => id));
+    const isFile = stateOf(tabId)?.notices.some(({ id, kind }) => kind === 'download_blocked' && !known.has(id));
+    const came = afterLoad(call, tabId);
+    return isFile && came.outcome === 'done' ? { ...came, message: NOT_DOWNLOADED } : came;
   }
 
   async function navigate(call: Call<'browser.navigate'>): Promise<ActionResult> {
     const url = admitted(call.args.url);
     const { run, request } = call;
     let tabId = runs.actingTab(call, false);
+    const before = tabId === null ? null : stateOf(tabId);
     if (tabId === null) {
       tabId = opened(host.openTaskTab({ url, conversationId: run.conversationId }));
       runs.adopt(run, tabId);
@@ -136,11 +145,12 @@ export function createNavigation(options: NavigationOptions) {
       const went = host.navigateTask(tabId, url);
       if (!went.ok) throwOpenFailure(went.code);
     }
-    return loaded(call, tabId);
+    return withPageFacts(call, tabId, await loaded(call, tabId, before));
   }
 
   async function history(call: Call, command: 'back' | 'forward' | 'reload'): Promise<ActionResult> {
     const tabId = runs.actingTab(call, true)!;
+    const before = stateOf(tabId);
     runs.mark(call.run, tabId, call.request.label);
     await toTop(call, tabId);
     await access.endIfHung(call, tabId);
@@ -148,7 +158,7 @@ export function createNavigation(options: NavigationOptions) {
       const reason = command === 'reload' ? 'reload_failed' : 'no_history';
       return { outcome: 'failed', tabRef: runs.tabRef(call.run, tabId), reason };
     }
-    return loaded(call, tabId);
+    return withPageFacts(call, tabId, await loaded(call, tabId, before));
   }
 
   async function tabs(call: Call<'browser.tabs'>): Promise<ActionResult> {
@@ -171,12 +181,9 @@ export function createNavigation(options: NavigationOptions) {
       const tabId = opened(host.openTaskTab({ url, conversationId: run.conversationId }));
       runs.adopt(run, tabId);
       runs.mark(run, tabId, request.label);
-      if (url !== '') {
-        await waitLoaded(call, tabId);
-        const came = afterLoad(call, tabId);
-        if (came.outcome !== 'done') return came;
-      }
-      return listed(tabId);
+      if (url === '') return listed(tabId);
+      const came = await loaded(call, tabId, null);
+      return came.outcome === 'done' ? { ...came, ...listed(tabId) } : came;
     }
     const all = group();
     if (args.action === 'list') {
