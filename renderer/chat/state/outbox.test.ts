@@ -284,7 +284,8 @@ const ROWS: Record<string, () => Promise<void>> = {
     assert.deepEqual([outbox.textOf('c'), outbox.get().list], ['', []]);
   },
   async 'what a run takes in while somebody asks what it has taken in does not come back'() {
-    for (const isReloaded of [false, true]) {
+    for (const how of ['it works already', 'it begins then', 'after a reload']) {
+      const isReloaded = how === 'after a reload';
       const { open, added } = desk();
       let page = open();
       page.run('c', 'first');
@@ -299,6 +300,7 @@ const ROWS: Record<string, () => Promise<void>> = {
         await answered.promise;
         return { success: true, status: 200, payload: told };
       }) as never;
+      if (how === 'it begins then') page.run('c', 'first', false);
       page.run('c', 'of the phone');
       if (isReloaded) await page.chats.load('c');
       else page.run('c', 'first', false);

@@ -417,16 +417,31 @@ export function createOutbox(options: OutboxOptions) {
     const isTaken = await additions.add(place, message);
     tell({ is: isTaken === null ? 'unheard' : isTaken ? 'taken' : 'notTaken', id });
   }
+  /**
+   * Gives the run that may have taken in what waited, since this was called: it works still, or has come and gone. What had
+   * waited is asked for again at its end.
+   */
+  function markRuns(place: string): () => string | null {
+    const { run } = chatNow(place);
+    const known = new Set(chats.of(place).runs.keys());
+    return () =>
+      chatNow(place).run ??
+      run ??
+      chats
+        .of(place)
+        .runs.keys()
+        .find(id => !known.has(id)) ??
+      null;
+  }
   async function outcome(place: string, run: string) {
-    // What waited for this one may have been taken in since: then it is asked again.
-    const { run: next } = chatNow(place);
+    const runSince = markRuns(place);
     const added = await additions.added(place);
     // What nobody can tell of is for the person to judge.
     const late = store
       .get()
       .list.filter(({ id }) => !added || added.get(id)?.isLate)
       .map(({ id }) => id);
-    tell({ is: 'ended', run, late, next: chatNow(place).run ?? next });
+    tell({ is: 'ended', run, late, next: runSince() });
   }
 
   const bagsOf = (chat: string): readonly string[] => fieldOf(store.get(), chat)?.bags ?? NONE;
@@ -554,7 +569,7 @@ export function createOutbox(options: OutboxOptions) {
         for (const { id, content } of unsent) await this.show(chat, { id, text: content });
         const has = new Set(messages.map(one => one.messageId));
         const left = unclearIn(chat).filter(id => ids.includes(id) && !has.has(id));
-        const { run } = chatNow(chat);
+        const runSince = markRuns(chat);
         const added = left.length > 0 ? await additions.added(chat) : null;
         tell({
           is: 'found',
@@ -562,7 +577,7 @@ export function createOutbox(options: OutboxOptions) {
           ids,
           has: id => has.has(id) || added?.get(id)?.isLate === false,
           unsent: [],
-          run: chatNow(chat).run ?? run,
+          run: runSince(),
           late: left.filter(id => added?.get(id)?.isLate),
         });
       };
