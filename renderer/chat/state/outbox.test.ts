@@ -344,6 +344,21 @@ const ROWS: Record<string, () => Promise<void>> = {
     await settle();
     assert.deepEqual([later.outbox.textOf('c'), later.outbox.bagsOf('c')], ['Look at', bags]);
   },
+  async 'a file that an earlier page left stays, also where its text is deleted before it is known'() {
+    const along = {
+      in: () => ({ count: 0, isPart: false, waits: false, stops: false, misses: false }),
+      shown: () => [],
+      bring: async () => {},
+      given: async () => [],
+      drop() {},
+      isKnown: () => false,
+      subscribe() {},
+    };
+    const { outbox } = desk([{ sessionId: 'c', text: 'Look', bags: ['bag:plan'], onTheWay: [] }]).open({ along });
+    await settle();
+    outbox.write('c', '');
+    assert.deepEqual(outbox.bagsOf('c'), ['bag:plan']);
+  },
   async 'each new chat keeps what was chosen for it'() {
     const mode = { permissionMode: 'ask' };
     const { enter, newChat, making, sent } = desk().open({

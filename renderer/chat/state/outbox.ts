@@ -172,7 +172,8 @@ export function createOutbox(options: OutboxOptions) {
     chat: chatNow,
     bags(bags: readonly string[]) {
       const { count, isPart, waits, stops, misses } = along.in(bags);
-      return { comes: waits || bags.some(isUnknown), needs: stops, misses, isEmpty: count === 0 && !isPart };
+      const isUnclear = bags.some(isUnknown);
+      return { comes: waits || isUnclear, needs: stops, misses, isEmpty: count === 0 && !isPart && !isUnclear };
     },
   };
 
