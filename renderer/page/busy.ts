@@ -15,6 +15,8 @@ export const losesOnReload = (holds: () => boolean): void => void holders.push(h
 /** Fields that somebody has written into. Those marked `data-kept` come back as they were. */
 const written = new Set<Field>();
 let lastWritten = Number.NEGATIVE_INFINITY;
+/** For which the system's box is open: it would choose files for nobody. */
+let choosing: HTMLInputElement | null = null;
 
 export function watchWriting(page: Document): void {
   page.addEventListener(
@@ -23,6 +25,16 @@ export function watchWriting(page: Document): void {
       lastWritten = performance.now();
       const isField = target instanceof Element && target.matches('input:not([type=search]), textarea, select');
       if (isField && !target.hasAttribute('data-kept')) written.add(target as Field);
+    },
+    true,
+  );
+  page.addEventListener(
+    'click',
+    ({ target }) => {
+      if (!(target instanceof HTMLInputElement) || target.type !== 'file') return;
+      choosing = target;
+      for (const end of ['change', 'cancel'])
+        target.addEventListener(end, () => void (choosing = null), { once: true });
     },
     true,
   );
@@ -39,5 +51,6 @@ export const isBusy = (): boolean =>
   conversations.get().running.size > 0 ||
   isAnythingOpen() ||
   holdsWriting() ||
+  choosing !== null ||
   isTextSelected() ||
   holders.some(holds => holds());

@@ -31,7 +31,7 @@ test('the page is busy while a reload would lose something, and says so at once'
   await page.close();
 });
 
-test('the page is busy while a page that was given to the assistant goes along with no message yet', async () => {
+test('the page is busy while a page or a file is on its way into a message', async () => {
   const page = await pages.open({ scene: 'browser-page', width: 1280 });
   await page.answer('inAppBrowser:handoff', {
     ok: true,
@@ -41,14 +41,22 @@ test('the page is busy while a page that was given to the assistant goes along w
     screenshotSkipped: 'capture_failed',
   });
   await isTold(page, false);
-  await page.click({ role: 'button', name: 'Add' });
-  await page.click({ role: 'menuitem', name: 'Page from the browser' });
-  await page.waitForText('text only');
-  // The menu has said so as well.
-  const told = (await page.asked('hot:activity')).length;
-  await page.waitFor(count => fake.asked.filter(([name]) => name === 'hot:activity').length > count, told);
+  const add = async (name: string) => {
+    await page.click({ role: 'button', name: 'Add' });
+    await page.click({ role: 'menuitem', name });
+    await page.waitFor(() => document.querySelector('[role=menu]') === null);
+    // The menu has said so as well.
+    const told = (await page.asked('hot:activity')).length;
+    await page.waitFor(count => fake.asked.filter(([asked]) => asked === 'hot:activity').length > count, told);
+  };
+  await add('Page from the browser');
   await isTold(page, true);
   await page.click({ role: 'button', name: 'Remove “Ferry”' });
+  await isTold(page, false);
+  await page.protocol('Page.setInterceptFileChooserDialog', { enabled: true });
+  await add('Files…');
+  await isTold(page, true);
+  await page.evaluate(() => document.querySelector('input[type=file]')!.dispatchEvent(new Event('cancel')));
   await isTold(page, false);
   await page.close();
 });
