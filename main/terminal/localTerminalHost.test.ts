@@ -82,8 +82,9 @@ test('a shell runs in the folder, takes a new size, and its end is seen with its
   const { host, open, shows, exits } = desk;
   const id = await open();
   assert.equal(await host.resize(id, { cols: 101.5, rows: 31 }), true);
-  host.write(id, 'pwd; stty size; exit 3\r');
-  await shows(id, new RegExp(`${folder}\\r\\n31 101\\r\\n`));
+  // Where the environment names a size, programs take that for the terminal's own.
+  host.write(id, 'pwd; stty size; env | grep -c -e ^LINES= -e ^COLUMNS=; exit 3\r');
+  await shows(id, new RegExp(`${folder}\\r\\n31 101\\r\\n0\\r\\n`));
   await until('The window hears of its end', () => exits.get(id));
   assert.deepEqual(exits.get(id), { code: 3, signal: null });
   assert.equal(host.sessionsOf('site')[0]?.exit?.code, 3, 'it stays until it is closed');
@@ -293,6 +294,26 @@ test('the assistant does not finish a line of the person, nor one that was place
     const answer = await ask('localTerminal:runCommand', { ...place, ...wrong });
     assert.equal(answer.success || answer.code, 'terminal_invalid_input');
   }
+});
+
+test('a program that fills the screen is drawn whole again, also where its begin is long gone', {
+  skip: !canRun,
+}, async () => {
+  await using desk = setUp();
+  const { host, open, shows, printed } = desk;
+  const id = await open();
+  const program = [
+    `trap 'echo redrawn; stty size' WINCH; printf '\\033[?1049;2004h\\033[?1000h\\033[?1000l'`,
+    `head -c 300000 /dev/zero | tr '\\0' x; echo re$((1))ady; while :; do sleep 0.1; done`,
+  ];
+  await host.redraw(id);
+  host.write(id, `sh -c "${program.join('; ').replaceAll('$', '\\$')}"\r`);
+  await shows(id, /re1ady/);
+  const replayed = host.replay(id);
+  assert.match(replayed.success ? replayed.replay.slice(0, 60) : '', /^\x1b\[\?1049h\x1b\[\?2004h\x1b\[\?1000lx/);
+  await host.redraw(id);
+  await shows(id, /redrawn\r\n24 80\r\n$/);
+  assert.doesNotMatch(printed.get(id)!.slice(0, 1000), /redrawn\r/);
 });
 
 test('of a command in a new terminal the assistant sees what it printed, also where the shell starts slowly', {

@@ -13,6 +13,7 @@ import { deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { byteLength } from '../../shared/reading/values.ts';
+import { createWorkInTurn } from '../../shared/workByKey.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
 import type { TerminalOpened } from '../../window-contract/requests/terminal.ts';
 import {
@@ -59,6 +60,7 @@ export interface LocalTerminalHostOptions {
 
 /** Between two looks whether what was told to end has done so. */
 const END_LOOK_MS = 50;
+const SIZE_SEEN_MS = 200;
 /** Where a device disappears with its terminal, its end is seen this soon. */
 const DEVICE_LOOK_MS = 200;
 
@@ -74,6 +76,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     log,
   });
   const sessions = new Map<string, TerminalSession>();
+  const inTurn = createWorkInTurn<string>();
   const endings = new Set<Promise<void>>();
   let isDisposed = false;
   let stopReconciling = () => {};
@@ -217,12 +220,30 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     clock.after(ttyDiscoveryPollMs, look);
   }
 
-  async function applySize(session: TerminalSession, { cols, rows }: TerminalSize): Promise<boolean> {
+  async function setSize(session: TerminalSession, { cols, rows }: TerminalSize): Promise<boolean> {
     const device = [platform === 'darwin' ? '-f' : '-F', session.tty ?? ''];
     const args = [...device, 'cols', `${cols}`, 'rows', `${rows}`];
     const { code, stderr } = await runTool('/bin/stty', args, { timeoutMs: 2000 });
     if (code !== 0 && !session.exit) log.warn(`${labelOf(session)} resize failed: ${stderr.trim() || `code ${code}`}`);
     return code === 0;
+  }
+
+  const applySize = (session: TerminalSession, { cols, rows }: TerminalSize): Promise<boolean> =>
+    // Of several that wait only the last one counts.
+    inTurn(session.sessionId, () =>
+      cols === session.cols && rows === session.rows ? setSize(session, session) : true,
+    );
+
+  /** A program that fills the screen draws all of it once the size changes. Of what it drew before, only the end is left. */
+  async function redraw(sessionId: string): Promise<void> {
+    const session = sessions.get(sessionId);
+    if (!session?.tty || !isLive(session) || !session.buffer.isScreenCut) return;
+    await inTurn(sessionId, async () => {
+      await setSize(session, { cols: session.cols, rows: session.rows + 1 });
+      // Many look only now and then, and only at the size.
+      await pause(SIZE_SEEN_MS);
+      await setSize(session, session);
+    });
   }
 
   async function resize(sessionId: string, asked: unknown): Promise<boolean> {
@@ -335,6 +356,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   return {
     open,
     resize,
+    redraw,
     write,
     close,
     closeForProject(projectId: string, reason = 'project'): number {

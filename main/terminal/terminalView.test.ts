@@ -61,6 +61,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
       granted: id => id.startsWith('term_'),
       write: (_id, data) => written.push(data as string) > 0,
       resize: async () => true,
+      redraw: async () => {},
       replay: id => ({ success: true, session: { exit: null } as never, replay: `replay of ${id}` }),
       holdOutput: (_id, isHeld) => void held.push(isHeld),
       reportsMouse: () => false,

@@ -67,7 +67,7 @@ export interface MenuChoice {
 }
 
 export interface TerminalViewOptions {
-  terminal: Pick<LocalTerminalHost, 'write' | 'resize' | 'replay' | 'holdOutput' | 'reportsMouse'> & {
+  terminal: Pick<LocalTerminalHost, 'write' | 'resize' | 'redraw' | 'replay' | 'holdOutput' | 'reportsMouse'> & {
     granted(sessionId: string): boolean;
   };
   hostWindow(): ViewHost | null;
@@ -210,6 +210,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     if (sessionId && drawn.has(sessionId)) unanswered = inView;
     if (sessionId) drawn.add(sessionId);
     send('reset', { replay, exit: isThere ? held.session.exit : null });
+    if (sessionId) void terminal.redraw(sessionId);
   }
   function focusIfWanted() {
     if (isObscured || !shown?.isReady || !sessionId || wantsFocus !== sessionId) return;
