@@ -92,6 +92,15 @@ test('a shell runs in the folder, takes a new size, and its end is seen with its
   assert.deepEqual(host.sessionsOf('site'), []);
 });
 
+test('a letter that is taken back is gone whole, in any language', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const id = await desk.open();
+  desk.host.write(id, 'read -r a; echo "<$a>"\r');
+  await desk.shows(id, /a>"\r\n$/);
+  for (const key of ['中', '文', '\x7f', 'b', '\r']) desk.host.write(id, key);
+  await desk.shows(id, /<中b>/);
+});
+
 test('what ignores its end is killed, also when it outlives its shell, and a quit leaves nothing behind', {
   skip: !canRun,
 }, async () => {

@@ -26,6 +26,8 @@ export function resolveTerminalShell(
 export const TERMINAL_BOOTSTRAP = [
   'tty > "$1"',
   'stty cols "$2" rows "$3"',
+  // Backspace would leave half of a letter that has more than one byte.
+  'stty iutf8 2>/dev/null',
   // Programs would hold on to these, whatever size the terminal gets while they run.
   'unset LINES COLUMNS',
   'SHELL="$4"',
