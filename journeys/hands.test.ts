@@ -86,7 +86,8 @@ test('the assistant works in pages as people do, and presses nothing but what it
   await using desk = await setUpDesk();
   await using running = await desk.start({ sites: Object.fromEntries(HOSTS.map(host => [host, site.port])) });
   await signIn(running.page, desk.core.people.user);
-  const act = assistant(desk.core);
+  const runId = 'run_of_hands';
+  const act = assistant(desk.core, runId);
   for (const [name, steps] of Object.entries(PAGES)) {
     await act(['navigate', { url: `http://layouts.example.com/${name}` }]);
     const page = await running.pageAt(`layouts.example.com/${name}`);
@@ -109,6 +110,13 @@ test('the assistant works in pages as people do, and presses nothing but what it
       const isSure = answer!['outcome'] === 'done' && answer!['message'] === undefined;
       assert.deepEqual(await taken(), isSure ? ['keep'] : [], JSON.stringify(answer));
     }
+    if (name !== 'write') continue;
+    const [seen] = await act(['snapshot']);
+    const type = (element: string, text: string) =>
+      assistant(desk.core, runId)(['type', { element, text, slowly: true, ref: refIn(seen!, element) }]);
+    await Promise.all([type('Notes', 'Both'), type('Question 30', 'At once')]);
+    const got = await taken();
+    for (const whole of ['notes Both', 'question 30 At once']) assert.ok(got.includes(whole), got.join());
   }
 });
 

@@ -10,9 +10,10 @@ import {
 import { type Clock, pause } from '../../../shared/clock.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
+import { createWorkInTurn } from '../../../shared/workByKey.ts';
 import type { BrowserCursorCommand, CursorPoint } from '../../../window-contract/browser/inAppBrowserCursor.ts';
 import { clickOutOfBounds, enterOutOfBounds, needsConfirmation } from './actionRisks.ts';
-import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
+import type { BrowserRun, BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import {
   type ActionResult,
   type Call,
@@ -638,5 +639,25 @@ export function createInputTools(options: InputToolsOptions) {
       }
     };
 
-  return { pointer: told(pointer), type: told(type), select: told(select), pressKey: told(pressKey), scroll, wait };
+  const inTurn = createWorkInTurn<BrowserRun>();
+  /** Text goes to where the focus is: what is pressed or written meanwhile would lead it into another field. */
+  const alone =
+    <Tool extends Call['tool']>(act: (call: Call<Tool>) => Promise<ActionResult>) =>
+    (call: Call<Tool>): Promise<ActionResult> =>
+      inTurn(call.run, () => {
+        stopIfAborted(call);
+        // A page that hangs holds up only the call that was sent to it.
+        const { promise: ended, reject } = Promise.withResolvers<never>();
+        call.signal.addEventListener('abort', () => reject(new CallAborted()));
+        return Promise.race([told(act)(call), ended]);
+      });
+
+  return {
+    pointer: alone(pointer),
+    type: alone(type),
+    select: alone(select),
+    pressKey: alone(pressKey),
+    scroll,
+    wait,
+  };
 }
