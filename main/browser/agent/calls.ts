@@ -52,6 +52,7 @@ export class Covered extends Failure {
 /** Where nobody can tell whether the page took an input. */
 export const MAY_HAVE_COUNTED = 'It may have been done all the same: take a new browser.snapshot before trying again.';
 
+export const HAS_TAB = 'The user has the tab; wait until it is handed back.';
 export const NOT_DOWNLOADED = 'Nothing was downloaded yet: the user is asked in the browser.';
 
 export interface Call<Tool extends InAppBrowserToolName = InAppBrowserToolName> {

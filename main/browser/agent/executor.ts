@@ -22,6 +22,7 @@ import {
   CallAborted,
   CallRefused,
   Failure,
+  HAS_TAB,
   MAY_HAVE_COUNTED,
   type RefusedReason,
 } from './calls.ts';
@@ -68,7 +69,6 @@ const said = (message: string | undefined) => (message ? { message: cut(message,
 
 const TOOK_OVER = 'The user took over the tab.';
 const STOPPED = 'The user stopped Vesk in the browser.';
-const HAS_TAB = 'The user has the tab; wait until it is handed back.';
 const ENDED = "The user ended Vesk's control of the browser.";
 
 export type InAppBrowserExecutor = ReturnType<typeof createInAppBrowserExecutor>;

@@ -21,6 +21,7 @@ import {
   CallRefused,
   Covered,
   Failure,
+  HAS_TAB,
   MAY_HAVE_COUNTED,
   NOT_DOWNLOADED,
   orNull,
@@ -646,6 +647,8 @@ export function createInputTools(options: InputToolsOptions) {
     (call: Call<Tool>): Promise<ActionResult> =>
       inTurn(call.run, () => {
         stopIfAborted(call);
+        // The one before has left it to the person, who writes there now.
+        if (call.run.waiting !== null) throw new CallRefused('taken_over', HAS_TAB);
         // A page that hangs holds up only the call that was sent to it.
         const { promise: ended, reject } = Promise.withResolvers<never>();
         call.signal.addEventListener('abort', () => reject(new CallAborted()));

@@ -175,20 +175,22 @@ test('a stop in one chat leaves the browser of another at work', async () => {
   assert.deepEqual(await stopped, { ok: true, runs: 1 });
 });
 
+/** Gives the page a protocol. Answers all that is sent to it. */
+function answerIn(page: object, answer: (method: string) => Promise<object>): string[] {
+  const sent: string[] = [];
+  const sendCommand = (method: string) => {
+    sent.push(method);
+    return answer(method);
+  };
+  const more = { isAttached: () => true, attach() {}, detach() {}, sendCommand };
+  Object.assign(page, { debugger: Object.assign(new EventEmitter(), more) });
+  return sent;
+}
+
 test('a call whose time is up does nothing more once the page answers', async () => {
   const { act, pages, clock } = await started();
-  const sent: string[] = [];
   const { promise: answers, resolve: answer } = Promise.withResolvers<object>();
-  const protocol = Object.assign(new EventEmitter(), {
-    isAttached: () => true,
-    attach() {},
-    detach() {},
-    sendCommand(method: string) {
-      sent.push(method);
-      return answers;
-    },
-  });
-  Object.assign(pages.at(-1)!, { debugger: protocol });
+  const sent = answerIn(pages.at(-1)!, () => answers);
   // What has the focus is looked at first.
   const call = act('press_key', { key: 'Enter' });
   await clock.advance(41_000);
@@ -198,6 +200,22 @@ test('a call whose time is up does nothing more once the page answers', async ()
   await new Promise(setImmediate);
   await clock.advance(1_000);
   assert.ok(sent.includes('Page.getFrameTree') && !sent.some(method => method.startsWith('Input.')), sent.join());
+});
+
+test('what was asked together with a field that only the person may fill in leaves the page to them', async () => {
+  const { act, pages, clock, state } = await started();
+  const answers: Readonly<Record<string, object>> = {
+    'Page.getFrameTree': { frameTree: { frame: { id: 'top' } } },
+    'Page.createIsolatedWorld': { executionContextId: 1 },
+    'Runtime.callFunctionOn': { result: { value: { tag: 'input', type: 'password', editable: true } } },
+  };
+  const sent = answerIn(pages.at(-1)!, async method => answers[method] ?? {});
+  const both = Promise.all([act('press_key', { key: 'a' }), act('press_key', { key: 'Tab' })]);
+  await new Promise(setImmediate);
+  await clock.advance(1_000);
+  const [secret, next] = await both;
+  assert.deepEqual([secret.outcome, told(next), state()], ['sensitive_field', HAS, 'handoff']);
+  assert.ok(!sent.some(method => method.startsWith('Input.')), sent.join());
 });
 
 test('a run that rests lets go of its tabs', async () => {
