@@ -110,6 +110,12 @@ test('the assistant works in pages as people do, and presses nothing but what it
       const isSure = answer!['outcome'] === 'done' && answer!['message'] === undefined;
       assert.deepEqual(await taken(), isSure ? ['keep'] : [], JSON.stringify(answer));
     }
+    if (name === 'shop') {
+      const [seen] = await act(['snapshot']);
+      const press = ['click', { element: 'a picture', ref: refIn(seen!, 'From this computer') }, 'upload'] as const;
+      const [answer] = await assistant(desk.core, runId)([...press]);
+      assert.match(String(answer!['message']), /Only the user chooses files/);
+    }
     if (name !== 'write') continue;
     const [seen] = await act(['snapshot']);
     const type = (element: string, text: string) =>

@@ -130,6 +130,8 @@ const MAX_SHOWN = 200;
 const NOT_AGREED = 'It was answered with No: take a new browser.snapshot to see what became of it.';
 const bare = (text: string) => text.replace(/\s+/g, '');
 const IN_NEW_TAB = 'It opened a new tab of this task: see browser.tabs {"action":"list"}.';
+const CHOOSES_FILES =
+  'Only the user chooses files, in a box of their system: take a new browser.snapshot to see whether they have.';
 const STILL_LOADS = 'It is still loading: use browser.wait with a time first.';
 /** What a page wanted and did not get, by the notice that the person sees of it. */
 const HELD: Readonly<Record<string, string>> = {
@@ -428,6 +430,7 @@ export function createInputTools(options: InputToolsOptions) {
     if (missed === true) throw new Failure('element_not_visible', MOVES_AWAY);
     const told = {
       ...(missed === null && { message: UNHEARD }),
+      ...(target.facts?.isFile && { message: CHOOSES_FILES }),
       ...(isHalf && { message: ONLY_ONCE }),
       ...(await settleAfterInput(call, tabId, before)),
     };
