@@ -72,5 +72,19 @@ export const writtenPage = previewView(
   preview.desktopDraftGetState,
 );
 
-export const closePreview = (owner: PreviewOwner): void => void ask(preview.desktopClose(owner));
-export const closeDraft = (owner: PreviewOwner): void => void ask(preview.desktopDraftClose(owner));
+const isOf = (state: DesktopPreviewState, owner: PreviewOwner): boolean =>
+  state.mode === owner.mode &&
+  (owner.mode === 'artifact'
+    ? state.artifactId === owner.artifactId
+    : owner.mode === 'workspace'
+      ? state.projectId === owner.projectId
+      : state.runId === owner.runId);
+
+function close({ shown }: PreviewView, owner: PreviewOwner, request: (owner: PreviewOwner) => Promise<unknown>) {
+  const { now } = shown.get();
+  // Core is told first. Whoever opens it again meanwhile must not take it for the one that goes.
+  if (now && isOf(now, owner)) shown.set({ now: null, failed: null });
+  void ask(request(owner));
+}
+export const closePreview = (owner: PreviewOwner): void => close(finishedPage, owner, preview.desktopClose);
+export const closeDraft = (owner: PreviewOwner): void => close(writtenPage, owner, preview.desktopDraftClose);

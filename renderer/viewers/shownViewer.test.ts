@@ -14,10 +14,9 @@ test('a picture that is on its way comes, also when the one before it is closed 
   viewer.shown.set({ now: { viewId: 'first', status: 'open' } });
   const isWanted = viewer.begin('second');
   viewer.close('first');
-  assert.deepEqual([closed, isWanted()], [1, true]);
+  assert.deepEqual([closed, isWanted(), viewer.isOpen('first')], [1, true, false]);
   viewer.close('second');
   assert.deepEqual([closed, isWanted()], [2, false]);
-  viewer.shown.set({ now: null });
   viewer.close('first');
   assert.equal(closed, 2);
 });

@@ -29,6 +29,8 @@ export function createShownViewer<State extends { viewId: string | null; status:
     close(viewId: string): void {
       if (wanted === viewId) wanted = null;
       else if (!isOpen(viewId)) return;
+      // Whoever opens it again at once must not take it for the one that goes.
+      if (isOpen(viewId)) shown.set({ now: null });
       void ask(requests.close());
     },
     /** The person goes on in the view with the keys. */
