@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { systemClock } from '../../shared/clock.ts';
+import { pause, systemClock } from '../../shared/clock.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { connection, notRead } from '../state/stores.ts';
 
@@ -76,10 +76,23 @@ export const isAddedApart = (
   isNone: boolean,
 ): boolean => (answer === null ? refusal !== null : !isNone);
 
-/** Asks again after a while, for as long as the answer says that something is under way. */
-export function useLookAgain({ isAsking, again }: AskedAnswer<unknown>, isUnderWay: boolean, afterMs: number): void {
-  useEffect(
-    () => (isUnderWay && !isAsking ? systemClock.after(afterMs, again) : undefined),
-    [isUnderWay, isAsking, afterMs, again],
-  );
+/** Asks again after a while, and once more after each answer, for as long as that says that something is under way. */
+export function useLookAgain(
+  { again }: Pick<AskedAnswer<unknown>, 'again'>,
+  isUnderWay: boolean,
+  afterMs: number,
+): void {
+  useEffect(() => {
+    if (!isUnderWay) return;
+    const isOver = new AbortController();
+    // Whether it is asking can't be waited for: of an answer that comes before the next picture nothing is seen.
+    (async () => {
+      for (;;) {
+        await pause(systemClock, afterMs, isOver.signal);
+        if (isOver.signal.aborted) return;
+        await (again() as unknown);
+      }
+    })();
+    return () => isOver.abort();
+  }, [isUnderWay, afterMs, again]);
 }
