@@ -163,6 +163,17 @@ test('a payment opens in the browser, and whoever comes back sees what it change
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await asksFor(page, 'auth:getAccountBilling', 2);
   await asksFor(page, 'auth:getAccountBilling', 3);
+  await page.evaluate(() => {
+    const { answers } = fake as unknown as { answers: Record<string, () => Record<string, object>> };
+    const [billing, known] = [answers['auth:getAccountBilling']!(), answers['auth:getUser']!()];
+    const accountBilling = { ...billing['accountBilling'], plan: { planId: 'power', name: 'Power' } };
+    answers['auth:getAccountBilling'] = () => ({ ...billing, accountBilling });
+    answers['auth:getProfile'] = () => {
+      answers['auth:getUser'] = () => ({ ...known, user: { ...known['user'], plan: 'power' } });
+      return {};
+    };
+  });
+  await page.waitFor(() => document.querySelector('.AccountButton-plan')?.textContent === 'Power');
   // Another plan may allow other models.
   for (const times of [1, 2]) {
     await page.click(button('Back to the chat'));

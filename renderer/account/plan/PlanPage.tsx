@@ -7,7 +7,8 @@ import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { usePlanName } from '../../page/usePlanName.ts';
-import { api } from '../../state/bridge.ts';
+import { api, ask } from '../../state/bridge.ts';
+import { session } from '../../state/stores.ts';
 import { dateOf, whenOf } from '../../words/dates.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { Meter, shareOf } from '../Meter.tsx';
@@ -30,9 +31,11 @@ export function PlanPage() {
   const forPlan = usePayment(asked);
   const forCredits = usePayment(asked);
   const planId = asked.answer?.plan.planId;
-  // It may allow other models, which the chats were told when the last plan held.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each plan anew.
-  useEffect(() => modelChoice.renew(), [planId]);
+  useEffect(() => {
+    // The chats were told which models there are when the last plan held, and its name stands beside the account.
+    modelChoice.renew();
+    if (planId && planId !== session.get().user?.plan) void ask(api.auth.getProfile()).then(session.refresh);
+  }, [planId]);
   return (
     <Answered of={asked} lines={8}>
       {billing => (
