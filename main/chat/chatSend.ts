@@ -1,6 +1,7 @@
 /** Turns a message of the window into a run at Core, and sees to it that every run is followed or stopped. */
 import { randomUUID } from 'node:crypto';
 import { AssistantAttachmentValidationError } from '../../core-adapter/attachments/attachmentDrafts.ts';
+import { ANSWERED } from '../../core-adapter/conversation-facts/progress/waitingUser.ts';
 import { coreReconnectDelayMs } from '../../core-adapter/core-access/coreReconnect.ts';
 import { createdRunFacts, personalTaskCreateTransport } from '../../core-adapter/knowledge/personalTasks.ts';
 import type {
@@ -190,6 +191,11 @@ export function createChatSend(options: ChatSendOptions) {
   const isBusy = (sessionId: string): boolean =>
     activeChatRequests.has(sessionId) || (held.find(sessionId)?.state?.pendingRunIds.length ?? 0) > 0;
 
+  function isAsking(sessionId: string): boolean {
+    const { pendingRunIds = [], waitingUserByRunId } = held.find(sessionId)?.state ?? {};
+    return pendingRunIds.some(id => ANSWERED.has(waitingUserByRunId?.get(id)?.reason ?? ''));
+  }
+
   /** Sends nothing: the page that asks has only the text of the message. */
   async function outcomeOf(id: string): Promise<ChatSendAnswer> {
     const answer = await knownOutcomeOf(id);
@@ -226,7 +232,11 @@ export function createChatSend(options: ChatSendOptions) {
       const { ended } = held.of(sessionId);
       const wait = patience(ended);
       for (;;) {
-        while (isBusy(sessionId) && !ended.aborted) await pause(clock, LOOK_AGAIN_MS, ended);
+        while (isBusy(sessionId) && !ended.aborted) {
+          // It would be taken for the answer, or keep the answer waiting.
+          if (isAsking(sessionId)) return failedAnswer('replaced', 'A question came before this message was sent.');
+          await pause(clock, LOOK_AGAIN_MS, ended);
+        }
         if (ended.aborted) return stoppedAnswer(ended);
         const answer = await begin(sessionId, () =>
           handleChatSendInContext(text, sessionId, attachments, choices, message),

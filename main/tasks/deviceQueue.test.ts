@@ -272,6 +272,23 @@ test('what is on its way while the session is renewed arrives all the same', asy
   assert.deepEqual(await questions(desk), ['From the train']);
 });
 
+test('what was written before a question is no answer to it: it comes back to the field of its chat', async t => {
+  const desk = await startDesk(t);
+  const { core, handlers, conversationId } = desk;
+  const claimed = Promise.withResolvers<void>();
+  core.steer(deviceQueueClaim, { until: claimed.promise, times: 1 });
+  phone(desk);
+  desk.queue.start();
+  await core.requestTo(deviceQueueClaim);
+  await handlers['chat:send'](null, '/question', conversationId, [], {});
+  await desk.heard('chat:turnLive', ({ waitingUser }) => Boolean(waitingUser));
+  claimed.resolve();
+  await until('The person is told', () => desk.notices.length > 0);
+  assert.deepEqual(await questions(desk), ['/question']);
+  const left = (await handlers['conversation:loadMessages'](null, conversationId)).at(-1);
+  assert.deepEqual([left?.status, left?.content], ['unsent', 'From the train']);
+});
+
 test('a chat that was closed to other devices stays closed when a start from elsewhere is told again', async t => {
   const desk = await startDesk(t);
   const { conversationId } = desk;

@@ -38,6 +38,9 @@ export interface AssistantRunWaitingUser {
   deviceTaskId?: string | null;
 }
 
+/** The next message is the answer. Everything else that a run waits for is decided by buttons. */
+export const ANSWERED: ReadonlySet<string> = new Set(['clarification', 'user_action']);
+
 const resolution = oneOf(ASSISTANT_RUN_WAITING_USER_CLEARED_RESOLUTIONS);
 export interface AssistantRunWaitingUserCleared extends AssistantRunWaitingUser {
   resolution: (typeof ASSISTANT_RUN_WAITING_USER_CLEARED_RESOLUTIONS)[number];

@@ -4,6 +4,7 @@ import type {
   ContentProvenanceFact,
 } from '../../../core-adapter/conversation-facts/messages/contentProvenance.ts';
 import type { StableChatMessage } from '../../../core-adapter/conversation-facts/messages/messageStability.ts';
+import { ANSWERED } from '../../../core-adapter/conversation-facts/progress/waitingUser.ts';
 import type { AssistantRunFollowUp } from '../../../core-adapter/fact-forms/assistantRunTerminalParts.ts';
 import type {
   PresentedAssistantRun,
@@ -75,8 +76,6 @@ export const runningIn = ({ runs }: Chat): LiveRun | null => [...runs.values()].
 
 export const isWaitingForUser = (run: LiveRun | null): boolean => Boolean(run?.turn?.waitingUser);
 
-/** The next message is the answer. Everything else that a run waits for is decided by buttons. */
-export const ANSWERED: ReadonlySet<string> = new Set(['clarification', 'user_action']);
 export const isAsking = (run: LiveRun): boolean => ANSWERED.has(run.turn?.waitingUser?.reason ?? '');
 
 /** That an answer could not be stopped matters only for as long as it goes on. */

@@ -4,7 +4,10 @@ import {
   assistantAttachmentCloudParseConsentRequest,
   readAssistantRunCloudParseConsentRequired,
 } from '../../../core-adapter/conversation-facts/context/cloudParseConsent.ts';
-import type { AssistantRunWaitingUser } from '../../../core-adapter/conversation-facts/progress/waitingUser.ts';
+import {
+  ANSWERED,
+  type AssistantRunWaitingUser,
+} from '../../../core-adapter/conversation-facts/progress/waitingUser.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import {
   type AssistantRunBrowserBindingCard,
@@ -16,7 +19,6 @@ import type { WindowApi } from '../../../window-contract/api.ts';
 import type { Ask } from '../../page/slots.ts';
 import { ask, asOftenAsNeeded, isRefusal, type Refusal, settled } from '../../state/bridge.ts';
 import type { Text } from '../../words/useWords.ts';
-import { ANSWERED } from './chatState.ts';
 import { chatWords } from './chatWords.ts';
 
 /** What the person can do about it, where Core leaves that open. */
