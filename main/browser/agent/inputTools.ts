@@ -663,7 +663,7 @@ export function createInputTools(options: InputToolsOptions) {
     type: alone(type),
     select: alone(select),
     pressKey: alone(pressKey),
-    scroll,
+    scroll: alone(scroll),
     wait,
   };
 }
