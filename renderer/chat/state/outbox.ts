@@ -108,7 +108,7 @@ export function createOutbox(options: OutboxOptions) {
   const settling = new Map<string, string | null>();
   /** Chats that were made for their first message. */
   const fresh = new Set<string>();
-  /** Messages whose answer was heard here. A reading of the chat that began before may still call them unsent. */
+  /** Messages whose answer was heard here, or whose chat is gone. A reading of the chat that began before may still call them unsent. */
   const answered = new Set<string>();
   /** Where bags went that have arrived. */
   const wentTo = new Map<string, string>();
@@ -296,9 +296,12 @@ export function createOutbox(options: OutboxOptions) {
   async function read(place: string) {
     await chats.load(place);
     if (chats.of(place).failure) await options.lookUp?.(place);
-    // What was on its way there is for the person again.
-    const ids = unclearIn(place);
-    if (isGone(place)) tell({ is: 'found', place, ids, has: () => false, unsent: [], run: null, late: [] });
+    if (isGone(place)) {
+      // What was on its way there is for the person again.
+      const ids = unclearIn(place);
+      for (const id of ids) answered.add(id);
+      tell({ is: 'found', place, ids, has: () => false, unsent: [], run: null, late: [] });
+    }
     await pause(clock, READ_AGAIN_MS);
   }
 
