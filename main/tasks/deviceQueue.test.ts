@@ -31,7 +31,7 @@ async function startDesk(t: TestContext, of: Partial<Parameters<typeof startTest
   const { fetchJson } = createHubRequests({ log, circuit, bases });
   const notices: string[] = [];
   const told: [string, object][] = [];
-  const mayStart = { value: true };
+  const mayStart: { value: boolean | Promise<boolean> } = { value: true };
   const queue = openDeviceQueue({
     chat,
     fetchJson,
@@ -59,6 +59,13 @@ type Desk = Awaited<ReturnType<typeof startDesk>>;
 
 const phone = ({ core, conversationId }: Desk, userText = 'From the train') =>
   core.deviceQueue.add({ conversationId, nodeId, userText });
+/** Opens the conversation to the person's other devices, or closes it. */
+async function steer({ core, queue, conversationId }: Desk, enabled: boolean) {
+  const node = { conversationId, nodeId: deviceNodeIdForDeviceId('b'.repeat(64)), deviceSwitch: true };
+  const thread = { ...node, enabled, effective: enabled, generation: 1, changedAt: null };
+  core.steer(remoteControlRoutes.change, { body: { ok: true, thread }, times: 1 });
+  assert.equal((await queue.handlers['remoteControl:setThread'](null, conversationId, enabled)).ok, true);
+}
 /** What Core has of the conversation: the questions, and how many runs. */
 async function questions({ desktop, conversationId }: Pick<Desk, 'desktop' | 'conversationId'>) {
   const path = conversationRoutes.hydrate.path({ conversationId, messageLimit: 50 });
@@ -134,22 +141,11 @@ test('what Core refuses comes back to the field of its chat, once', async t => {
 
 test('a conversation that is opened to other devices sends all that waits in it, and no more', async t => {
   const desk = await startDesk(t);
-  const { conversationId } = desk;
   desk.mayStart.value = false;
   for (const words of ['One', 'Two', 'Three']) phone(desk, words);
   desk.queue.start();
   await until('The person is told', () => desk.notices.length > 0);
-  const thread = {
-    conversationId,
-    nodeId: deviceNodeIdForDeviceId('b'.repeat(64)),
-    enabled: true,
-    deviceSwitch: true,
-    effective: true,
-    generation: 1,
-    changedAt: null,
-  };
-  desk.core.steer(remoteControlRoutes.change, { body: { ok: true, thread }, times: 1 });
-  assert.equal((await desk.queue.handlers['remoteControl:setThread'](null, conversationId, true)).ok, true);
+  await steer(desk, true);
   await until('All three messages are in the chat', async () => (await questions(desk)).length === 3);
   assert.deepEqual(await questions(desk), ['One', 'Two', 'Three']);
   phone(desk, 'Four');
@@ -158,6 +154,23 @@ test('a conversation that is opened to other devices sends all that waits in it,
     () => desk.queue.handlers['deviceQueue:waiting']().conversations[0]?.auto === false,
   );
   assert.equal((await questions(desk)).length, 3);
+});
+
+test('a conversation that is closed again keeps what has not gone yet', async t => {
+  const desk = await startDesk(t);
+  const { core, queue } = desk;
+  desk.mayStart.value = false;
+  for (const words of ['One', 'Two']) phone(desk, words);
+  queue.start();
+  await until('The person is told', () => desk.notices.length > 0);
+  core.runs.pace();
+  await steer(desk, true);
+  await until('The first message is in the chat', async () => (await questions(desk)).length === 1);
+  await steer(desk, false);
+  core.runs.play(JSON.parse(core.requests(runRoutes.create).at(-1)!.text).runId);
+  queue.nudge();
+  await until('The second one waits', () => queue.handlers['deviceQueue:waiting']().conversations[0]?.auto === false);
+  assert.deepEqual(await questions(desk), ['One']);
 });
 
 test('nothing is taken while others may not start work here, and it is said once', async t => {
@@ -173,6 +186,35 @@ test('nothing is taken while others may not start work here, and it is said once
   desk.mayStart.value = true;
   desk.queue.forgetAutoSend();
   await until('The message is in the chat', async () => (await questions(desk)).length === 1);
+});
+
+test('what is forbidden at the last moment, or while Core still says that it may go, waits', async t => {
+  const desk = await startDesk(t);
+  const { core, queue, mayStart } = desk;
+  const forbid = () => {
+    mayStart.value = false;
+    queue.forgetAutoSend();
+  };
+  const waits = () => until('It waits', () => queue.handlers['deviceQueue:waiting']().conversations[0]?.auto === false);
+  const read = Promise.withResolvers<void>();
+  core.steer(conversationRoutes.metadata, { until: read.promise, times: 1 });
+  phone(desk);
+  queue.start();
+  await core.requestTo(conversationRoutes.metadata);
+  forbid();
+  read.resolve();
+  await waits();
+
+  const allowed = Promise.withResolvers<boolean>();
+  mayStart.value = allowed.promise;
+  queue.forgetAutoSend();
+  const listed = core.requests(conversationRoutes.deviceQueue).length;
+  await new Promise(done => setTimeout(done, 500));
+  forbid();
+  allowed.resolve(true);
+  await until('It is looked at again', () => core.requests(conversationRoutes.deviceQueue).length > listed);
+  await waits();
+  assert.deepEqual(core.requests(deviceQueueClaim), []);
 });
 
 test('Core fails after the claim: the same run is asked for until it is there', async t => {

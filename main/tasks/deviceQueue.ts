@@ -65,14 +65,18 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
     log: options.log,
   });
 
-  let autoSend: { owner: string; at: number; isAllowed: boolean } | null = null;
+  let autoSend: { owner: string; at: number; isAllowed: Promise<boolean | null> } | null = null;
   async function autoSendAllowed(): Promise<boolean | null> {
     const owner = ownerKey();
     const age = autoSend?.owner === owner ? clock.now() - autoSend.at : Number.POSITIVE_INFINITY;
-    if (autoSend && age >= 0 && age < AUTO_SEND_KEPT_MS) return autoSend.isAllowed;
-    const isAllowed = await options.remoteTaskStartAllowed();
+    const isFresh = age >= 0 && age < AUTO_SEND_KEPT_MS;
+    const asked = (autoSend =
+      autoSend && isFresh ? autoSend : { owner, at: clock.now(), isAllowed: options.remoteTaskStartAllowed() });
+    const isAllowed = await asked.isAllowed.catch(() => null);
+    // Core may have answered before the person changed it.
+    if (asked !== autoSend) return autoSendAllowed();
     // A Runner that is only starting has no word yet.
-    autoSend = isAllowed === null ? null : { owner, at: clock.now(), isAllowed };
+    if (isAllowed === null) asked.at = Number.NEGATIVE_INFINITY;
     return isAllowed;
   }
 
@@ -92,6 +96,7 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
   /** Once a conversation is steered from elsewhere, what waits in it may go. */
   async function release(conversationId: string): Promise<void> {
     const owner = ownerKey();
+    loop.open(conversationId);
     const listed = await queue.list(conversationId);
     if (!listed.ok || listed.items.length === 0 || ownerKey() !== owner) return;
     const queueIds = listed.items.map(({ queueId }) => queueId);
@@ -143,8 +148,11 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
       'deviceQueue:waiting': () => loop.waiting(),
       'deviceQueue:viewing': (_event: unknown, conversationId: string | null) => loop.setViewing(conversationId),
       'remoteControl:getThread': (_event: unknown, conversationId: string | null) => threads.get(conversationId),
-      'remoteControl:setThread': (_event: unknown, conversationId: string | null, enabled: unknown) =>
-        threads.set(conversationId, enabled),
+      'remoteControl:setThread'(_event: unknown, conversationId: string | null, enabled: unknown) {
+        // At once, whenever Core hears of it.
+        if (enabled === false && conversationId !== null) loop.close(conversationId);
+        return threads.set(conversationId, enabled);
+      },
     },
     nudge: loop.nudge,
     claimRemoteStart: threads.claimRemoteStart,

@@ -29,6 +29,7 @@ const note = record({
 type Note = Read<typeof note>;
 const readNotes = readable(note);
 
+export const REMOTE_START_FORBIDDEN = 'remote_start_forbidden';
 const NOT_SENT = 'device_queue_send_failed';
 /** Of chats that nobody opens. */
 const MAX_REFUSED = 50;
@@ -130,6 +131,8 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
     queueId: string,
     /** As it waited there. */
     listed?: SessionDeviceQueuedMessageV1,
+    /** Asked right before: until then the person can still forbid it. */
+    mayGo = async () => true,
   ): Promise<ClaimedMessage | DeviceQueueFailure> {
     const [owner, account] = [ownerKey(), unsent.account()];
     const gone = { ok: false, status: 0, code: 'remote_control_auth_changed' } as const;
@@ -137,6 +140,7 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
     claiming.add(queueId);
     try {
       const projectId = await projectOf(conversationId);
+      if (!(await mayGo())) return { ...gone, code: REMOTE_START_FORBIDDEN };
       if (ownerKey() !== owner || isQuitting()) return gone;
       const notes = notesOf(account);
       const before = notes.find(one => one.queueId === queueId);

@@ -20,7 +20,7 @@ import { type Deadline, deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { DeviceQueueReleasable, DeviceQueueSummary } from '../../window-contract/requests/deviceQueue.ts';
-import type { DeviceQueueClaims } from './deviceQueueClaims.ts';
+import { type DeviceQueueClaims, REMOTE_START_FORBIDDEN } from './deviceQueueClaims.ts';
 import { type QueueNotice, queueNotice } from './deviceQueueNotices.ts';
 import type { DeviceQueueRequests } from './deviceQueueRequests.ts';
 import type { PlacementSource, SummaryFailure, SummarySource } from './deviceQueueSummary.ts';
@@ -54,6 +54,8 @@ const SEEN = 1_000;
 const QUICK_MS = 1_000;
 const QUICK_ANSWERS = 3;
 const REFUSED_CLAIMS: ReadonlySet<string> = new Set(['session_queue_not_claimable', 'session_queue_not_found']);
+/** The window is about to send it, or the person has just forbidden it. */
+const QUIET_CLAIMS: ReadonlySet<string> = new Set(['conversation_busy', REMOTE_START_FORBIDDEN]);
 type Waiting = DeviceQueueSummary['conversations'];
 
 /** What belongs to one person in one place. */
@@ -61,8 +63,8 @@ const newState = () => ({
   seen: new BoundedMap<string, true>(SEEN),
   handedOff: new BoundedMap<string, number>(SEEN),
   sentSince: new Set<string>(),
-  /** Messages of conversations that the person has opened to their other devices: they go, whatever holds for others. */
-  letGo: new BoundedMap<string, true>(SEEN),
+  /** The conversations that the person has opened to their other devices: what waited there goes, whatever holds for others. */
+  letGo: new BoundedMap<string, ReadonlySet<string>>(SEEN),
   waiting: [] as Waiting,
   unavailable: null as Deadline | null,
   /** Of the long poll. */
@@ -190,6 +192,10 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
     return null;
   }
 
+  const isAllowed = async () => (await options.autoSendAllowed().catch(() => null)) === true;
+  const isLetGo = ({ conversationId, queueId }: Pick<SessionDeviceQueuedMessageV1, 'conversationId' | 'queueId'>) =>
+    state.letGo.get(conversationId)?.has(queueId) === true;
+
   function release(conversationId: string, items: readonly SessionDeviceQueuedMessageV1[], fresh: ReadonlySet<string>) {
     if (releasing.has(conversationId)) return;
     const asker = owner;
@@ -204,12 +210,10 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
           isHeldUp = true;
           return;
         }
-        const claimed = await claims.claim(conversationId, queueId, item);
+        const claimed = await claims.claim(conversationId, queueId, item, async () => isLetGo(item) || isAllowed());
         if (!claimed.ok) {
           isHeldUp = !REFUSED_CLAIMS.has(claimed.code);
-          // The window is about to send it.
-          const isTheirs = claimed.code === 'conversation_busy';
-          if (isHeldUp && !isTheirs) log.warn(`Device queue claim failed (${claimed.code}).`);
+          if (isHeldUp && !QUIET_CLAIMS.has(claimed.code)) log.warn(`Device queue claim failed (${claimed.code}).`);
           return;
         }
         state.handedOff.delete(queueId);
@@ -258,19 +262,18 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
     const conversations = polled === undefined ? await readPlaced(node, asker) : polled;
     if (conversations === null) return;
     busyHold = false;
-    let isAllowed = false;
-    if (conversations.length > 0) {
-      beActive();
-      isAllowed = (await options.autoSendAllowed().catch(() => null)) === true;
-    }
+    if (conversations.length > 0) beActive();
+    let mayStart = conversations.length > 0 && (await isAllowed());
     const summary: Waiting = [];
     const ids: string[] = [];
     for (const conversationId of conversations) {
       const listed = await queue.list(conversationId);
+      // To look at all of them may take a while.
+      mayStart &&= await isAllowed();
       if (currentOwner() !== asker || !isRunning) return;
       if (!listed.ok || listed.items.length === 0) continue;
       const { items } = listed;
-      const going = isAllowed ? items : items.filter(({ queueId }) => state.letGo.has(queueId));
+      const going = mayStart ? items : items.filter(isLetGo);
       summary.push({ conversationId, count: items.length, auto: going.length > 0 });
       ids.push(...items.map(({ queueId }) => queueId));
       const fresh = items.filter(({ queueId }) => !state.seen.has(queueId));
@@ -354,11 +357,17 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
     /** For a page that has heard of none of it. */
     waiting: (): DeviceQueueSummary => ({ conversations: owner === currentOwner() ? state.waiting : [] }),
     /** The person lets this conversation be steered from elsewhere, and with that what waits in it. */
+    open(conversationId: string): void {
+      state.letGo.set(conversationId, new Set());
+    },
+    close(conversationId: string): void {
+      state.letGo.delete(conversationId);
+    },
     letGo(conversationId: string, queueIds: string[]): void {
-      for (const id of queueIds) {
-        state.letGo.set(id, true);
-        state.handedOff.set(id, clock.now());
-      }
+      // It was closed again meanwhile.
+      if (!state.letGo.has(conversationId)) return;
+      state.letGo.set(conversationId, new Set(queueIds));
+      for (const id of queueIds) state.handedOff.set(id, clock.now());
       options.emit('deviceQueue:releasable', { conversationId, queueIds });
       nudge();
     },

@@ -39,7 +39,7 @@ export function createRemoteSettings({ control, ownerKey, syncRemoteApprovalKey,
   return {
     /** Hears Core's word after each read and change; undefined when Core has none. */
     onRemoteControlSwitch: switched.add,
-    /** Called when they were changed on this computer. */
+    /** Called when they may have been changed on this computer. */
     onRemoteSettingsSaved: saved.add,
     getRemoteSettings: () =>
       call(async () => {
@@ -50,11 +50,11 @@ export function createRemoteSettings({ control, ownerKey, syncRemoteApprovalKey,
     setRemoteSettings: (patch: unknown) =>
       call(async () => {
         const update = buildRunnerNodeSettingsUpdate(patch);
-        const answer = await ask('PUT', path, update);
+        // Core may have changed them, also where its answer is lost.
+        const answer = await ask('PUT', path, update).finally(saved.tell);
         const settings = readOrLost(() => parseRunnerNodeSettingsResponse(answer));
         if (update.allowRemoteControl !== undefined) void syncRemoteApprovalKey(settings.allowRemoteControl === true);
         switched.tell(settings.allowRemoteControl);
-        saved.tell();
         return settings;
       }, fallback),
   };
