@@ -22,7 +22,7 @@ async function signedIn(t: TestContext, env: Record<string, string> = {}) {
 }
 
 test('clearing all data asks first, signs out, and leaves the key of this computer', async t => {
-  const { page, electron, folder, start, close } = await signedIn(t);
+  const { core, page, electron, folder, start, close } = await signedIn(t);
   const settings = () => JSON.parse(readFileSync(join(folder, 'user-data', 'vesk-brell-settings.json'), 'utf8'));
   await page.evaluate(() => veskBrell.app.saveSettings({ theme: 'dark' }));
   const { deviceId } = await page.evaluate(() => veskBrell.identity.get());
@@ -40,6 +40,9 @@ test('clearing all data asks first, signs out, and leaves the key of this comput
   await close();
   await using again = await start();
   assert.equal((await again.page.evaluate(() => veskBrell.identity.get())).deviceId, deviceId);
+  const { email, password } = core.people.admin;
+  const next = await again.page.evaluate((...who) => veskBrell.auth.login(...who), email, password);
+  assert.equal(next.success, true, 'the computer is free for the next person');
   await again.electron.answerMessageBox('Clear data and quit');
   assert.deepEqual(await again.page.evaluate(() => veskBrell.app.uninstall()), { success: true });
   assert.equal(await again.ended, 0);

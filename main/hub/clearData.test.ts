@@ -50,6 +50,9 @@ function computer(options: Partial<ClearDataOptions> & { answer?: NativeConfirmO
       done.push(`stop runs: ${source}`);
       return { success: true, cancelled: 1, results: [] };
     },
+    async endAtCore() {
+      done.push(`Core ends ${session.token() || 'nothing'}`);
+    },
     clearLocalAuthSession() {
       done.push(`end session of ${session.token() || 'nobody'}`);
       session.forget();
@@ -84,7 +87,8 @@ test('clearing removes all of the person and leaves the key of the computer', as
   assert.deepEqual(await of.handleConfirmedClearAllData(), { success: true });
   assert.deepEqual(of.kept(), CLEARED);
   assert.deepEqual(of.done, [
-    ...['ask clear_all_data', 'stop runs: clear_all_data', 'browser data', 'end session of anna', 'theme system'],
+    ...['ask clear_all_data', 'stop runs: clear_all_data', 'browser data', 'Core ends anna', 'end session of anna'],
+    'theme system',
   ]);
   assert.deepEqual(of.log.lines, ['warn: A host could not clear its data: busy', 'info: All data cleared']);
 
@@ -146,6 +150,12 @@ test('whoever signs in while the box is open, or the clearing waits for Core, ke
       name,
     );
   }
+});
+
+test('whoever signs in while Core ends the session before keeps what is theirs', async () => {
+  const of = computer({ endAtCore: async () => void of.signIn('ben') });
+  assert.deepEqual(await of.handleConfirmedClearAllData(), { success: false });
+  assert.deepEqual(of.kept(), { ...UNTOUCHED, token: 'ben' });
 });
 
 test('what a file still holds is not reported as cleared', async () => {

@@ -18,9 +18,11 @@ const QUIT_AFTER_MS = 500;
 export interface ClearDataOptions {
   /** Asks the person. */
   confirmDestructive(action: DestructiveAction): Promise<NativeConfirmOutcome>;
-  session: Pick<AccountSession, 'token' | 'decide'>;
+  session: Pick<AccountSession, 'token' | 'decide' | 'leave'>;
   /** Stops the answers in every conversation. */
   cancelRuns(source: 'clear_all_data'): Promise<AssistantRunCancelSettlement>;
+  /** Has Core end the session. Waits for it no longer than a sign-out does. */
+  endAtCore(): Promise<unknown>;
   /** Ends the session on this computer, tells the window, and lets go of all that was held under it. */
   clearLocalAuthSession(): void;
   /** Each throws when its file still holds what was to go. This computer's own key stays. */
@@ -57,7 +59,10 @@ export function createClearData(options: ClearDataOptions) {
         log.warn(`A host could not clear its data: ${messageOf(error)}`);
       }
     }
-    if (!decision.settle()) throw changed();
+    if (!session.leave(decision)) throw changed();
+    // Nobody could do it later: this computer would stay that account's, and keep everybody else out.
+    await options.endAtCore();
+    check();
     options.clearLocalAuthSession();
     const failures: unknown[] = [];
     for (const clear of [options.clearSettings, options.clearChats, options.settingsCleared]) {

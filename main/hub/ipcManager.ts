@@ -407,6 +407,7 @@ export class IPCManager {
   readonly #clearData = openDesktopClearData({
     session: this.#account.session,
     cancelRuns: source => this.#chat.cancel.handleCancelChat(null, source),
+    endAtCore: this.#account.signOut.endAtCore,
     clearLocalAuthSession: this.#account.clearLocalAuthSession,
     clearSettings: this.#secrets.clearSettings,
     clearChats: () => {

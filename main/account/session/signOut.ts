@@ -30,7 +30,7 @@ const NOT_SIGNED_IN: SessionRequestAnswer = { success: false, status: 401, error
 export interface SignOutOptions {
   session: AccountSession;
   sessionEnd: Pick<AccountSessionEnd, 'clearLocalAuthSession'>;
-  pendingSignOut: Pick<PendingRemoteSignOut, 'enqueue'>;
+  pendingSignOut: Pick<PendingRemoteSignOut, 'enqueue' | 'flush'>;
   /** Stops the answers in every conversation. */
   cancelRuns(source: 'auth_logout' | 'auth_logout_all'): Promise<AssistantRunCancelSettlement>;
   unregisterDesktopDevice(token: string): Promise<void>;
@@ -197,6 +197,12 @@ export function createSignOut(options: SignOutOptions) {
     handleAuthSessions: () => authSessionsRequest('sessions', 'GET', 'Could not read your signed-in devices'),
     handleAuthRevokeSession,
     handleAuthLogoutAllSessions,
+    /** For who clears all that is kept here: Core hears now of this session's end, and of those that are owed. */
+    endAtCore: () =>
+      session.whileSigningOut(() => {
+        pendingSignOut.enqueue(session.token());
+        return within(pendingSignOut.flush());
+      }),
     /** The last run ended before a sign-out did: it ends now. False when there was none. */
     finishInterrupted(): boolean {
       if (!session.wasLeaving()) return false;
