@@ -57,8 +57,8 @@ async function startDesk(t: TestContext, of: Partial<Parameters<typeof startTest
 }
 type Desk = Awaited<ReturnType<typeof startDesk>>;
 
-const phone = ({ core, conversationId }: Desk, userText = 'From the train') =>
-  core.deviceQueue.add({ conversationId, nodeId, userText });
+const phone = ({ core, conversationId }: Desk, userText = 'From the train', to = nodeId) =>
+  core.deviceQueue.add({ conversationId, nodeId: to, userText });
 /** Opens the conversation to the person's other devices, or closes it. */
 async function steer({ core, queue, conversationId }: Desk, enabled: boolean) {
   const node = { conversationId, nodeId: deviceNodeIdForDeviceId('b'.repeat(64)), deviceSwitch: true };
@@ -171,6 +171,22 @@ test('a conversation that is closed again keeps what has not gone yet', async t 
   queue.nudge();
   await until('The second one waits', () => queue.handlers['deviceQueue:waiting']().conversations[0]?.auto === false);
   assert.deepEqual(await questions(desk), ['One']);
+});
+
+test('what waits in the same chat for another computer of the person is left to that', async t => {
+  const desk = await startDesk(t);
+  const { core, queue } = desk;
+  const laptop = `device_node_${'c'.repeat(32)}`;
+  phone(desk, 'For the laptop', laptop);
+  phone(desk, 'For here');
+  queue.start();
+  await until('The message is in the chat', async () => (await questions(desk)).length > 0);
+  core.runs.play(JSON.parse(core.requests(runRoutes.create).at(-1)!.text).runId);
+  await steer(desk, true);
+  phone(desk, 'And this');
+  await until('The next one is there, too', async () => (await questions(desk)).length > 1);
+  assert.deepEqual(await questions(desk), ['For here', 'And this']);
+  assert.equal(core.deviceQueue.waitingFor(laptop).length, 1);
 });
 
 test('nothing is taken while others may not start work here, and it is said once', async t => {

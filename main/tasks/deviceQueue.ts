@@ -53,6 +53,12 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
     createFeatureClient({ ...options, isPath, signInCode: 'remote_control_auth_required' });
   const queue = createDeviceQueueRequests(client(isDeviceQueuePath));
 
+  /** In the same chat others may wait for another computer of the person. */
+  async function listHere(conversationId: unknown): ReturnType<typeof queue.list> {
+    const listed = await queue.list(conversationId);
+    return listed.ok ? { ...listed, items: listed.items.filter(one => one.nodeId === options.nodeId()) } : listed;
+  }
+
   const claims = createDeviceQueueClaims({
     store: options.store,
     queue,
@@ -84,7 +90,7 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
     ...options,
     isSignedIn,
     ownerKey,
-    queue,
+    queue: { list: listHere },
     claims,
     busy: chat.sending.isBusy,
     autoSendAllowed,
@@ -97,7 +103,7 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
   async function release(conversationId: string): Promise<void> {
     const owner = ownerKey();
     loop.open(conversationId);
-    const listed = await queue.list(conversationId);
+    const listed = await listHere(conversationId);
     if (!listed.ok || listed.items.length === 0 || ownerKey() !== owner) return;
     const queueIds = listed.items.map(({ queueId }) => queueId);
     loop.letGo(conversationId, queueIds);

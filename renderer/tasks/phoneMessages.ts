@@ -16,6 +16,8 @@ export interface PhoneMessagesOptions {
   show(conversationId: string, message: { id: string; text: string }): Promise<void>;
   /** Something was sent there by the main process alone. */
   reload(conversationId: string): void;
+  /** The nodes of the person's other computers: what waits for them is told elsewhere. */
+  others(): readonly string[];
 }
 
 const refusalOf = (answer: { code?: string }): Refusal => ({
@@ -24,7 +26,7 @@ const refusalOf = (answer: { code?: string }): Refusal => ({
   ...lossOf(answer),
 });
 
-export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessagesOptions) {
+export function createPhoneMessages({ api, asks, now, show, reload, others }: PhoneMessagesOptions) {
   const { deviceQueue } = api;
   /** The ids of their cards, by conversation. */
   const shown = new Map<string, readonly string[]>();
@@ -87,6 +89,11 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
     now.put({ ...line, words: quoted(next.userText), about });
   }
 
+  async function waitingIn(conversationId: string) {
+    const listed = await ask(deviceQueue.list(conversationId));
+    return 'ok' in listed && listed.ok ? listed.items.filter(one => !others().includes(one.nodeId)) : null;
+  }
+
   async function showWaiting({ conversations, sent = [] }: DeviceQueueSummary): Promise<void> {
     const mine = ++turn;
     for (const id of sent) reload(id);
@@ -107,20 +114,19 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
       shown.delete(id);
     }
     for (const id of held) {
-      const listed = await ask(deviceQueue.list(id));
+      const items = await waitingIn(id);
       if (mine !== turn) return;
-      if (!('ok' in listed) || !listed.ok) continue;
-      const cards = listed.items.map(put);
+      if (!items) continue;
+      const cards = items.map(put);
       for (const card of shown.get(id) ?? []) if (!cards.includes(card)) asks.drop(card);
       shown.set(id, cards);
     }
     for (const id of going) {
-      const listed = await ask(deviceQueue.list(id));
+      const items = await waitingIn(id);
       if (mine !== turn) return;
-      const items = 'ok' in listed && listed.ok ? listed.items : [];
       putNext(
         id,
-        items.find(one => one.state === 'queued'),
+        items?.find(one => one.state === 'queued'),
       );
     }
   }

@@ -27,6 +27,7 @@ const messages = createPhoneMessages({
   now: ongoingWork,
   show: outbox.show,
   reload: id => void (chats.get().has(id) && chats.load(id)),
+  others: otherComputers,
 });
 const queuedElsewhere = createQueuedElsewhere({ api, now: ongoingWork, others: otherComputers });
 keepLooking(lookForPlaces);
