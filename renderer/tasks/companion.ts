@@ -3,6 +3,7 @@ import type { BrowserCompanion, BrowserDispatch } from '../../core-adapter/tasks
 import { systemClock } from '../../shared/clock.ts';
 import { readable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
+import { createJoinedWork } from '../../shared/workByKey.ts';
 import { outbox } from '../chat/state/stores.ts';
 import { ongoingWork } from '../page/asks.ts';
 import { say } from '../page/say.ts';
@@ -67,9 +68,15 @@ function follow(chat: string, id: string, label: string) {
   look();
 }
 
-export async function sendToCompanion(chat: string): Promise<void> {
-  const id = `companion:${chat}`;
+const sending = createJoinedWork<string, void>();
+/** Until it is taken, its text stays in the field: asked for again, it is still the same. */
+export function sendToCompanion(chat: string): Promise<void> {
   const instruction = outbox.textOf(chat).trim();
+  return sending(`${chat} ${instruction}`, () => send(chat, instruction));
+}
+
+async function send(chat: string, instruction: string): Promise<void> {
+  const id = `companion:${chat}`;
   if (instruction === '') return say(chat, id, phoneWords.companionEmpty);
   await find();
   const ready = companions.get().list.filter(one => one.isOnline);

@@ -4,6 +4,7 @@
  */
 import { from, ifReads, type Read, readable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
+import { createJoinedWork } from '../../shared/workByKey.ts';
 import { doneOnce, part } from '../page/answers.ts';
 import { say } from '../page/say.ts';
 import { api, ask, isRefusal, isUnclear } from '../state/bridge.ts';
@@ -32,7 +33,11 @@ keepLooking(async () => {
   if (!isRefusal(answer)) handovers.set({ isThere: true });
 });
 
-export async function handOver(conversationId: string): Promise<void> {
+const leaving = createJoinedWork<string, void>();
+/** Asked for again on a slow line, it is still the same. */
+export const handOver = (conversationId: string) => leaving(conversationId, () => leave(conversationId));
+
+async function leave(conversationId: string): Promise<void> {
   const title = conversations.get().list?.find(one => one.id === conversationId)?.label;
   const create = () => api.continuity.createHandoff({ conversationId, ...(title && { title }) });
   const answer = await doneOnce(['hand over', conversationId], create, async () => {
