@@ -93,7 +93,16 @@ test('what the person did not see is refused, a stop counts at any time, and a l
   await goals.read(taskId);
   assert.equal(card(), undefined);
   answers['core:continuousTaskGet'] = detail;
-  core.act(taskId, 'pause');
+  const reading = (then: 'pause' | 'resume' | 'stop') => () => {
+    const answer = detail();
+    core.act(taskId, then);
+    answers['core:continuousTaskGet'] = detail;
+    return answer;
+  };
+  // It changes again before it can be stopped, or ends by itself.
+  answers['core:continuousTaskGet'] = reading('pause');
+  assert.equal(await goals.control(taskId, 'pause'), null);
+  answers['core:continuousTaskGet'] = reading('resume');
   assert.equal(await goals.control(taskId, 'stop'), null);
   assert.equal(line(), undefined);
 });

@@ -132,6 +132,13 @@ export function createGoals({ api, asks, now, isVisible, AnswerField, clock = sy
     const receipt = isRefusal(answer) ? null : readContinuousTaskControlReceipt(answer.payload);
     if (receipt) take({ ...held, task: receipt.task });
     const unread = await read(taskId);
+    const isOutdated = receipt?.outcome === 'conflict' || (isRefusal(answer) && answer.status === 409);
+    if (ANY_TIME.has(action) && isOutdated) {
+      const { task: now } = store.get().get(taskId)!;
+      if (SHOWS[action]?.(now)) return null;
+      // It has changed on the way, and is still to be stopped.
+      if (now.revision > revision) return control(taskId, action);
+    }
     if (isRefusal(answer)) return answer;
     if (receipt?.outcome === 'refused' || receipt?.outcome === 'conflict') {
       return { success: false, code: `continuous_task_${receipt.outcome}` };

@@ -19,6 +19,8 @@ function opened() {
   const core = openSubtasks({ records: openRecords(undefined), clock, runs: { of: () => [run] } });
   let refusal: { success: false; status: number; payload?: unknown } | null = null;
   const asked: string[] = [];
+  /** So many readings are outdated as soon as they are there. */
+  let outdated = 0;
   let earlier: object[] = [];
   const { api, emit } = createFakeApi({
     'core:backgroundTasksList'(id) {
@@ -29,7 +31,10 @@ function opened() {
     'orchestrator:request'(path, { method = 'GET', body } = {}) {
       const found = core.get(path.split('/')[4]!, 'u')!;
       const { taskId, revision, events } = found;
-      if (method === 'GET') return { success: true, payload: { ok: true, subtask: { taskId, revision }, events } };
+      if (method === 'GET') {
+        const subtask = { taskId, revision: outdated > 0 ? revision - outdated-- : revision };
+        return { success: true, payload: { ok: true, subtask, events } };
+      }
       if ((body as { expectedRevision: number }).expectedRevision !== revision) return { success: false, status: 409 };
       core.stop(taskId);
       return { success: true, payload: { ok: true } };
@@ -60,6 +65,9 @@ function opened() {
       earlier = tasks;
       newest = runInSight;
     },
+    moveOn: (times: number) => {
+      outdated = times;
+    },
     say: () => core.said.put('1', { conversationId: 'c', clientMessageId: 'm', text: 'and boots', at: at() }),
     refuse: (status: number, payload?: unknown) => {
       refusal = { success: false, status, payload };
@@ -68,7 +76,7 @@ function opened() {
 }
 
 test('the subtasks of the open chat say whether they took in what was added, and can be stopped', async () => {
-  const { clock, subtasks, lines, words, notStopped, say } = opened();
+  const { clock, subtasks, lines, words, notStopped, say, moveOn } = opened();
   subtasks.view('c');
   await settle();
   assert.deepEqual(words(), ['Compare the trains', 'Look at the weather']);
@@ -76,6 +84,8 @@ test('the subtasks of the open chat say whether they took in what was added, and
   say();
   await clock.advance(9_000);
   assert.deepEqual(words(), ['Compare the trains · adjusted to what you added', 'Look at the weather']);
+  // It goes on while the line takes its time.
+  moveOn(2);
   [...lines.values()][0]!.stop!();
   await settle();
   assert.deepEqual([words(), notStopped], [['Look at the weather'], []]);

@@ -21,7 +21,7 @@ import type { WindowApi } from '../../window-contract/api.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
 import { TasksIcon } from '../design/icons.tsx';
 import type { OngoingWork } from '../page/slots.ts';
-import { ask, isRefusal } from '../state/bridge.ts';
+import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { subtaskWords } from './subtaskWords.ts';
 
@@ -99,14 +99,20 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
     return read;
   }
 
-  async function stop(chat: string, task: Subtask) {
-    const { taskId } = task;
+  /** Core stops a subtask only as it is just then: where that has changed on the way, it is asked for again. */
+  async function askToStop(task: Subtask, refused: number | null = null): Promise<IpcAnswer | Refusal> {
+    const { taskId, subagent } = task;
     const path = orchestratorSubtaskStopPath(taskId);
-    // It may have changed since it was last read.
-    const { revision } = (await readDetail(taskId)) ?? task.subagent;
-    if (path === null || revision === null) return notStopped(chat, task);
+    const { revision } = (await readDetail(taskId)) ?? subagent;
+    if (path === null || revision === null || revision === refused) return { success: false };
     const body = { expectedRevision: revision, idempotencyKey: crypto.randomUUID() };
     const answer = await ask(api.core.orchestratorRequest(path, { method: 'POST', body }));
+    return isRefusal(answer) && answer.status === 409 ? askToStop(task, revision) : answer;
+  }
+
+  async function stop(chat: string, task: Subtask) {
+    const { taskId } = task;
+    const answer = await askToStop(task);
     if (chats.has(chat)) await look(chat);
     const isGoing = chats.get(chat)?.going.some(one => one.taskId === taskId) ?? true;
     if (isRefusal(answer) && isGoing) notStopped(chat, task);
