@@ -3,6 +3,7 @@ import { systemClock } from '../../shared/clock.ts';
 import { deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/TextField.tsx';
+import { losesOnReload } from '../page/busy.ts';
 import { useWords } from '../words/useWords.ts';
 import type { Problem } from './refusals.ts';
 import { SignInForm, useFieldError } from './SignInForm.tsx';
@@ -10,22 +11,31 @@ import { signInWords } from './signInWords.ts';
 
 const DIGITS = 6;
 
-/** Counts down to 0, once a second, from each new number of seconds. */
-function useCountdown(seconds: number): number {
-  const [left, setLeft] = useState(seconds);
+/** While somebody waits for their mail nothing is typed here, and a new page would know of no code. */
+let isAwaited = false;
+losesOnReload(() => isAwaited);
+
+/** How long nobody can have another code. */
+export interface Wait {
+  seconds: number;
+}
+
+/** Counts down to 0, once a second, from the beginning of each wait. */
+function useCountdown(wait: Wait): number {
+  const [left, setLeft] = useState(wait.seconds);
   useEffect(() => {
-    const end = deadlineIn(systemClock, seconds * 1_000);
+    const end = deadlineIn(systemClock, wait.seconds * 1_000);
     const tick = () => setLeft(Math.ceil(timeLeft(systemClock, end) / 1_000));
     tick();
     const timer = setInterval(tick, 1_000);
     return () => clearInterval(timer);
-  }, [seconds]);
+  }, [wait]);
   return left;
 }
 
 export interface EmailCodeProps {
   email: string;
-  resendAfter: number;
+  resend: Wait;
   problem: Problem | null;
   busy: boolean;
   onCode(code: string): void;
@@ -33,11 +43,17 @@ export interface EmailCodeProps {
   onBack(): void;
 }
 
-export function EmailCode({ email, resendAfter, problem, busy, onCode, onResend, onBack }: EmailCodeProps) {
+export function EmailCode({ email, resend, problem, busy, onCode, onResend, onBack }: EmailCodeProps) {
   const t = useWords(signInWords);
   const [code, setCode] = useState('');
-  const left = useCountdown(resendAfter);
+  const left = useCountdown(resend);
   const errorOf = useFieldError(problem);
+  useEffect(() => {
+    isAwaited = true;
+    return () => {
+      isAwaited = false;
+    };
+  }, []);
 
   function typed(value: string) {
     const digits = value.replace(/\D/g, '').slice(0, DIGITS);

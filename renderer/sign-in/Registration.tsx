@@ -8,7 +8,7 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { session } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
-import { EmailCode } from './EmailCode.tsx';
+import { EmailCode, type Wait } from './EmailCode.tsx';
 import { Providers } from './Providers.tsx';
 import { explainRefusal, type Problem, problem as problemOf } from './refusals.ts';
 import { SignInForm, useFieldError } from './SignInForm.tsx';
@@ -28,7 +28,7 @@ export function Registration({ email, setEmail, show }: TypedSignIn) {
   const [name, setName] = useState('');
   const [inviteCode, setInviteCode] = useState('');
   const [step, setStep] = useState<'details' | 'code'>('details');
-  const [resendAfter, setResendAfter] = useState(0);
+  const [resend, setResend] = useState<Wait>({ seconds: 0 });
   const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState<Problem | null>(null);
   const errorOf = useFieldError(problem);
@@ -46,7 +46,7 @@ export function Registration({ email, setEmail, show }: TypedSignIn) {
     const answer = await ask(api.auth.requestSignupEmailCode(address));
     setBusy(false);
     if (isRefusal(answer)) return setProblem(explainRefusal(answer));
-    setResendAfter(answer.resendAfterSeconds ?? 60);
+    setResend({ seconds: answer.resendAfterSeconds ?? 60 });
     setProblem(null);
     setStep('code');
   }
@@ -93,7 +93,7 @@ export function Registration({ email, setEmail, show }: TypedSignIn) {
     return (
       <EmailCode
         email={address}
-        resendAfter={resendAfter}
+        resend={resend}
         problem={problem}
         busy={busy}
         onCode={code => void register(code)}
@@ -123,6 +123,8 @@ export function Registration({ email, setEmail, show }: TypedSignIn) {
           type="email"
           autoComplete="email"
           autoFocus
+          // Where it is sent to is shown next, and what comes back belongs to it.
+          readOnly={busy}
         />
         <PasswordField
           label={t.password}

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test, { after, before } from 'node:test';
+import { until } from '../../shared/testing/until.ts';
 import { madeUpSignIn } from '../testing/madeUp.ts';
 import { openPages, type ScenePage } from '../testing/pages.ts';
 
@@ -78,6 +79,25 @@ test('a new account takes the code from the e-mail, and goes back for what Core 
   await hasFocus(page, 'email');
   const sent = { email: 'lena@example.com', password: 'long enough', name: '', emailCode: '123456' };
   assert.deepEqual(await page.asked('auth:register'), [[sent], [sent]]);
+  await page.close();
+});
+
+test('a code may come late: it can be sent again and again, and no new pages take its place away', async () => {
+  const page = await pages.open({ scene: 'register' });
+  await page.answer('auth:requestSignupEmailCode', { success: true, resendAfterSeconds: 2 });
+  await register(page);
+  await page.waitForText('Send it again in 2 s');
+  // As after a minute in the mailbox.
+  await page.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 60_000;
+  });
+  await page.click({ role: 'button', name: 'Send it again' });
+  await page.waitForText('Send it again in 2 s');
+  const reports = async () => (await page.asked('hot:activity')).flat();
+  const before = (await reports()).length;
+  await until('the main process hears whether new pages may come', async () => (await reports()).length > before);
+  assert.equal((await reports()).at(-1), true);
   await page.close();
 });
 
