@@ -138,6 +138,11 @@ test('a chat opens where it was left, also in an older page', async () => {
   });
   assert.deepEqual(top, ['Answer 971.', 20]);
   await page.close();
+
+  const away = await pages.open({ scene: 'chat-left-away' });
+  await shown(away);
+  assert.equal((await distancesFromEnd(away)).at(-1), 0, 'at its end, where older messages are refused');
+  await away.close();
 });
 
 test('the first message makes the conversation, and the next one can be written at once', async () => {

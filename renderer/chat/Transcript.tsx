@@ -68,7 +68,7 @@ export function Transcript({ chatId }: { chatId: string }) {
       keepEnd();
     },
   });
-  const isPlaced = usePlace(chatId, list, messages);
+  const isPlaced = usePlace(chatId, list, messages, isLoadingOlder);
   useReadingPlace(chatId, list, isPlaced, reading);
 
   const first = list.range?.startIndex ?? messages.length;
@@ -230,9 +230,13 @@ function useOwnMessage(messages: readonly ChatMessage[], show: () => void) {
   });
 }
 
+/** The place is given up where older messages are refused so often. */
+const MOST_ASKED = 3;
+
 /** Opens the chat where it was left, else at its end. True once it stands there. */
-function usePlace(chatId: string, list: List, messages: readonly ChatMessage[]): boolean {
+function usePlace(chatId: string, list: List, messages: readonly ChatMessage[], isLoadingOlder: boolean): boolean {
   const [isPlaced, setPlaced] = useState(false);
+  const asked = useRef({ with: messages, times: 0 });
   const wanted = useRef(places.of(chatId));
   const hasOlder = chats.of(chatId).hasOlder;
   const isEmpty = messages.length === 0;
@@ -241,7 +245,9 @@ function usePlace(chatId: string, list: List, messages: readonly ChatMessage[]):
     if (isPlaced || isEmpty) return;
     const place = wanted.current;
     const index = place ? messages.findIndex(({ id }) => id === place.key) : -1;
-    if (place && index < 0 && hasOlder) {
+    if (asked.current.with !== messages) asked.current = { with: messages, times: 0 };
+    if (place && index < 0 && hasOlder && (isLoadingOlder || asked.current.times < MOST_ASKED)) {
+      if (!isLoadingOlder) asked.current.times++;
       void chats.loadOlder(chatId);
       return;
     }
@@ -255,7 +261,7 @@ function usePlace(chatId: string, list: List, messages: readonly ChatMessage[]):
       };
       list.scrollToIndex(index, { align: 'start', onSettled: exactly });
     }
-  }, [chatId, list, messages, isPlaced, isEmpty, hasOlder]);
+  }, [chatId, list, messages, isPlaced, isEmpty, hasOlder, isLoadingOlder]);
 
   return isPlaced;
 }

@@ -99,21 +99,20 @@ test('a reply has its place before its first word, and keeps it when Core has st
 
 test('what a stopped answer had written is read again after a restart', async () => {
   const stopped = run({ pending: false, status: 'cancelled' });
-  const { chats, contents } = await opened({
+  const segment = { segmentSeq: 1, kind: 'answer', afterSeq: 1, startedAt: AT, endedAt: null, content: 'Half an' };
+  const payload = { ok: true, runId: 'r', terminal: true, segments: [segment] };
+  let isDown = true;
+  const { clock, chats, contents } = await opened({
     'conversation:loadMessages': () => [message('q', { conversationSeq: 1, durableRun: stopped })],
     'run:listEvents': () => ({ success: true, events: [] }),
-    'run:textSegmentsRead': () => ({
-      success: true,
-      payload: {
-        ok: true,
-        runId: 'r',
-        terminal: true,
-        segments: [{ segmentSeq: 1, kind: 'answer', afterSeq: 1, startedAt: AT, endedAt: null, content: 'Half an' }],
-      },
-    }),
+    'run:textSegmentsRead': () => (isDown ? { success: false, status: 503 } : { success: true, payload }),
   });
   assert.deepEqual(contents(), ['user: q', 'assistant: ']);
-  await chats.readRun('c', 'r');
+  const read = chats.readRun('c', 'r');
+  await settle();
+  isDown = false;
+  await clock.advance(2_000);
+  await read;
   assert.equal(liveReply(chats.of('c').runs.get('r')!), 'Half an');
 });
 
@@ -170,6 +169,20 @@ test('a chat that does not load is tried again, and one whose run is lost is rea
   fake.emit('chat:error', { ...line, reconnecting: false, lost: true });
   await clock.advance(2_000);
   assert.equal(loads(), 3);
+});
+
+test('older messages that are refused are not asked for again and again', async () => {
+  const { clock, fake, chats } = await opened({ 'conversation:loadOlderMessages': () => ({ success: false }) });
+  fake.emit('conversation:history', { sessionId: 'c', hasMoreMessages: true, beforeConversationSeq: 1 });
+  // As who looks at the first message does, with each change.
+  const asksOn = () => chats.of('c').isLoadingOlder || void chats.loadOlder('c');
+  chats.subscribe(asksOn);
+  asksOn();
+  await settle();
+  const asked = () => fake.asked.filter(([name]) => name === 'conversation:loadOlderMessages').length;
+  assert.equal(asked(), 1);
+  await clock.advance(2_000);
+  assert.equal(asked(), 2);
 });
 
 test('of many chats that were looked at the first ones are let go, but for those at work', async () => {

@@ -8,11 +8,11 @@ import {
 } from '../../../core-adapter/conversation-facts/messages/messageStability.ts';
 import { readAllTextSegments } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
 import { readRunStatusLineReadResponse } from '../../../core-adapter/run-stream/frames/statusLine.ts';
-import { type Cancel, type Clock, systemClock } from '../../../shared/clock.ts';
+import { type Cancel, type Clock, pause, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { EventPayloads } from '../../../window-contract/eventPayloads.ts';
 import type { WindowMessage } from '../../../window-contract/requests/chat.ts';
-import { ask, isRefusal } from '../../state/bridge.ts';
+import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { type Chat, type ChatMessage, EMPTY_CHAT, runningIn, unwrittenReplies } from './chatState.ts';
 import {
@@ -198,28 +198,41 @@ export function createChats(options: ChatsOptions) {
       take(id, unwrittenReplies(of(id).messages));
       change(id, () => ({ hasOlder: answer.hasMoreMessages }));
     }
+    // Who looks at the first messages asks again as soon as this has ended.
+    else await pause(clock, RETRY_MS[0]);
     change(id, () => ({ isLoadingOlder: false }));
   }
 
   /** Reads what a run did and wrote, which pages of the history leave out. The events come as `runtime:run`. */
-  async function readRun(id: string, runId: string): Promise<void> {
+  async function readRun(id: string, runId: string, tries = 0): Promise<void> {
     const ofChat = asked.get(id) ?? new Set();
     if (ofChat.has(runId)) return;
     asked.set(id, ofChat.add(runId));
+    let isWhole = true;
+    const note = <T extends object>(answer: T | Refusal): T | null => {
+      if (!isRefusal(answer)) return answer;
+      if (answer.status !== 404) isWhole = false;
+      return null;
+    };
     const readText = readAllTextSegments(runId, async after => {
       const answer = await ask(api.run.textSegmentsRead(runId, after === null ? undefined : { after }));
-      return isRefusal(answer) ? null : answer.payload;
+      return note(answer)?.payload;
     });
     for (let page = 0, afterSeq = 0; page < EVENT_PAGES; page++) {
-      const answer = await ask(api.run.listEvents(runId, { afterSeq }));
-      if (isRefusal(answer)) ofChat.delete(runId);
+      const answer = note(await ask(api.run.listEvents(runId, { afterSeq })));
       const { run } = of(id).runs.get(runId) ?? {};
       const reachedSeq = run?.lastContiguousSeq ?? 0;
-      if (isRefusal(answer) || reachedSeq <= afterSeq || reachedSeq >= (run?.lastSnapshotSeq ?? 0)) break;
+      if (!answer || reachedSeq <= afterSeq || reachedSeq >= (run?.lastSnapshotSeq ?? 0)) break;
       afterSeq = reachedSeq;
     }
     const segments = await readText;
     if (segments && isOpened(id)) changeRun(id, runId, held => withReadSegments(held, segments));
+    if (isWhole) return;
+    // Whoever looks at it sees an answer without its end, and nothing else asks for that.
+    const wait = RETRY_MS[tries];
+    if (wait !== undefined) await pause(clock, wait);
+    ofChat.delete(runId);
+    if (wait !== undefined && id === open) await readRun(id, runId, tries + 1);
   }
 
   function forget(id: string) {

@@ -96,6 +96,8 @@ const MANY = Array.from({ length: 2_000 }, (_, at) =>
     : `Answer ${(at + 1) / 2}. ${'It has some more words. '.repeat((at * 7) % 60)}`,
 );
 
+const LEFT = { ...open, 'scroll.lena': [['c0', { key: 'run-970-assistant', offset: 20 }]] };
+
 const file = (name: string, size: number, more: object = {}) => ({
   id: name,
   name,
@@ -281,10 +283,17 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
   'chat-wide': chat([], { history: WIDE }),
   'chat-many': chat([], { history: MANY }),
   /** Left in the middle of a message of the second page. */
-  'chat-left': chat(
+  'chat-left': chat([], { history: MANY }, { kept: LEFT }),
+  'chat-left-away': chat(
     [],
-    { history: MANY },
-    { kept: { ...open, 'scroll.lena': [['c0', { key: 'run-970-assistant', offset: 20 }]] } },
+    {},
+    {
+      kept: LEFT,
+      answers: language => ({
+        ...playedChats({ language, history: MANY }),
+        'conversation:loadOlderMessages': () => ({ success: false, error: 'fetch failed' }),
+      }),
+    },
   ),
   'chat-draft': chat(
     [],
