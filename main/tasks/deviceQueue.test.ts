@@ -293,6 +293,22 @@ test('a message whose claim was not answered is in its chat again, and the windo
   assert.deepEqual(desk.core.requests(runRoutes.create), []);
 });
 
+test('a message that Core still has after a refused claim is not told as failed', async t => {
+  const desk = await startDesk(t);
+  const refusal = { ok: false, error: { code: 'vesk_scope_not_found', message: 'There is no such conversation.' } };
+  desk.core.steer(deviceQueueClaim, { status: 404, body: refusal, times: 1 });
+  desk.core.steer(deviceQueueClaim, { drop: true, times: 1 });
+  phone(desk);
+  desk.queue.start();
+  for (const times of [1, 2]) {
+    await until('It is claimed', () => desk.core.requests(deviceQueueClaim).length === times);
+    await desk.queue.handlers['deviceQueue:list'](null, desk.conversationId);
+    desk.queue.nudge();
+  }
+  await until('The message is in the chat', async () => (await questions(desk)).length === 1);
+  assert.deepEqual([desk.notices, desk.chat.unsent.messages()], [[], []]);
+});
+
 test('what is claimed while somebody else signs in waits for whom it belongs to', async t => {
   const desk = await startDesk(t);
   const { core } = desk;

@@ -10,7 +10,7 @@ import {
   type SessionDeviceQueuedMessageV1,
 } from '../../core-adapter/tasks/deviceQueue.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
-import { DEVICE_QUEUE_ORIGINS } from '../../core-contracts/tasks/deviceQueue.ts';
+import { DEVICE_QUEUE_ORIGINS, DEVICE_QUEUE_UNAVAILABLE_CODE } from '../../core-contracts/tasks/deviceQueue.ts';
 import type { Log } from '../../shared/log.ts';
 import { ifReads, type Read, readable, record } from '../../shared/reading/read.ts';
 import { like, oneOf, text } from '../../shared/reading/values.ts';
@@ -55,6 +55,10 @@ export interface ClaimedMessage {
   /** True once it is a run. */
   sent: Promise<boolean>;
 }
+
+/** An older Core, and one that hides an agent's chat from who asks in another's name, may still have it. */
+const SAY_NOTHING: ReadonlySet<string> = new Set([DEVICE_QUEUE_UNAVAILABLE_CODE, 'vesk_scope_not_found']);
+const isGone = ({ status, code }: DeviceQueueFailure) => [404, 409, 410].includes(status) && !SAY_NOTHING.has(code);
 
 const originOf = (value: string | undefined): DeviceQueueOrigin => oneOf(DEVICE_QUEUE_ORIGINS)(value) ?? null;
 
@@ -150,10 +154,8 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
       const answer = await queue.claim(conversationId, queueId);
       if (!answer.ok) {
         const isClear = answer.status >= 400 && answer.status < 500 && ![408, 425, 429].includes(answer.status);
-        if (isClear) {
-          if (before) lost(before, account);
-          else forget(account, queueId);
-        }
+        if (!before && isClear) forget(account, queueId);
+        if (before && isGone(answer)) lost(before, account);
         return answer;
       }
       const { item } = answer;
@@ -202,10 +204,8 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
         const answer = await queue.list(conversationId);
         if (ownerKey() !== owner || claiming.has(queueId)) return;
         // One that is still there is claimed again.
-        const isGone = answer.ok
-          ? !answer.items.some(one => one.queueId === queueId)
-          : answer.status === 404 && answer.code !== 'device_queue_unavailable';
-        if (isGone) lost(note, account);
+        const isTaken = answer.ok ? !answer.items.some(one => one.queueId === queueId) : isGone(answer);
+        if (isTaken) lost(note, account);
       }
     },
   };
