@@ -3,6 +3,7 @@ import { record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { outbox } from '../chat/state/stores.ts';
 import { FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
+import { markPlace } from '../page/markPlace.ts';
 import type { Offers } from '../page/slots.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
@@ -38,12 +39,17 @@ function chooseFiles(chat: string) {
 const loadFolders = () => import('./state/folders.ts');
 
 /** Where the paths lead to nothing that can come along, they are what was meant to be written. */
-async function takePaths(paths: string, isTaken: () => Promise<boolean>) {
+async function takePaths(chat: string, paths: string, take: (bag: string) => Promise<boolean>) {
   const field = document.activeElement;
-  if (await isTaken()) return;
-  if (field instanceof HTMLElement) field.focus();
-  // Undone like anything else that was typed.
-  document.execCommand('insertText', false, paths);
+  const isStillHere = markPlace({ mayWrite: true });
+  const bag = outbox.bagFor(chat);
+  await chosenFiles.during(bag, async () => {
+    if (await take(bag)) return;
+    if (!isStillHere() || !outbox.bagsOf(chat).includes(bag)) return outbox.addWords(bag, paths);
+    if (field instanceof HTMLElement) field.focus();
+    // Undone like anything else that was typed.
+    document.execCommand('insertText', false, paths);
+  });
 }
 
 const readTitle = record({ name: text() });
@@ -114,17 +120,19 @@ export const offers: Offers = {
           const add = () => attachDocuments(chat, how, files, folders);
           if (files.length + folders.length > 0) void add();
           else if (paths === null || how === 'drop') return false;
-          else void takePaths(paths, add);
+          else void takePaths(chat, paths, add);
           return true;
         }
-        if (files.length + folders.length === 0 && paths === null) return false;
+        if (paths !== null) {
+          void takePaths(chat, paths, async bag => (await loadFolders()).addPastedPaths(bag));
+          return true;
+        }
+        if (files.length + folders.length === 0) return false;
         const bag = outbox.bagFor(chat);
         void chosenFiles.add(bag, files);
         for (const folder of folders) {
           void chosenFiles.during(bag, async () => (await loadFolders()).addDroppedFolder(bag, folder));
         }
-        const add = () => chosenFiles.during(bag, async () => (await loadFolders()).addPastedPaths(bag));
-        if (paths !== null) void takePaths(paths, add);
         return true;
       },
       Chips: lazy(async () => ({ default: (await import('./FileChips.tsx')).FileChips })),

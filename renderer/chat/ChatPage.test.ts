@@ -185,6 +185,35 @@ test('what could not be sent is in the composer again, before what was written s
   await page.close();
 });
 
+test('a pasted path that leads to nothing is words of its message, also for who sends that at once', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  const draft = () => page.evaluate(field => document.querySelector<HTMLTextAreaElement>(field)?.value, FIELD);
+  for (const isSent of [true, false]) {
+    await page.evaluate(() => {
+      const { promise, resolve } = Promise.withResolvers<{ success: false }>();
+      fake.answers['attachment:pastedPaths'] = () => promise;
+      Object.assign(globalThis, { nothingThere: () => resolve({ success: false }) });
+    });
+    await page.type('What answers at ', FIELD);
+    await page.evaluate(field => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', '/api/users/list');
+      const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.querySelector(field)!.dispatchEvent(paste);
+    }, FIELD);
+    if (isSent) await page.press('Enter');
+    if (isSent) await page.type('And then');
+    await page.evaluate(() => (globalThis as unknown as { nothingThere(): void }).nothingThere());
+    const whole = `What answers at /api/users/list${isSent ? '\n\nAnd then' : ''}`;
+    await until('It is in the field', async () => (await draft()) === whole);
+    assert.deepEqual(await page.asked('chat:send'), []);
+    await page.press('Control+a');
+    await page.press('Delete');
+  }
+  await page.close();
+});
+
 test('who cannot see the chat hears how an answer stands, and how it ended', async () => {
   const page = await pages.open({ scene: 'chat' });
   await shown(page);

@@ -81,6 +81,8 @@ export type MessageEvent =
   | { is: 'arrived'; id: string; run?: string | undefined }
   /** `isNew`: the service knows the id by now, and would take it for what it has. */
   | { is: 'refused'; id: string; isNew: boolean }
+  /** Words that belong to a message which is still here. */
+  | { is: 'lacked'; id: string; words: string }
   | { is: 'taken'; id: string }
   | { is: 'notTaken'; id: string }
   /** Nobody could say whether it was taken: the chat tells. */
@@ -233,6 +235,10 @@ export function after(state: Messages, event: MessageEvent): Messages {
       const comes = [first, ...list.filter(one => one !== first && isIn(first.place, 'waits')(one))];
       const held = event.isNew ? undefined : first.held;
       return to(back(list, comes).map(one => (isIn(first.place, 'written')(one) ? { ...one, held } : one)));
+    }
+    case 'lacked': {
+      const step = (one: Message): Message => ({ ...one, text: one.text + event.words });
+      return to(changed(changed(list, event.id, 'written', step), event.id, 'waits', step));
     }
     case 'taken':
       // From now on a Stop means its run.

@@ -497,6 +497,13 @@ export function createOutbox(options: OutboxOptions) {
       };
     },
 
+    /** Words of the message that has this bag. One that was sent without them comes back to its field. */
+    addWords(bag: string, words: string): void {
+      const held = store.get().list.find(({ bags }) => bags.includes(bag));
+      if (held) tell({ is: 'lacked', id: held.id, words });
+      if (held?.phase === 'waits') tell({ is: 'refused', id: held.id, isNew: false });
+    },
+
     /** What the message field can do now: an answer that is being written is stopped, and one that asks is answered. */
     stateOf(chat: string): 'ready' | 'sending' | 'running' | 'asked' {
       if (headOf(chat) || settling.has(chat)) return 'sending';
