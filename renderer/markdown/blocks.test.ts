@@ -138,6 +138,22 @@ test('what stands on the page only grows at its end', () => {
   }
 });
 
+test('no words are left out where a table has too few columns, or a name in brackets is none of an address', () => {
+  const row = (text: string, head = '| A | B |\n|--|--|') => `${head}\n${text}`;
+  for (const [text, shown] of [
+    [row('| `a|b` | c |'), 'ABa|bc'],
+    [row('| a \\| b | `c | d` | |'), 'ABa | bc | d'],
+    [row('| ` | ` |'), 'AB``'],
+    [row('a | b | **c** | d'), 'ABab | c | d'],
+    [row('| a | b |', '| A |\n|--|'), 'Aa | b'],
+    ['[Anna]: Yes\n[Bo]: No', '[Anna]: Yes\n[Bo]: No'],
+    ['See [1].\n\n[1]: https://a.b', 'See 1.'],
+  ] as const) {
+    const markup = renderToStaticMarkup(createElement(Markdown, { text }));
+    assert.equal(markup.replace(/<br\/>/g, '\n').replace(/<[^>]*>/g, ''), shown, text);
+  }
+});
+
 test('only the end is read again', () => {
   const text = ANSWERS[0]!.replace('The end.', '');
   const held = readMarkdown(text, true);

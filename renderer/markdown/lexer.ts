@@ -1,5 +1,6 @@
 /** Markdown as the assistant writes it, in the tokens of its blocks. No HTML is ever made of it. */
-import { Lexer, Marked, type Token, type Tokens, type TokensList } from 'marked';
+import { Lexer, Marked, type Token, Tokenizer, type Tokens, type TokensList } from 'marked';
+import { linkAddress } from './addresses.ts';
 import { formulaBlock, formulaLine, UNFINISHED } from './formulas.ts';
 import { type Links, readInline, verbatim } from './inline.ts';
 
@@ -18,6 +19,44 @@ const FORMULA = {
   },
 } as const;
 const { defaults } = new Marked({ gfm: true, extensions: [FORMULA] });
+
+/** In code, the sign between two cells is one of the code. */
+const CELL_END = /\\.|(?<!`)(`+)(?!`)[^`]+\1(?!`)|\|/g;
+const cellsAt = (ends: RegExp, row: string): string[] =>
+  row.replace(ends, found => (found === '|' ? '\n' : found)).split('\n');
+
+/** The cells of a row that has more of them than its table has columns; null for any other. */
+function crowdedCells(line: string, columns: number): string[] | null {
+  const row = line.trim().replace(/^\||(?<!\\)\|$/g, '');
+  if (row.split('|').length <= columns) return null;
+  const inCode = cellsAt(CELL_END, row);
+  // Two cells may have a backtick each.
+  const cells = inCode.length < columns ? cellsAt(/\\.|\|/g, row) : inCode;
+  const further = cells.splice(columns - 1).filter(cell => asWritten(cell).trim() !== '');
+  return [...cells, further.join('|')].map(cell => cell.trim().replaceAll('\\|', '|'));
+}
+
+/** Leaves out no words where the rules of Markdown would. */
+class WholeTokenizer extends Tokenizer {
+  override table(source: string): Tokens.Table | undefined {
+    const table = super.table(source);
+    const lines = table?.raw.split('\n').slice(2) ?? [];
+    for (const [at, row] of table?.rows.entries() ?? []) {
+      const cells = crowdedCells(lines[at]!, row.length);
+      for (const [column, cell] of row.entries()) {
+        const text = cells?.[column] ?? cell.text;
+        if (text !== cell.text) Object.assign(cell, { text, tokens: this.lexer.inline(text) });
+      }
+    }
+    return table;
+  }
+
+  /** `[Anna]: Yes` names no address. */
+  override def(source: string): Tokens.Def | undefined {
+    const named = super.def(source);
+    return named && linkAddress(named.href) ? named : undefined;
+  }
+}
 
 const ENDS = new RegExp(`${UNFINISHED}+$`);
 /** Where no marker means anything, none is closed either. */
@@ -50,7 +89,7 @@ class BoundedLexer extends Lexer {
 
 /** `links` are the addresses that the text before this one has named. */
 export function lexMarkdown(source: string, links: Links = {}): Token[] {
-  const lexer = new BoundedLexer(defaults);
+  const lexer = new BoundedLexer({ ...defaults, tokenizer: new WholeTokenizer() });
   // Not copied: a text can name thousands, and be read in as many blocks.
   Object.setPrototypeOf(lexer.tokens.links, links);
   return [...lexer.lex(source)];
