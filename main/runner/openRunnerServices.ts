@@ -69,7 +69,7 @@ export interface RunnerServicesOptions
   /** Connected, and healthy. */
   isRunning(): boolean;
   /** Whether the Runner holds Core's key for approvals from elsewhere. */
-  syncRemoteApprovalKey(allowed: boolean): unknown;
+  syncRemoteApprovalKey(allowed?: boolean): unknown;
 
   /** Of this device to Core. */
   coreRequest: CoreRequest;

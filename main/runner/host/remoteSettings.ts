@@ -2,6 +2,7 @@
 import {
   buildRunnerNodeSettingsUpdate,
   parseRunnerNodeSettingsResponse,
+  type RunnerNodeSettings,
 } from '../../../core-adapter/projects/localWorkspaceBinding.ts';
 import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../../core-contracts/runner/controlRoutes.ts';
 import { createListeners } from '../../../shared/listeners.ts';
@@ -15,8 +16,8 @@ export interface RemoteSettingsOptions {
   control: ControlRequest;
   /** Names the signed-in account; null while nobody is. */
   ownerKey(): string | null;
-  /** The switch decides whether the Runner holds Core's key for approvals from elsewhere. */
-  syncRemoteApprovalKey(allowed: boolean): unknown;
+  /** The switch decides whether the Runner holds Core's key for approvals from elsewhere. Not given, Core is asked for it. */
+  syncRemoteApprovalKey(allowed?: boolean): unknown;
   log: Pick<Log, 'warn'>;
 }
 
@@ -50,10 +51,19 @@ export function createRemoteSettings({ control, ownerKey, syncRemoteApprovalKey,
     setRemoteSettings: (patch: unknown) =>
       call(async () => {
         const update = buildRunnerNodeSettingsUpdate(patch);
-        // Core may have changed them, also where its answer is lost.
-        const answer = await ask('PUT', path, update).finally(saved.tell);
-        const settings = readOrLost(() => parseRunnerNodeSettingsResponse(answer));
-        if (update.allowRemoteControl !== undefined) void syncRemoteApprovalKey(settings.allowRemoteControl === true);
+        const isSwitch = update.allowRemoteControl !== undefined;
+        let settings: RunnerNodeSettings;
+        try {
+          const answer = await ask('PUT', path, update);
+          settings = readOrLost(() => parseRunnerNodeSettingsResponse(answer));
+        } catch (error) {
+          // Core may have changed them all the same.
+          if (isSwitch) void syncRemoteApprovalKey();
+          throw error;
+        } finally {
+          saved.tell();
+        }
+        if (isSwitch) void syncRemoteApprovalKey(settings.allowRemoteControl === true);
         switched.tell(settings.allowRemoteControl);
         return settings;
       }, fallback),

@@ -103,3 +103,14 @@ test('what the switches of one account say reaches nobody once another is signed
   }
   assert.deepEqual(told, []);
 });
+
+test('a switch whose answer is lost is looked for at Core, by all that go by it', async t => {
+  const heard: unknown[] = [];
+  const { handlers, services, device } = await boundDesk(t, {
+    syncRemoteApprovalKey: (...allowed) => void heard.push(allowed),
+  });
+  services.onRemoteSettingsSaved(() => heard.push('saved'));
+  device.core.steer(LOCAL_RUNNER_CONTROL_ROUTES.settings, { lose: 'cut', times: 1 });
+  assert.equal((await handlers['localRunner:setRemoteSettings'](null, { allowRemoteControl: false })).ok, false);
+  assert.deepEqual(heard, [[], 'saved']);
+});
