@@ -19,6 +19,8 @@ export interface VaultClaimsOptions {
   hasVaults(): { any: boolean; active: boolean };
   execute(work: JsonRecord): Promise<void>;
   executeWrite(work: JsonRecord): Promise<void>;
+  /** Core is about to be asked for notes to write. */
+  askingForWrites(): void;
   clock: Clock;
   log: Pick<Log, 'warn'>;
 }
@@ -40,10 +42,16 @@ export function createVaultClaims(options: VaultClaimsOptions) {
   const claimDue = () => clock.now() >= rateLimitedUntil && (hasRecentActivity() || clock.now() >= idleClaimAt);
 
   /** Does one task after the other. Whether there was any. */
-  async function claimAll(path: string, startedAt: number, run: (work: JsonRecord) => Promise<void>): Promise<boolean> {
+  async function claimAll(
+    path: string,
+    startedAt: number,
+    run: (work: JsonRecord) => Promise<void>,
+    asking = () => {},
+  ): Promise<boolean> {
     let claimed = false;
     for (let at = 0; at < VAULT_LIMITS.tasksPerPoll; at++) {
       if (clock.now() - startedAt >= VAULT_LIMITS.pollBudgetMs) break;
+      asking();
       const answer = await coreRequest('POST', path, { leaseSeconds: VAULT_LIMITS.leaseSeconds });
       const work = isRecord(answer) ? own(answer, 'work') : null;
       if (!isRecord(work)) break;
@@ -57,7 +65,12 @@ export function createVaultClaims(options: VaultClaimsOptions) {
   async function pollWrites(startedAt: number): Promise<boolean> {
     if (clock.now() < writeClaimsOffUntil || !hasVaults().active) return false;
     try {
-      return await claimAll(vaultDeviceRoutes.writeClaim.path(), startedAt, options.executeWrite);
+      return await claimAll(
+        vaultDeviceRoutes.writeClaim.path(),
+        startedAt,
+        options.executeWrite,
+        options.askingForWrites,
+      );
     } catch (error) {
       const isAway =
         error instanceof NativeArtifactError && (error.status === 404 || error.code === 'feature_disabled');

@@ -236,6 +236,40 @@ test('no note leaves the computer, and none is written, once the vault is discon
   assert.equal(events.at(-1)?.phase, 'task_started');
 });
 
+test('a vault that is disconnected while its folder is being chosen again stays so, at Core too', async () => {
+  const { vault, answers, steps } = setUp();
+  await vault.connect();
+  await settle();
+  const { connect } = answers;
+  answers['connect'] = async body => {
+    await vault.revoke(source);
+    return connect!(body);
+  };
+  steps();
+  assert.deepEqual(await vault.connect(), { status: 'cancelled' });
+  assert.notEqual(vault.list()[0]?.revokedAt, null);
+  assert.deepEqual(steps(), ['connect', 'sources/revoke', 'sources/revoke']);
+});
+
+test('no note is written any more once the person has switched that off', async () => {
+  const { vault, answers, queue, root } = setUp();
+  await vault.connect();
+  await settle();
+  queue('writes/claim', 'vault.write', { writes: [write('b.md', 'B')] });
+  const claim = answers['writes/claim']!;
+  answers['writes/claim'] = async body => {
+    const work = claim(body);
+    await vault.setWriteBack(source, { enabled: false });
+    return work;
+  };
+  await vault.poll();
+  assert.equal(fs.existsSync(join(root, 'b.md')), false);
+  // Somebody may have switched it on again from elsewhere.
+  queue('writes/claim', 'vault.write', { writes: [write('b.md', 'B')] });
+  await vault.poll();
+  assert.equal(fs.existsSync(join(root, 'b.md')), true);
+});
+
 test('while the drive of a vault is gone, Core hears of no missing note and writes none', async () => {
   const { vault, clock, steps, queue, root, events, stored } = setUp();
   await vault.connect();

@@ -68,6 +68,8 @@ export class VaultSync {
   readonly #claims: ReturnType<typeof createVaultClaims>;
   readonly #watchers: ReturnType<typeof createVaultWatchers>;
   readonly #lastTasks = new Map<string, VaultTaskRecord>();
+  /** Vaults to which the person no longer lets Core write, until it hands out nothing that is older than that. */
+  readonly #writingOff = new Map<string, { isKnown: boolean }>();
 
   constructor(options: VaultSyncOptions) {
     const { clock = systemClock, emit } = options;
@@ -78,12 +80,16 @@ export class VaultSync {
       ...options,
       clock,
       grants: this.#grants,
+      isWritingOff: sourceId => this.#writingOff.has(sourceId),
       ended: (sourceId, task) => void this.#lastTasks.set(sourceId, task),
     });
     this.#claims = createVaultClaims({
       ...options,
       ...tasks,
       clock,
+      askingForWrites: () => {
+        for (const [sourceId, { isKnown }] of this.#writingOff) if (isKnown) this.#writingOff.delete(sourceId);
+      },
       hasVaults: () => {
         const active = this.#grants.active().length > 0;
         return { active, any: active || (options.ownerKey() !== null && this.#grants.pending.size > 0) };
@@ -152,6 +158,11 @@ export class VaultSync {
       throw new VaultSyncError('vault_connect_invalid', 'VeskBrell returned an invalid vault binding.');
     }
     if (ownerKey() !== owner) throw changed();
+    if (this.#grants.all().some(one => one.id === grant.id && one.revokedAt !== null)) {
+      // The person has disconnected it meanwhile, and Core may have heard of that first.
+      await this.revoke(sourceId);
+      return { status: 'cancelled' };
+    }
     const connected = { ...grant, sourceId };
     const others = this.#grants.all().filter(one => one.sourceId !== null && one.id !== grant.id);
     this.#grants.save([...others, connected]);
@@ -174,7 +185,10 @@ export class VaultSync {
     if (ending.length > 0) this.#grants.save(all.map(one => (ending.includes(one) ? { ...one, revokedAt } : one)));
     // Nothing is watched any more before Core hears of it.
     this.#watchers.refresh();
-    for (const { rootHash } of ending) hashCache.drop(vaultCacheScope(rootHash));
+    for (const { rootHash } of ending) {
+      this.#grants.pending.delete(rootHash);
+      hashCache.drop(vaultCacheScope(rootHash));
+    }
     const revoked = ending.length > 0;
     const sourceId = isSource ? id : (all.find(isMeant)?.sourceId ?? null);
     if (sourceId === null) return { revoked, coreConfirmed: false };
@@ -232,7 +246,14 @@ export class VaultSync {
   async setWriteBack(sourceId: string, body: { enabled: boolean; memoryMirror?: boolean }): Promise<unknown> {
     const grant = this.#grants.grantFor(sourceId);
     this.#claims.noteActivity();
-    return this.#userCall('PUT', vaultUserRoutes.writeBack.path({ vaultSourceId: sourceId }), grant, body);
+    const off = { isKnown: false };
+    if (body.enabled) this.#writingOff.delete(sourceId);
+    else this.#writingOff.set(sourceId, off);
+    try {
+      return await this.#userCall('PUT', vaultUserRoutes.writeBack.path({ vaultSourceId: sourceId }), grant, body);
+    } finally {
+      off.isKnown = true;
+    }
   }
 
   async revertWrite(sourceId: string, writeId: string): Promise<unknown> {

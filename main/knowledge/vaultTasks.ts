@@ -25,6 +25,8 @@ export interface VaultTasksOptions extends Pick<VaultWritePorts, 'trashItem'> {
   deviceNodeId(): string;
   ownerKey(): string | null;
   coreRequest(method: string, path: string, body: unknown, timeoutMs?: number): Promise<unknown>;
+  /** The person has switched it off since Core handed the notes out. */
+  isWritingOff(sourceId: string): boolean;
   emit(update: VaultSyncUpdate): void;
   /** What became of it, for the list. */
   ended(sourceId: string, task: VaultTaskRecord): void;
@@ -91,6 +93,10 @@ export function createVaultTasks(options: VaultTasksOptions) {
     const root = () => {
       if (ownerKey() !== owner) {
         throw new VaultSyncError('vault_not_authorized_on_device', 'The signed-in account changed.');
+      }
+      // What was written before may always be taken back.
+      if (kind === 'vault.write' && options.isWritingOff(sourceId)) {
+        throw new VaultSyncError('vault_not_authorized_on_device', 'Writing to this vault was switched off.');
       }
       return grants.rootFor(rootHash, sourceId);
     };
