@@ -124,6 +124,41 @@ test('older messages come while one scrolls up, and nothing jumps', async () => 
   await page.close();
 });
 
+test('what is selected is copied whole, also where its end is far out of sight', async () => {
+  const page = await pages.open({ scene: 'chat-many' });
+  await shown(page);
+  await page.evaluate(() => {
+    const { firstChild: last } = [...document.querySelectorAll('.Transcript-row p')].at(-1)!;
+    getSelection()!.setBaseAndExtent(last!, 12, last!, 0);
+  });
+  for (let turn = 0; turn < 5; turn++) {
+    await wheel(page, -900);
+    await page.waitFor(() => {
+      const inSight = [...document.querySelectorAll('.Transcript-row p')].filter(
+        line => line.getBoundingClientRect().bottom > 0,
+      );
+      const isFurther = !getSelection()!.containsNode(inSight[0]!, true);
+      getSelection()!.extend(inSight[0]!.firstChild!, 0);
+      return isFurther;
+    });
+  }
+  const copied = await page.evaluate(
+    () =>
+      getSelection()!
+        .toString()
+        .match(/(?:Question|Answer) \d+|Assistant/g)!,
+  );
+  const first = Number(/\d+/.exec(copied[0]!)![0]);
+  assert.ok(first < 995);
+  const all = Array.from({ length: 1_001 - first }, (_, at) => [
+    `Question ${first + at}`,
+    `Answer ${first + at}`,
+  ]).flat();
+  assert.deepEqual(copied, all.slice(-copied.length));
+  assert.ok(copied.length >= all.length - 1);
+  await page.close();
+});
+
 test('a chat opens where it was left, also in an older page', async () => {
   const page = await pages.open({ scene: 'chat-left' });
   await shown(page);

@@ -48,6 +48,7 @@ export function Transcript({ chatId }: { chatId: string }) {
 
   const [living] = useState(createLivingRows);
   const keepFocused = useFocusedRow(living, messages);
+  const selected = useSelectedRows(messages);
 
   const list: List = useVirtualizer<HTMLDivElement, HTMLDivElement>({
     count: messages.length,
@@ -60,7 +61,10 @@ export function Transcript({ chatId }: { chatId: string }) {
     paddingStart: HEAD,
     paddingEnd: 24,
     overscan: 3,
-    rangeExtractor: useCallback((range: Range) => withLiving(range, living, messages), [living, messages]),
+    rangeExtractor: useCallback(
+      (range: Range) => withLiving(range, living.keys(), selected.current, messages),
+      [living, selected, messages],
+    ),
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
     onChange: held => {
@@ -123,11 +127,40 @@ export function Transcript({ chatId }: { chatId: string }) {
 }
 
 /** The rows in sight, and those that live on elsewhere. */
-function withLiving(range: Range, living: LivingRows, messages: readonly ChatMessage[]): number[] {
+function withLiving(range: Range, living: readonly string[], selected: Selected, messages: readonly ChatMessage[]) {
   const inSight = defaultRangeExtractor(range);
-  const others = living.keys().map(key => messages.findLastIndex(({ id }) => id === key));
-  const further = others.filter(at => at >= 0 && !inSight.includes(at));
-  return further.length > 0 ? [...inSight, ...further].sort((a, b) => a - b) : inSight;
+  const placeOf = (key: string) => messages.findLastIndex(({ id }) => id === key);
+  const further = living.map(placeOf);
+  // A selection that ends beside the messages takes along all that lies between.
+  const ends = selected?.flatMap(key => (key === null ? [inSight[0]!, inSight.at(-1)!] : placeOf(key))) ?? [];
+  if (!ends.includes(-1)) for (let at = Math.min(...ends); at <= Math.max(...ends); at++) further.push(at);
+  const all = new Set([...inSight, ...further.filter(at => at >= 0)]);
+  return all.size > inSight.length ? [...all].sort((a, b) => a - b) : inSight;
+}
+
+/** The messages in which a selection begins and ends: null where that is beside them. */
+type Selected = readonly (string | null)[] | null;
+
+/** What is selected can be copied whole, also where some of it is out of sight by then. */
+function useSelectedRows(messages: readonly ChatMessage[]): RefObject<Selected> {
+  const selected = useRef<Selected>(null);
+  const latest = useRef(messages);
+  latest.current = messages;
+  useEffect(() => {
+    const keyOf = (node: Node | null) => {
+      const element = node instanceof Element ? node : node?.parentElement;
+      const row = element?.closest<HTMLElement>('.Transcript-row');
+      return (row && latest.current[Number(row.dataset['index'])]?.id) ?? null;
+    };
+    const note = () => {
+      const { isCollapsed = true, anchorNode = null, focusNode = null } = getSelection() ?? {};
+      const ends = isCollapsed ? [] : [keyOf(anchorNode), keyOf(focusNode)];
+      selected.current = ends.some(key => key !== null) ? ends : null;
+    };
+    document.addEventListener('selectionchange', note);
+    return () => document.removeEventListener('selectionchange', note);
+  }, []);
+  return selected;
 }
 
 /** Who scrolls away from what they were using goes on there with the next key. */
