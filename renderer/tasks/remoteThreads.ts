@@ -17,7 +17,10 @@ export async function readThread(conversationId: string | null): Promise<void> {
   const { route: now } = route.get();
   const isOpen = now.page === 'chat' && now.conversationId === conversationId;
   if (!isOpen) return;
-  remoteThread.set({ thread: answer && 'ok' in answer && answer.ok ? answer.thread : null });
+  const thread = answer && 'ok' in answer && answer.ok ? answer.thread : null;
+  // The person may have switched it since this was asked.
+  if (thread && thread.generation < (remoteThread.get().thread?.generation ?? 0)) return;
+  remoteThread.set({ thread });
 }
 
 function explain(chat: string, question: Text) {
