@@ -159,6 +159,25 @@ test('what is selected is copied whole, also where its end is far out of sight',
   await page.close();
 });
 
+test('a list or table is copied with the words that can be pressed in it', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  for (const [kind, words] of [
+    ['checklist', 'Buy the train tickets'],
+    ['table', 'Against the plan'],
+  ] as const) {
+    await say(page, `/components ${kind}`);
+    await page.waitForText(words);
+    const copied = await page.evaluate(() => {
+      getSelection()!.selectAllChildren([...document.querySelectorAll('.Reply')].at(-1)!);
+      return getSelection()!.toString();
+    });
+    assert.ok(copied.includes(words), copied);
+    await page.waitFor(() => document.querySelector('.Composer-send') !== null);
+  }
+  await page.close();
+});
+
 test('a chat opens where it was left, also in an older page', async () => {
   const page = await pages.open({ scene: 'chat-left' });
   await shown(page);
