@@ -93,4 +93,14 @@ test('two who ask what was handed over share one answer, until something is take
   assert.deepEqual([handoff?.['originSurface'], handoff?.['originDeviceId']], ['phone', 'this device']);
   const taken = await handlers['continuity:claimHandoff'](null, id, undefined);
   assert.equal(taken.success && taken.claimed, true);
+  // Somebody looks while the answer to another one gets lost.
+  const lost = Promise.withResolvers<void>();
+  core.steer(continuityRoutes.create, { until: lost.promise, lose: 'cut', times: 1 });
+  core.forgetRequests();
+  const making = handlers['continuity:createHandoff'](null, { title: 'Harbour' });
+  await core.requestTo(continuityRoutes.create);
+  await handlers['continuity:getStatus']();
+  lost.resolve();
+  assert.equal((await making).success, false);
+  assert.match(JSON.stringify(await handlers['continuity:getStatus']()), /Harbour/);
 });

@@ -122,9 +122,14 @@ export function createRelays(options: RelaysOptions) {
     });
     return answer;
   }
-  const handoff = (body: JsonRecord): HandoffAnswer => {
+  const handoff = (body: JsonRecord): HandoffAnswer => ({
+    success: true,
+    handoff: own(body, 'handoff'),
+    claimed: Boolean(own(body, 'claimed')),
+  });
+  /** Also where the answer was lost: what was read since may be older than what Core has done. */
+  const readAnew = () => {
     shared = null;
-    return { success: true, handoff: own(body, 'handoff'), claimed: Boolean(own(body, 'claimed')) };
   };
 
   return {
@@ -197,18 +202,18 @@ export function createRelays(options: RelaysOptions) {
         ),
       'continuity:getStatus': continuityStatus,
       'continuity:createHandoff': (_event: unknown, payload: JsonRecord) => {
-        shared = null;
         const body = {
           ...payload,
           originSurface: own(payload, 'originSurface') ?? 'desktop',
           originDeviceId: own(payload, 'originDeviceId') ?? options.deviceId(),
         };
         const asked = { ...ofBff, signIn: 'Sign in before creating a handoff.', failed: 'Unable to create handoff' };
-        return relay({ ...asked, path: continuityRoutes.create.path(), method: 'POST', body }, handoff);
+        return relay({ ...asked, path: continuityRoutes.create.path(), method: 'POST', body }, handoff).finally(
+          readAnew,
+        );
       },
-      'continuity:claimHandoff'(_event: unknown, id: unknown, deviceId: unknown) {
-        shared = null;
-        return relay(
+      'continuity:claimHandoff': (_event: unknown, id: unknown, deviceId: unknown) =>
+        relay(
           {
             ...ofBff,
             signIn: 'Sign in before claiming a handoff.',
@@ -219,8 +224,7 @@ export function createRelays(options: RelaysOptions) {
             body: { deviceId: trimmed(deviceId) || options.deviceId() },
           },
           handoff,
-        );
-      },
+        ).finally(readAnew),
     },
   };
 }
