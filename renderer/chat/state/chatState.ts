@@ -85,7 +85,10 @@ export const problemOf = (chat: Chat): SendProblem | null =>
 /** What was asked, where its message is held. */
 export function questionOf({ messages, runs }: Chat, runId: string | null | undefined): string {
   const questionId = runs.get(runId ?? '')?.run?.clientMessageId;
-  const asked = messages.findLast(one => one.role === 'user' && (one.runId === runId || one.id === questionId));
+  const asked = messages.findLast(
+    // What was added while it was being answered is no question of its own.
+    one => one.role === 'user' && one.origin?.kind !== 'interjection' && (one.runId === runId || one.id === questionId),
+  );
   return asked?.content ?? '';
 }
 

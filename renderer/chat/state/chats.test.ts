@@ -4,7 +4,7 @@ import { settle, TestClock } from '../../../shared/testClock.ts';
 import type { EventPayloads } from '../../../window-contract/eventPayloads.ts';
 import type { WindowMessage } from '../../../window-contract/requests/chat.ts';
 import { createFakeApi, type FakeAnswers } from '../../testing/fakeApi.ts';
-import { runningIn } from './chatState.ts';
+import { questionOf, runningIn } from './chatState.ts';
 import { createChats } from './chats.ts';
 import { liveReply } from './liveRun.ts';
 
@@ -183,6 +183,14 @@ test('older messages that are refused are not asked for again and again', async 
   assert.equal(asked(), 1);
   await clock.advance(2_000);
   assert.equal(asked(), 2);
+});
+
+test('what is asked again is the question, and not what was added to its answer', async () => {
+  const origin = { kind: 'interjection', clientMessageId: 'x', targetRunId: 'r' };
+  const { chats } = await opened({
+    'conversation:loadMessages': () => [question, message('x', { conversationSeq: 2, origin })],
+  });
+  assert.equal(questionOf(chats.of('c'), 'r'), 'q');
 });
 
 test('of many chats that were looked at the first ones are let go, but for those at work', async () => {
