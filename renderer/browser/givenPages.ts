@@ -56,6 +56,7 @@ export const givenWithMessages = {
   of: (bag: string) => ({
     count: pagesIn(bag).length + (givings.get().get(bag)?.going ?? 0),
     waits: isGoing(bag),
+    misses: givings.get().get(bag)?.hasFailed === true,
   }),
   shown: (bag: string) =>
     pagesIn(bag).flatMap(({ files }) =>
@@ -95,9 +96,7 @@ export async function giveToChat(of: { tabId: string } | { groupId: string }, ch
   const given = await ask(api.inAppBrowser.handoff(of));
   // Its message has gone meanwhile.
   if (!givings.get().has(to)) return;
-  const hasFailed = isRefusal(given) || !given.ok;
-  giving(to, -1, hasFailed);
-  if (hasFailed) return;
+  if (isRefusal(given) || !given.ok) return giving(to, -1, true);
   const pages = given.kind === 'tab' ? [given.page] : given.pages;
   const title = given.kind === 'tab' ? given.page.title || given.page.url : given.groupName;
   const picture = given.kind === 'tab' ? given.screenshot : null;
@@ -119,4 +118,6 @@ export async function giveToChat(of: { tabId: string } | { groupId: string }, ch
   ];
   const isTextOnly = given.kind === 'tab' && picture === null;
   change(to, [...pagesIn(to), { id: crypto.randomUUID(), title, isTextOnly, files }]);
+  // A message that waits for it goes at once.
+  giving(to, -1);
 }

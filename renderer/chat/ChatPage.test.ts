@@ -239,6 +239,44 @@ test('what could not be sent is in the composer again, before what was written s
   await page.close();
 });
 
+test('a message that was sent while a page was read for it goes with that page, or comes back without it', async () => {
+  for (const isRead of [true, false]) {
+    const page = await pages.open({ scene: 'browser-page', width: 1280 });
+    await page.evaluate(isRead => {
+      const read = { url: 'https://ferry.test/', title: 'Ferry', text: 'At 9', textTruncated: false, capturedAt: '' };
+      const given = { ok: true, kind: 'tab', page: read, screenshot: null, screenshotSkipped: 'capture_failed' };
+      const { promise, resolve } = Promise.withResolvers<never>();
+      fake.answers['inAppBrowser:handoff'] = () => promise;
+      Object.assign(globalThis, { end: () => resolve((isRead ? given : { ok: false, code: 'gone' }) as never) });
+    }, isRead);
+    await page.waitForText('Island Ferry');
+    await page.click({ role: 'button', name: 'Add' });
+    await page.click({ role: 'menuitem', name: 'Page from the browser' });
+    await page.waitFor(() => document.querySelector('[role=menu]') === null);
+    // Alone it is a message, too.
+    if (!isRead) await page.type('When does it leave?', FIELD);
+    await page.click(FIELD);
+    await page.press('Enter');
+    await page.evaluate(() => (globalThis as unknown as { end(): void }).end());
+    if (isRead) {
+      await until('It is sent', async () => (await page.asked('chat:send')).length === 1);
+      const [, , files] = (await page.asked('chat:send'))[0]!;
+      assert.deepEqual(
+        (files as { name: string }[]).map(({ name }) => name),
+        ['Ferry.md'],
+      );
+    } else {
+      await page.waitFor(
+        field => document.querySelector<HTMLTextAreaElement>(field)?.value === 'When does it leave?',
+        FIELD,
+      );
+      await page.waitFor(() => document.querySelector('.GivenNote') !== null);
+      assert.deepEqual(await page.asked('chat:send'), []);
+    }
+    await page.close();
+  }
+});
+
 test('a pasted path that leads to nothing is words of its message, also for who sends that at once', async () => {
   const page = await pages.open({ scene: 'chat' });
   await shown(page);
