@@ -323,6 +323,14 @@ test('what could not be loaded of one search is not told of the next', async () 
   await disappears(page, '.Sidebar-words [role="alert"]');
   await page.waitForText('Show more messages');
   await disappears(page, '.Sidebar-words [role="alert"]');
+
+  await page.answer('core:localRunnerRelayRequest', { success: false, status: 503 });
+  await page.type('x');
+  await page.waitForText('Messages couldn’t be searched');
+  await page.answer('core:localRunnerRelayRequest', found);
+  await page.click({ role: 'button', name: 'Try again' });
+  await page.waitForText('Two boats');
+  await disappears(page, '.Sidebar-words [role="alert"]');
   await page.close();
 });
 

@@ -6,11 +6,12 @@ import { places } from '../chat/state/stores.ts';
 import { Button } from '../design/Button.tsx';
 import { part, useAction } from '../page/answers.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
-import { useAnswer } from '../page/useAnswer.ts';
+import { isOutOfReach, useAnswer } from '../page/useAnswer.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { api, isRefusal, type Refusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import { FoundRows } from './FoundRows.tsx';
@@ -51,6 +52,7 @@ async function open({ conversationId, messageId }: { conversationId: string; mes
 /** What was said with these words, in any chat. The service looks; where it doesn't offer that, only titles are found. */
 export function MessagesFound({ query }: { query: string }) {
   const t = useWords(frameWords);
+  const common = useWords(commonWords);
   const titleOf = useTitleOf();
   const list = useStore(conversations, held => held.list);
   const [asked, setAsked] = useState('');
@@ -58,7 +60,8 @@ export function MessagesFound({ query }: { query: string }) {
     const timer = setTimeout(() => setAsked(query), TYPING_MS);
     return () => clearTimeout(timer);
   }, [query]);
-  const { answer, isAsking } = useAnswer(async () => (asked === '' ? NONE : search(asked)), asked);
+  const searched = useAnswer(async () => (asked === '' ? NONE : search(asked)), asked);
+  const { answer, isAsking } = searched;
   const [further, setFurther] = useState({ of: '', ...NONE });
   const known = further.of === asked ? further : null;
   const next = known ? known.nextCursor : (answer?.nextCursor ?? null);
@@ -87,6 +90,14 @@ export function MessagesFound({ query }: { query: string }) {
   return (
     <>
       <FoundRows title={t.inMessages} rows={rows} isOld={isOld} />
+      {isOutOfReach(searched) && asked === query && (
+        <div className="Sidebar-words" role="alert">
+          <p>{t.messagesNotSearched}</p>
+          <Button size="small" busy={isAsking} onClick={() => void searched.again()}>
+            {common.retry}
+          </Button>
+        </div>
+      )}
       {next !== null && !isOld && <More key={asked} onMore={() => readOn(next)} />}
     </>
   );

@@ -15,6 +15,7 @@ export const frameWords = {
   searchOlder: { zh: '在更早的对话中查找', en: 'Search older chats' },
   olderNotLoaded: { zh: '没有载入，请再试一次。', en: 'They couldn’t be loaded. Please try again.' },
   moreMessages: { zh: '显示更多消息', en: 'Show more messages' },
+  messagesNotSearched: { zh: '没能在消息中搜索，请再试一次。', en: 'Messages couldn’t be searched. Please try again.' },
   inMessages: { zh: '消息中', en: 'In messages' },
   searchWeb: { zh: '在网上搜索', en: 'Search the web' },
   onWeb: { zh: '网页', en: 'On the web' },
