@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { SaveTrouble } from '../../window-contract/requests/artifactNative.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { streamSha256 } from '../shared/files/fileDigest.ts';
-import { type FileMark, isSameMark, markOf } from '../shared/files/fileMark.ts';
+import type { FileMark } from '../shared/files/fileMark.ts';
 import type { HeldFolder } from '../shared/files/heldFolder.ts';
 import { isHeldElsewhere } from '../shared/files/renameFile.ts';
 import { claim, discardStaged, replaceFile, stage } from '../shared/files/stagedFiles.ts';
@@ -85,13 +85,15 @@ export async function landFile(
     const isThere = fileName !== null;
     file.beforeLanding?.();
     if (isThere) await discardStaged(folder, staged);
-    else if (over && isSameMark(await markOf(await folder.at(over.name)), over.mark)) {
-      await replaceFile(folder, staged, over.name).catch(error => {
-        // The folder took the new file: it is the old one that can't be replaced.
-        throw isHeldElsewhere(error) ? Object.assign(new Error(error.message), { code: 'EBUSY' }) : error;
-      });
-      fileName = over.name;
-    } else fileName = await claim(folder, staged, names());
+    else {
+      const isOver =
+        over &&
+        (await replaceFile(folder, staged, over.name, over.mark).catch(error => {
+          // The folder took the new file: it is the old one that can't be replaced.
+          throw isHeldElsewhere(error) ? Object.assign(new Error(error.message), { code: 'EBUSY' }) : error;
+        }));
+      fileName = isOver ? over.name : await claim(folder, staged, names());
+    }
     if (fileName === null) {
       await discardStaged(folder, staged);
       return null;

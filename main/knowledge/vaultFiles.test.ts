@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { fileHashCacheKey } from '../shared/files/fileHashCache.ts';
 import { holdFolder } from '../shared/files/heldFolder.ts';
+import { atEachLook } from '../shared/files/testing/atEachLook.ts';
 import { listAsCloudDrive } from '../shared/files/testing/cloudDrive.ts';
 import { normalizeVaultRelativePath, textHash, vaultChangeRelevant } from './vaultPaths.ts';
 import { enumerateVault, readVaultBatch } from './vaultReads.ts';
@@ -217,6 +218,25 @@ test('a note that changes while its new text is written keeps the change', async
   assert.equal(await atomicWriteNote(folder, 'b.md', 'new', null), 'conflict');
   await folder.close();
   assert.deepEqual([text('a.md'), text('b.md'), fs.readdirSync(root)], ['mine', 'mine', ['a.md', 'b.md']]);
+});
+
+test('what the person saves right before their note is written stays', async t => {
+  let edit = () => {};
+  await atEachLook(
+    t,
+    () => edit(),
+    async () => {
+      const { root, put, text } = vaultOf({ 'a.md': 'old' });
+      let isEdited = false;
+      edit = () => {
+        isEdited = true;
+        put('../mine.md', 'mine');
+        fs.renameSync(join(root, '../mine.md'), join(root, 'a.md'));
+      };
+      await executeVaultWrites(root, [item('a.md', textHash('old'), 'new')], {});
+      assert.equal(text('a.md'), isEdited ? 'mine' : 'new');
+    },
+  );
 });
 
 test('a link that takes the place of a folder in the middle of a write leads nothing outside', async () => {

@@ -7,6 +7,7 @@ import { VAULT_LIMITS, VAULT_WRITE_ID, VAULT_WRITES_PER_TASK } from '../../core-
 import { isRecord } from '../../shared/reading/read.ts';
 import { byteLength } from '../../shared/reading/values.ts';
 import { streamSha256 } from '../shared/files/fileDigest.ts';
+import { markOf } from '../shared/files/fileMark.ts';
 import { fitsWindows, isInside } from '../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
 import { readRegular } from '../shared/files/readRegular.ts';
@@ -141,11 +142,11 @@ export async function atomicWriteNote(
     mode: before ? before.mode & 0o777 : 0o644,
   });
   try {
+    const seen = await markOf(await folder.at(name));
     if ((await vaultDiskHash(await folder.at(name))) !== expectedHash) return 'conflict';
     // Nobody has looked at a note that appears only now.
     if (expectedHash === null) return (await claim(folder, staged, [name])) === null ? 'conflict' : 'written';
-    await replaceFile(folder, staged, name);
-    return 'written';
+    return (await replaceFile(folder, staged, name, seen)) ? 'written' : 'conflict';
   } finally {
     await discardStaged(folder, staged);
   }

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { silentLog } from '../../../shared/log.ts';
 import { identityOf, isChosenFolder } from '../../shared/files/folderIdentity.ts';
+import { atEachLook } from '../../shared/files/testing/atEachLook.ts';
 import type { SelfWrite } from '../folder-import/folderWatch.ts';
 import { createLocalFolderProjects, type WriteBack } from '../folder-import/localFolderProjects.ts';
 import { createProjectFileSaveHandler } from './projectFileSave.ts';
@@ -245,6 +246,36 @@ test('what the person does while it saves stays', async t => {
   };
   await assert.rejects(of.save({ 'c.md': ['c2', 'c3'], 'd.md': [null, 'd'] }, stop), { code: /context_changed/ });
   assert.deepEqual([of.read('c.md'), of.all().length], ['c2', 4]);
+});
+
+test('what the person saves right before their file is replaced or deleted stays', async t => {
+  let edit = () => {};
+  await atEachLook(
+    t,
+    () => edit(),
+    async () => {
+      const of = project(t, { 'a.md': 'a1', 'b.md': 'b1' });
+      let isEdited = false;
+      edit = () => {
+        isEdited = true;
+        for (const name of ['a.md', 'b.md']) {
+          fs.writeFileSync(join(of.root, name), 'mine');
+          fs.renameSync(join(of.root, name), join(of.folder, name));
+        }
+      };
+      await of.save({ 'a.md': ['a1', 'a2'], 'b.md': ['b1', null] });
+      const found = of.all().map(name => [name, of.read(name)]);
+      assert.deepEqual(
+        found,
+        isEdited
+          ? [
+              ['a.md', 'mine'],
+              ['b.md', 'mine'],
+            ]
+          : [['a.md', 'a2']],
+      );
+    },
+  );
 });
 
 test('a name that Windows can’t hold keeps its file in the project, and holds up no other', async t => {

@@ -8,6 +8,7 @@ import { basename, dirname } from 'node:path';
 import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
 import type { DeviceTaskContext, DeviceTaskHandler, DeviceWork } from '../../device-node/deviceTaskRun.ts';
+import { isSameMark, markOf } from '../../shared/files/fileMark.ts';
 import { fitsWindows, numberedNames } from '../../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
 import { renameFile } from '../../shared/files/renameFile.ts';
@@ -199,14 +200,16 @@ async function move(
   const name = basename(now.absolutePath);
   const decided = decideProjectFileAction(entry, now.local);
   if (!file) {
-    if (decided === 'deleted') await fs.rm(await folder.at(name));
+    if (decided !== 'deleted') return decided;
+    const path = await folder.at(name);
+    if (!isSameMark(await markOf(path), now.local!.mark)) return 'conflict';
+    await fs.rm(path);
     return decided;
   }
   // What another entry has put under this name just now is not this one's: the disk takes both names for one.
   const isOthers = now.local !== null && landed.has(now.local.file);
   const isNew = decided === 'created' && action === 'created' && (await claim(folder, file, [name])) !== null;
-  const isOver = decided === 'updated' && !isOthers;
-  if (isOver) await replaceFile(folder, file, name);
+  const isOver = decided === 'updated' && !isOthers && (await replaceFile(folder, file, name, now.local!.mark));
   if (isNew || isOver) {
     landed.add(fileIdOf(await fs.lstat(await folder.at(name))));
     return decided;

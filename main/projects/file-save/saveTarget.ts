@@ -3,6 +3,7 @@ import type { Dirent, Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
+import { type FileMark, markOf } from '../../shared/files/fileMark.ts';
 import { isInside } from '../../shared/files/fileNames.ts';
 import { DesktopProjectSaveError } from './saveFailures.ts';
 import { DESKTOP_PROJECT_SAVE_LIMITS, type ProjectFileSaveEntry } from './saveManifest.ts';
@@ -11,8 +12,11 @@ export interface ProjectTarget {
   absolutePath: string;
   /** Folders above it that are not there yet, the outermost first. */
   missingDirectories: string[];
-  /** The digest is empty for a file that is too large to be compared; `file` names it whatever its path. */
-  local: { digest: string; mode: number; bytes: number; file: string } | null;
+  /**
+   * The digest is empty for a file that is too large to be compared; `file` names it whatever its path. Who has saved it
+   * since it was read has changed its `mark`.
+   */
+  local: { digest: string; mode: number; bytes: number; file: string; mark: FileMark | null } | null;
 }
 export type ProjectFileDecision = 'created' | 'updated' | 'unchanged' | 'deleted' | 'absent' | 'conflict';
 
@@ -84,9 +88,10 @@ export async function inspectProjectTarget(root: string, relativePath: string): 
   if (!stats) return { absolutePath, missingDirectories, local: null };
   if (!stats.isFile()) throw pathRejection('The target is a link or a folder.');
   const { size: bytes } = stats;
+  const mark = await markOf(absolutePath);
   const read = bytes > COMPARED_BYTES ? { sha256: '' } : await streamSha256(absolutePath).catch(() => null);
   if (!read) throw new DesktopProjectSaveError('writeFailed', 'A project file could not be read.');
-  const local = { digest: read.sha256, mode: stats.mode & 0o7777, bytes, file: fileIdOf(stats) };
+  const local = { digest: read.sha256, mode: stats.mode & 0o7777, bytes, file: fileIdOf(stats), mark };
   return { absolutePath, missingDirectories, local };
 }
 

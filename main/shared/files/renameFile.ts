@@ -1,6 +1,6 @@
 import fs from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
-import { isSameMark, markOf } from './fileMark.ts';
+import { type FileMark, isSameMark, markOf } from './fileMark.ts';
 
 const HELD: ReadonlySet<unknown> = new Set(['EPERM', 'EACCES', 'EBUSY']);
 const PAUSES_MS = [10, 30, 100, 300, 600];
@@ -11,12 +11,21 @@ export const isHeldElsewhere = (error: unknown): boolean => HELD.has((error as N
 /**
  * Windows gives no other name to a file, and none to another in its place, while a program looks into it for viruses. Where
  * that program has written to the file in the place meanwhile, it stays: nobody has looked at what it says now.
+ *
+ * `seen`: the file that was looked at, and no other may go. False when another stands there by now.
  */
-export async function renameFile(from: string, to: string, rename = fs.rename): Promise<void> {
+export async function renameFile(
+  from: string,
+  to: string,
+  rename = fs.rename,
+  seen?: FileMark | null,
+): Promise<boolean> {
   const before = await markOf(to);
+  if (seen !== undefined && !isSameMark(before, seen)) return false;
   for (const ms of PAUSES_MS) {
     try {
-      return await rename(from, to);
+      await rename(from, to);
+      return true;
     } catch (error) {
       if (!isHeldElsewhere(error)) throw error;
       await pause(ms);
@@ -24,4 +33,5 @@ export async function renameFile(from: string, to: string, rename = fs.rename): 
     }
   }
   await rename(from, to);
+  return true;
 }

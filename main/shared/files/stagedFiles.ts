@@ -6,7 +6,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { constants } from 'node:fs';
 import fs from 'node:fs/promises';
 import { inParallel } from '../../../shared/inParallel.ts';
-import { markOf } from './fileMark.ts';
+import { type FileMark, markOf } from './fileMark.ts';
 import type { HeldFolder } from './heldFolder.ts';
 import { openRegular } from './readRegular.ts';
 import { renameFile } from './renameFile.ts';
@@ -129,10 +129,19 @@ async function take(from: string, to: string): Promise<boolean> {
   }
 }
 
-/** Puts a staged file in the place of another, or of none, in one step. A link there is replaced, not followed. */
-export async function replaceFile(folder: HeldFolder, staged: Pick<StagedFile, 'name'>, name: string): Promise<void> {
-  await renameFile(await folder.at(staged.name), await folder.at(name));
-  await folder.sync();
+/**
+ * Puts a staged file in the place of another, or of none, in one step. A link there is replaced, not followed. With `seen`
+ * only that file is replaced: false when somebody has saved another one there since, with the staged file still there.
+ */
+export async function replaceFile(
+  folder: HeldFolder,
+  staged: Pick<StagedFile, 'name'>,
+  name: string,
+  seen?: FileMark | null,
+): Promise<boolean> {
+  const isDone = await renameFile(await folder.at(staged.name), await folder.at(name), fs.rename, seen);
+  if (isDone) await folder.sync();
+  return isDone;
 }
 
 /** Makes many files outlive a power cut. Asked for side by side, the disk does it in a fraction of the time. */
