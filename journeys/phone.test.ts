@@ -70,3 +70,26 @@ test('what is written on the phone runs on this computer, once, also after a kil
     [...document.querySelectorAll('article.Question')].at(-1)?.textContent?.includes('Not by itself'),
   );
 });
+
+test('a picture from the phone comes back with its message, and goes along when that is sent again', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, core.people.user);
+  await say(page, 'Hello');
+  await wholeAnswer(page);
+  const { userId } = core.people.user;
+  const { conversationId } = core.conversations.of(userId)[0]!;
+  const nodeId = nodeIdOf(core.devices.of(userId)[0]!.deviceId);
+  const attachmentId = `assistant_attachment_${'a'.repeat(32)}`;
+  const picture = { attachmentId, fileName: 'harbour.png', mimeType: 'image/png', contentHash: 'b'.repeat(64) };
+  core.steer(conversationRoutes.deviceQueueClaim, { lose: 'cut', times: 1 });
+  core.deviceQueue.add({ conversationId, nodeId, userText: 'What is this?', attachments: [picture] });
+  await page.waitFor(() => document.querySelector('textarea')?.value === 'What is this?');
+  await page.waitFor(() => document.querySelector('.FileChip')?.textContent?.includes('harbour.png'));
+  core.forgetRequests();
+  await page.click({ role: 'textbox', name: 'Message' });
+  await page.press('Enter');
+  assert.match((await core.requestTo(runRoutes.create)).text, new RegExp(attachmentId));
+});

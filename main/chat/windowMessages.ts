@@ -17,7 +17,13 @@ export const windowMessage = (sessionId: string, message: PresentedAssistantRunM
   status: 'complete',
 });
 
-export const unsentMessage = ({ sessionId, clientMessageId, text }: UnsentMessage): WindowMessage => ({
+export const unsentMessage = ({
+  sessionId,
+  clientMessageId,
+  text,
+  attachments,
+  origin,
+}: UnsentMessage): WindowMessage => ({
   id: clientMessageId,
   messageId: clientMessageId,
   sessionId,
@@ -26,6 +32,8 @@ export const unsentMessage = ({ sessionId, clientMessageId, text }: UnsentMessag
   createdAt: '',
   timestamp: 0,
   status: 'unsent',
+  // Of what was written here the window has them itself.
+  ...(origin !== undefined && attachments.length > 0 && { attachments }),
 });
 
 export const canonicalMessagesForRenderer = (sessionId: string, state: AssistantRunState): WindowMessage[] =>

@@ -280,16 +280,19 @@ test('killed between claim and send, the next start sends it; killed before the 
   assert.deepEqual([left?.status, left?.content], ['unsent', 'Lost']);
 });
 
-test('a message whose claim was not answered is in its chat again, and the window looks there', async t => {
+test('a message whose claim was not answered is in its chat again with its files, and the window looks there', async t => {
   const desk = await startDesk(t);
-  desk.core.steer(deviceQueueClaim, { lose: 'cut', times: 1 });
-  phone(desk, 'From the tunnel');
+  const { core, conversationId } = desk;
+  core.steer(deviceQueueClaim, { lose: 'cut', times: 1 });
+  const picture = { attachmentId: `assistant_attachment_${'a'.repeat(32)}`, fileName: 'tunnel.png' };
+  core.deviceQueue.add({ conversationId, nodeId, userText: 'From the tunnel', attachments: [picture] });
   desk.queue.start();
   await until('The window is told', () =>
     desk.told.some(([, payload]) => 'sent' in payload && desk.chat.unsent.messages().length > 0),
   );
   const [left] = await desk.handlers['conversation:loadMessages'](null, desk.conversationId);
   assert.deepEqual([left?.status, left?.content], ['unsent', 'From the tunnel']);
+  assert.match(JSON.stringify(left?.['attachments']), /tunnel\.png/);
   assert.deepEqual(desk.core.requests(runRoutes.create), []);
 });
 

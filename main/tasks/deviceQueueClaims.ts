@@ -13,7 +13,7 @@ import { ID_FORMS } from '../../core-contracts/ids.ts';
 import { DEVICE_QUEUE_ORIGINS, DEVICE_QUEUE_UNAVAILABLE_CODE } from '../../core-contracts/tasks/deviceQueue.ts';
 import type { Log } from '../../shared/log.ts';
 import { ifReads, type Read, readable, record } from '../../shared/reading/read.ts';
-import { like, oneOf, text } from '../../shared/reading/values.ts';
+import { any, like, oneOf, text } from '../../shared/reading/values.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
 import { AUTHENTICATION_CHANGED } from '../chat/heldConversations.ts';
 import type { UnsentMessage, UnsentMessages } from '../chat/unsent.ts';
@@ -25,6 +25,7 @@ const note = record({
   conversationId: text(128),
   origin: text(64),
   text: ifReads(text(undefined, 0)),
+  attachments: ifReads(readable(any)),
 });
 type Note = Read<typeof note>;
 const readNotes = readable(note);
@@ -87,14 +88,14 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
     for (const { clientMessageId } of refused.slice(0, -MAX_REFUSED)) unsent.letGo(clientMessageId, account);
   }
 
-  /** The claim had taken the text, and its answer never came: what was listed before comes back to the field of its chat. */
-  function lost({ queueId, conversationId, origin, text: listed = '' }: Note, account: string) {
+  /** The claim had taken it, and its answer never came: what was listed before comes back to the field of its chat. */
+  function lost({ queueId, conversationId, origin, text: listed = '', attachments = [] }: Note, account: string) {
     forget(account, queueId);
-    if (listed === '') return told('lost', conversationId, originOf(origin));
+    if (listed === '' && attachments.length === 0) return told('lost', conversationId, originOf(origin));
     const ids = { clientMessageId: queueId, runId: randomUUID(), assistantMessageId: randomUUID() };
     const refusal = { success: false, errorCode: NOT_SENT };
     keepRefused(
-      { ...ids, sessionId: conversationId, text: listed, attachments: [], choices: {}, origin, refusal },
+      { ...ids, sessionId: conversationId, text: listed, attachments, choices: {}, origin, refusal },
       account,
     );
     told('failed', conversationId, originOf(origin));
@@ -148,8 +149,14 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
       if (ownerKey() !== owner || isQuitting()) return gone;
       const notes = notesOf(account);
       const before = notes.find(one => one.queueId === queueId);
-      const { originSurface, userText } = listed ?? {};
-      const note = { queueId, conversationId, origin: originSurface ?? 'other', ...(userText && { text: userText }) };
+      const filesOf = (item: SessionDeviceQueuedMessageV1) =>
+        item.attachments.flatMap(one => queuedAttachmentForSend(one, conversationId) ?? []);
+      const note = {
+        queueId,
+        conversationId,
+        origin: listed?.originSurface ?? 'other',
+        ...(listed && { text: listed.userText ?? '', attachments: filesOf(listed) }),
+      };
       if (!before) write(account, [...notes, note]);
       const answer = await queue.claim(conversationId, queueId);
       if (!answer.ok) {
@@ -164,7 +171,7 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
         sessionId: conversationId,
         text: item.userText ?? '',
         clientMessageId: known ?? queueId,
-        attachments: item.attachments.flatMap(one => queuedAttachmentForSend(one, conversationId) ?? []),
+        attachments: filesOf(item),
         choices: projectId === null ? {} : { projectId },
         runId: randomUUID(),
         assistantMessageId: randomUUID(),

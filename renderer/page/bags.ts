@@ -1,3 +1,5 @@
+import { createStore } from '../state/createStore.ts';
+
 /**
  * Files and whatever else goes along with a message lie in a bag, which is made with the message. A file that takes its
  * time comes into its bag wherever that is by then, so nothing is ever moved.
@@ -7,6 +9,9 @@ const PREFIX = 'bag:';
 /** What an earlier version kept of a message lies in the bag that is named after it, too. */
 export const bagNamed = (id: string): string => PREFIX + id;
 export const isBag = (name: string): boolean => name.startsWith(PREFIX);
+
+/** Files that Core has already, for the bags of messages that come back from elsewhere: whoever keeps files takes them in. */
+export const returnedFiles = createStore<ReadonlyMap<string, readonly unknown[]>>(new Map());
 
 /** Who has a bag by now. */
 export interface BagHolder {

@@ -1,5 +1,5 @@
 /** Messages that the person sent from another device to a chat of this computer: they come to the chat that is open. */
-import type { SessionDeviceQueuedMessageV1 } from '../../core-adapter/tasks/deviceQueue.ts';
+import { queuedAttachmentForSend, type SessionDeviceQueuedMessageV1 } from '../../core-adapter/tasks/deviceQueue.ts';
 import { quoted } from '../../shared/shownText.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { DeviceQueueReleasable, DeviceQueueSummary } from '../../window-contract/requests/deviceQueue.ts';
@@ -13,7 +13,7 @@ export interface PhoneMessagesOptions {
   asks: { put(ask: Ask): void; drop(id: string): void };
   now: { put(now: OngoingWork): void; drop(id: string): void };
   /** Shows a message that is on its way. */
-  show(conversationId: string, message: { id: string; text: string }): Promise<void>;
+  show(conversationId: string, message: { id: string; text: string; files: readonly unknown[] }): Promise<void>;
   /** Something was sent there by the main process alone. */
   reload(conversationId: string): void;
   /** The nodes of the person's other computers: what waits for them is told elsewhere. */
@@ -47,8 +47,9 @@ export function createPhoneMessages({ api, asks, now, show, reload, others }: Ph
     const claimed = await settled(claim(), () => isTaken(conversationId, queueId));
     if (isRefusal(claimed)) return claimed;
     if (claimed === true) return null;
-    const { clientMessageId, userText } = claimed.item;
-    if (clientMessageId !== null) void show(conversationId, { id: clientMessageId, text: userText ?? '' });
+    const { clientMessageId: id, userText, attachments } = claimed.item;
+    const files = attachments.flatMap(one => queuedAttachmentForSend(one, conversationId) ?? []);
+    if (id !== null) void show(conversationId, { id, text: userText ?? '', files });
     return null;
   }
   async function remove(conversationId: string, queueId: string): Promise<Refusal | null> {

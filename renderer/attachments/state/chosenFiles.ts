@@ -97,6 +97,16 @@ export interface ChosenFilesOptions {
   makeId?: () => string;
 }
 
+/** As it went along with a message from another device. */
+const readReturned = record({
+  attachmentId: text(),
+  name: text(undefined, 0),
+  size: count,
+  mimeType: text(undefined, 0),
+  contentHash: optional(text()),
+  uploadConversationId: text(),
+});
+
 const CHUNK_BYTES = 262_144;
 /** More that don't fit are told together. */
 const TOLD_ONE_BY_ONE = 3;
@@ -355,6 +365,24 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     },
 
     during,
+    /** The message was written elsewhere, and has come back: Core has its files. */
+    takeReturned(bag: string, files: readonly unknown[]): void {
+      const known = new Set(all(bag).map(({ id }) => id));
+      const returned = (readable(readReturned)(files) ?? []).filter(one => !known.has(one.attachmentId));
+      const chosen = returned.map(({ attachmentId, contentHash, uploadConversationId: conversationId, ...file }) => ({
+        ...file,
+        id: attachmentId,
+        kind: '',
+        isVideo: false,
+        ...(contentHash === undefined
+          ? { state: 'lost' as const, trouble: { code: 'lost' } }
+          : {
+              state: 'stored' as const,
+              stored: { attachmentId, contentHash, conversationId, completedAt: clock.now(), ttlSeconds: 0 },
+            }),
+      }));
+      if (chosen.length > 0) put(bag, [...all(bag), ...chosen]);
+    },
     /** Of a folder only those that fit are shown: its chip says how many. */
     add: async (
       bag: string,

@@ -1,5 +1,6 @@
 import { systemClock } from '../../../shared/clock.ts';
 import { outbox } from '../../chat/state/stores.ts';
+import { returnedFiles } from '../../page/bags.ts';
 import { losesOnReload } from '../../page/busy.ts';
 import { api } from '../../state/bridge.ts';
 import { carry } from '../../state/carried.ts';
@@ -16,6 +17,14 @@ export const chosenFiles = createChosenFiles({
 });
 
 chosenFiles.start();
+function takeReturned() {
+  const returned = returnedFiles.get();
+  if (returned.size === 0) return;
+  returnedFiles.set(new Map());
+  for (const [bag, files] of returned) chosenFiles.takeReturned(bag, files);
+}
+returnedFiles.subscribe(takeReturned);
+takeReturned();
 // Only this page can read them.
 losesOnReload(() => [...chosenFiles.get().values()].flat().some(({ id }) => chosenFiles.contentOf(id) !== undefined));
 session.onSignedIn(chosenFiles.enter);

@@ -2,7 +2,7 @@
 import { type Cancel, type Clock, pause, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { ChatSendAnswer, ChatSendOptions, WindowMessage } from '../../../window-contract/requests/chat.ts';
-import type { BagHolder } from '../../page/bags.ts';
+import { type BagHolder, bagNamed, returnedFiles } from '../../page/bags.ts';
 import type { OngoingWork, SentMessage } from '../../page/slots.ts';
 import { ask, isRefusal, isUnclear } from '../../state/bridge.ts';
 import type { ConversationsStore } from '../../state/conversations.ts';
@@ -56,6 +56,13 @@ const EMPTY: Along = {
   drop() {},
   subscribe() {},
 };
+
+export interface ShownMessage {
+  id: string;
+  text: string;
+  /** Core has them already. */
+  files?: readonly unknown[];
+}
 
 export interface OutboxOptions {
   api: Pick<WindowApi, 'chat' | 'run'>;
@@ -565,19 +572,23 @@ export function createOutbox(options: OutboxOptions) {
     },
 
     /** Shows a message that the main process sends by itself, and waits for what becomes of it. */
-    async show(chat: string, { id, text }: { id: string; text: string }): Promise<void> {
+    async show(chat: string, { id, text, files = [] }: ShownMessage): Promise<void> {
       await entered;
       if (answered.has(id)) return;
       const { isLoaded, messages } = chats.of(chat);
       const isKnown = !store.get().list.some(one => one.id === id) && messages.some(one => one.clientMessageId === id);
-      if (isLoaded && !isKnown) tell({ is: 'shown', place: chat, id, text });
+      if (!isLoaded || isKnown) return;
+      if (files.length > 0) returnedFiles.set(held => new Map(held).set(bagNamed(id), files));
+      tell({ is: 'shown', place: chat, id, text });
     },
     /** The chat is asked for: what the last page left on its way is a message by now, or part of an answer, or comes back. */
     reading(chat: string) {
       const ids = unclearIn(chat);
       return async (messages: readonly ChatMessage[], unsent: readonly WindowMessage[]): Promise<void> => {
         await entered;
-        for (const { id, content } of unsent) await this.show(chat, { id, text: content });
+        for (const { id, content, attachments } of unsent) {
+          await this.show(chat, { id, text: content, ...(Array.isArray(attachments) && { files: attachments }) });
+        }
         const has = new Set(messages.map(one => one.messageId));
         const left = unclearIn(chat).filter(id => ids.includes(id) && !has.has(id));
         const runSince = markRuns(chat);

@@ -40,7 +40,7 @@ export function openDeviceQueue({ records, clock }: { records: Records; clock: C
     waitingIn: (conversationId: string) =>
       shelf.all().filter(one => one.conversationId === conversationId && one.state === 'queued'),
     /** What a phone does that writes to a conversation of this device. */
-    add: (of: { conversationId: string; nodeId: string; userText: string }) =>
+    add: (of: { conversationId: string; nodeId: string; userText: string; attachments?: unknown[] }) =>
       put({
         queueId: hex('sq'),
         state: 'queued',
