@@ -24,6 +24,7 @@ import { recordingLog } from '../../shared/log.ts';
 import { boundDesk } from '../runner/testing/boundDesk.ts';
 import { type FolderIdentity, identityOf, isChosenFolder } from '../shared/files/folderIdentity.ts';
 import { privateFiles } from '../shared/files/privateFiles.ts';
+import { atEachLook } from '../shared/files/testing/atEachLook.ts';
 import { openProjectFolders } from './openProjectFolders.ts';
 import { createProjectFolders, type ProjectFoldersOptions } from './projectFolders.ts';
 
@@ -130,6 +131,35 @@ test("a folder moves into the person's own, and nothing there or written meanwhi
   assert.ok(!existsSync(join(home, 'mine/a (3).txt')) && !existsSync(join(home, made)));
   const ids = reports.map(report => (report as { migrationId: string }).migrationId);
   assert.equal(ids[0], ids[1]);
+});
+
+test('what the person saves at any moment while a folder moves is in their own one, or still in the first', async t => {
+  const made = `${PROJECTS}/Trip`;
+  let edit = () => {};
+  await atEachLook(
+    t,
+    () => edit(),
+    async () => {
+      const { home, held, put, open } = setUp(t);
+      await open().autoCreate({ projectId, slug: 'Trip' });
+      put({ [`${made}/a.txt`]: 'a', [`${made}/sub/b.txt`]: 'b', 'mine/a.txt': 'theirs' });
+      const saved = ['a', 'b', 'theirs'];
+      edit = () => {
+        saved.splice(0, 2, 'new a', 'new b', 'new c');
+        put({ [`${made}/a.txt`]: 'new a', [`${made}/c.txt`]: 'new c', 'new.txt': 'new b' });
+        mkdirSync(join(home, made, 'sub'), { recursive: true });
+        renameSync(join(home, 'new.txt'), join(home, made, 'sub/b.txt'));
+      };
+      held.picks = join(home, 'mine');
+      await open().bindMigrate('local_root_1');
+      const left = readdirSync(home, { recursive: true, withFileTypes: true }).filter(one => one.isFile());
+      const texts = left.map(one => readFileSync(join(one.parentPath, one.name), 'utf8'));
+      assert.deepEqual(
+        saved.filter(text => !texts.includes(text)),
+        [],
+      );
+    },
+  );
 });
 
 test('what a link leads to is never deleted, and a folder with files is never discarded', async t => {
