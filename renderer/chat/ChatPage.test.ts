@@ -178,6 +178,23 @@ test('a list or table is copied with the words that can be pressed in it', async
   await page.close();
 });
 
+test('what is pasted into a form is never cut: it says that it is too long, and sends nothing', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  await say(page, '/components form');
+  await page.waitFor(() => document.querySelector('.Component form button:enabled') !== null);
+  await page.type('Lisbon '.repeat(300), '.Component form input');
+  const before = (await page.asked('chat:send')).length;
+  await page.press('Enter');
+  await page.waitForText('At most 60 characters');
+  assert.equal(
+    await page.evaluate(() => document.querySelector<HTMLInputElement>('.Component input')!.value.length),
+    2_100,
+  );
+  assert.equal((await page.asked('chat:send')).length, before);
+  await page.close();
+});
+
 test('a chat opens where it was left, also in an older page', async () => {
   const page = await pages.open({ scene: 'chat-left' });
   await shown(page);

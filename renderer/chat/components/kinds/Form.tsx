@@ -16,7 +16,8 @@ import type { BodyProps } from './SpecBody.tsx';
 import './Controls.css';
 
 type Entered = Readonly<Record<string, string | boolean>>;
-const readEntered = map(text(), either(bool, text(UI_COMPONENT_V11_READ_LIMITS.followupValueChars, 0)));
+const readEntered = map(text(), either(bool, text(undefined, 0)));
+const { followupValueChars: MOST_CHARS } = UI_COMPONENT_V11_READ_LIMITS;
 
 function initialOf({ type, default: initial, enum: choices }: UiFormField): string | boolean {
   if (type === 'boolean' && !choices) return initial === true;
@@ -31,7 +32,8 @@ function problemOf(field: UiFormField, value: string | boolean, t: Spoken<typeof
   if (choices) return null;
   if (type === 'string') {
     if (minLength !== null && value.length < minLength) return t.longer(minLength);
-    return maxLength !== null && value.length > maxLength ? t.shorter(maxLength) : null;
+    const most = Math.min(maxLength ?? MOST_CHARS, MOST_CHARS);
+    return value.length > most ? t.shorter(most) : null;
   }
   const number = Number(value);
   if (!Number.isFinite(number)) return t.number;
@@ -151,7 +153,7 @@ function FormControl({ field, value, error, onValue }: FormControlProps) {
     <TextField
       label={label}
       value={value}
-      onValue={one => onValue(one.slice(0, UI_COMPONENT_V11_READ_LIMITS.followupValueChars))}
+      onValue={onValue}
       hint={description}
       error={error}
       inputMode={type === 'string' ? 'text' : 'decimal'}
