@@ -11,7 +11,7 @@ import { speechRoutes } from '../core-contracts/speechRoutes.ts';
 import { signInAtPage } from '../stand-ins/core/account/signInPage.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { addFiles, isIn, openConversation, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
+import { addFiles, isIn, openConversation, say, sayHalfway, signIn, signOut, wholeAnswer } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
@@ -50,6 +50,33 @@ test('after a sign-out offline the next account sees nothing of the first, and C
 
   assert.equal(await (await core.requestTo(authRoutes.logout)).end, 'answered');
   assert.equal(core.accounts.sessionsOf(user.userId).length, before - 1);
+});
+
+test('a sign-out during an answer sends nothing of what waits for its end, and the person finds it again', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { core } = desk;
+  const { user } = core.people;
+  const { page, electron } = application;
+  await signIn(page, user);
+  await openConversation(page, 'Comparing two flats');
+  await sayHalfway(page, core, 'First', 3);
+  for (const text of ['/tools Second', 'Third']) {
+    await page.type(text, { role: 'textbox', name: 'Message' });
+    await page.press('Enter');
+    await page.waitForText(`Goes out next: ${text}`);
+  }
+  await electron.answerMessageBox('Sign out');
+  // Else the page is gone before it could send anything.
+  core.slowDown({ fromMs: 500, toMs: 1_000 });
+  await signOut(page);
+  core.slowDown(null);
+  await signIn(page, user);
+  await page.waitFor(() => document.querySelector('textarea')?.value === '/tools Second\n\nThird');
+  assert.deepEqual(
+    core.runs.of(user.userId).map(({ run }) => run.status),
+    ['cancelled'],
+  );
 });
 
 test('who signs in while the last one’s words are still being written down can speak at once', async () => {

@@ -168,6 +168,9 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
     ...hub,
     clock,
     session,
+    // Nothing begins anew meanwhile.
+    cancelRuns: (source: Parameters<AccountHub['cancelRuns']>[0]) =>
+      session.whileSigningOut(() => hub.cancelRuns(source)),
     sessionEnd,
     productContext,
     pendingSignOut,

@@ -48,7 +48,7 @@ export interface ChatOptions {
   fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
   userRequests: Pick<UserRequests, 'bffUserJsonRequest'>;
   /** Who is signed in. The token is empty when nobody is. */
-  session: { token(): string; user(): unknown };
+  session: { token(): string; user(): unknown; readonly signOutInFlight: boolean };
   productContext: Pick<ProductContextHolder, 'currentProductContext' | 'productContextFacts'>;
   lifetime: { readonly generation: number; onIdentityTransition(listener: () => void): unknown };
   sendToRenderer: SendEvent;
@@ -160,6 +160,7 @@ export function openChat(options: ChatOptions) {
     askBff,
     scopes,
     userToken,
+    isLeaving: () => session.signOutInFlight,
     nudgeDeviceQueue,
     clock,
     prepareAttachments,

@@ -100,6 +100,30 @@ test('a send that is still being prepared makes way for a newer one, or for a st
   );
 });
 
+test('what waited for an answer begins none while the person leaves, and goes on when they stay', async t => {
+  const clock = new TestClock();
+  const hub = await startTestChat(t, { clock });
+  const { core, account, lifetime } = hub;
+  account.isLeaving = true;
+  const kept = send(hub, 'Next');
+  await clock.advance(1_000);
+  assert.deepEqual(core.requests(runRoutes.create), []);
+  account.isLeaving = false;
+  await clock.advance(1_000);
+  assert.equal((await kept).success, true);
+
+  account.isLeaving = true;
+  core.forgetRequests();
+  const left = send(hub, 'And one more', 'conversation-2');
+  await clock.advance(1_000);
+  lifetime.generation += 1;
+  hub.chat.forgetRuns();
+  account.isLeaving = false;
+  await clock.advance(1_000);
+  assert.equal((await left).errorCode, 'authentication_changed');
+  assert.deepEqual(core.requests(runRoutes.create), []);
+});
+
 test('a stop while the run is being created stops it, however late Core gets to it', async t => {
   const hub = await startTestChat(t);
   // Core may say that it has no run yet, and be heard only when it has one.

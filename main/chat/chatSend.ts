@@ -63,6 +63,8 @@ export interface ChatSendOptions {
   askBff: AskBff;
   scopes: ConversationScopes;
   userToken(): string;
+  /** The person is leaving, and all answers are being stopped. */
+  isLeaving(): boolean;
   ownerKey(): string;
   prepareAttachments: PrepareAttachments;
   /** Adds this computer's word that the message was sent here. */
@@ -275,9 +277,12 @@ export function createChatSend(options: ChatSendOptions) {
     signal: AbortSignal,
     left?: UnsentMessage,
   ): Promise<ChatSendAnswer> {
+    const conversation = held.of(sessionId);
+    // What waited for an answer that was just stopped must not begin the next one.
+    while (options.isLeaving() && !conversation.ended.aborted) await pause(clock, LOOK_AGAIN_MS, conversation.ended);
+    if (conversation.ended.aborted) return stoppedAnswer(conversation.ended);
     const token = userToken();
     if (token === '') return failedAnswer('auth_required', 'Sign in before sending a message.');
-    const conversation = held.of(sessionId);
     const chosen = isRecord(choices) ? choices : {};
     const text = String(message ?? '');
     const files = Array.isArray(attachments) ? attachments : [];

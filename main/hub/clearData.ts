@@ -18,7 +18,7 @@ const QUIT_AFTER_MS = 500;
 export interface ClearDataOptions {
   /** Asks the person. */
   confirmDestructive(action: DestructiveAction): Promise<NativeConfirmOutcome>;
-  session: Pick<AccountSession, 'token' | 'decide' | 'leave'>;
+  session: Pick<AccountSession, 'token' | 'decide' | 'leave' | 'whileSigningOut'>;
   /** Stops the answers in every conversation. */
   cancelRuns(source: 'clear_all_data'): Promise<AssistantRunCancelSettlement>;
   /** Has Core end the session. Waits for it no longer than a sign-out does. */
@@ -78,7 +78,7 @@ export function createClearData(options: ClearDataOptions) {
   /** Without a question: only for who has asked one. */
   async function handleClearAllData(decision = session.decide()): Promise<ClearDataAnswer> {
     try {
-      await clearEverything(decision);
+      await session.whileSigningOut(() => clearEverything(decision));
       log.info('All data cleared');
       return { success: true };
     } catch (error) {

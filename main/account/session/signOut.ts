@@ -198,11 +198,10 @@ export function createSignOut(options: SignOutOptions) {
     handleAuthRevokeSession,
     handleAuthLogoutAllSessions,
     /** For who clears all that is kept here: Core hears now of this session's end, and of those that are owed. */
-    endAtCore: () =>
-      session.whileSigningOut(() => {
-        pendingSignOut.enqueue(session.token());
-        return within(pendingSignOut.flush());
-      }),
+    endAtCore() {
+      pendingSignOut.enqueue(session.token());
+      return within(pendingSignOut.flush());
+    },
     /** The last run ended before a sign-out did: it ends now. False when there was none. */
     finishInterrupted(): boolean {
       if (!session.wasLeaving()) return false;

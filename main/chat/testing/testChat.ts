@@ -27,7 +27,7 @@ export async function startTestChat(
   if (!given) t.after(core.close);
   const log = recordingLog();
   const lifetime = createIdentityLifetime();
-  const account = { token: '', user: null as unknown };
+  const account = { token: '', user: null as unknown, isLeaving: false };
   const bases = { bff: core.bffUrl, gateway: core.gatewayUrl };
   const { fetchJson } = createHubRequests({ log, clock, circuit: new RateLimitCircuit(log.warn, clock), bases });
   const userRequests = createUserRequests({ fetchJson, userToken: () => account.token, bases });
@@ -46,7 +46,13 @@ export async function startTestChat(
     userRequests,
     lifetime,
     clock,
-    session: { token: () => account.token, user: () => account.user },
+    session: {
+      token: () => account.token,
+      user: () => account.user,
+      get signOutInFlight() {
+        return account.isLeaving;
+      },
+    },
     productContext: { currentProductContext: () => null, productContextFacts: () => EMPTY_PRODUCT_CONTEXT_FACTS },
     sendToRenderer(channel, payload) {
       // As it crosses to the page.
