@@ -45,13 +45,13 @@ api.artifactNative.onUpdate(command => {
   const isOver = !held?.command || ENDED.has(held.command.phase);
   if (isOver || held.command?.commandId === commandId) setWay(artifactVersionId, { command, refusal: null });
   if (!saved) return;
+  const { results } = shelf.get();
+  // The reading that is under way may not have this one, and nobody has the others yet.
+  if (!results) return void readResults();
   turn++;
   shelf.set(now => ({
     ...now,
-    results: [
-      saved,
-      ...(now.results ?? []).filter(one => one.id !== saved.id && one.displayPath !== saved.displayPath),
-    ],
+    results: [saved, ...results.filter(one => one.id !== saved.id && one.displayPath !== saved.displayPath)],
   }));
 });
 session.onSignedIn(() => void readResults());
