@@ -198,6 +198,35 @@ test('a note is written only as Core knew it, and never through a link', async (
   );
 });
 
+test('a note that got other letters in its name does not go with its old one', async () => {
+  const { root, text } = vaultOf({ 'plan.md': 'p', 'Plan.md': '', 'b.md': 'b', 'B.md': '', 'c.md': 'c', 'C.md': 'c' });
+  // As many disks do, this one finds the first two by either name.
+  for (const [name, other] of [
+    ['plan.md', 'Plan.md'],
+    ['b.md', 'B.md'],
+  ] as const) {
+    fs.rmSync(join(root, other));
+    fs.linkSync(join(root, name), join(root, other));
+  }
+  const trashed: string[] = [];
+  const trashItem = async (path: string) => {
+    trashed.push(path);
+    fs.rmSync(path);
+  };
+  const items = [
+    ...[item('Plan.md', null, 'p'), item('plan.md', textHash('p'), null)],
+    ...[item('B.md', null, 'new'), item('b.md', textHash('b'), null)],
+    ...[item('C.md', null, 'c'), item('c.md', textHash('c'), null)],
+  ];
+  const results = await executeVaultWrites(root, items, { trashItem });
+  assert.deepEqual(
+    results.map(one => one.outcome),
+    ['written', 'written', 'conflict', 'conflict', 'written', 'written'],
+  );
+  assert.deepEqual([text('Plan.md'), text('B.md'), text('C.md'), results[1]?.diskHash], ['p', 'b', 'c', null]);
+  assert.deepEqual(trashed, [join(root, 'c.md')]);
+});
+
 test('what ends in the middle of a task leaves the other notes as they are', async () => {
   const { root, text } = vaultOf({ 'second.md': 'old' });
   const checkpoint = () => {

@@ -7,7 +7,7 @@ import { VAULT_LIMITS, VAULT_WRITE_ID, VAULT_WRITES_PER_TASK } from '../../core-
 import { isRecord } from '../../shared/reading/read.ts';
 import { byteLength } from '../../shared/reading/values.ts';
 import { streamSha256 } from '../shared/files/fileDigest.ts';
-import { markOf } from '../shared/files/fileMark.ts';
+import { isSameMark, markOf } from '../shared/files/fileMark.ts';
 import { fitsWindows, isInside } from '../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
 import { readRegular } from '../shared/files/readRegular.ts';
@@ -208,13 +208,20 @@ async function write(
   }
 }
 
-/** One after the other. What fails or has changed stops none of the others. */
+/** The same for names that many disks take for one. */
+const foldedPath = (path: string): string => path.normalize('NFC').toLowerCase();
+
+/**
+ * One after the other. What fails or has changed stops none of the others. To many disks "Plan.md" and "plan.md" are one
+ * note: who writes the one and removes the other has renamed it.
+ */
 export async function executeVaultWrites(
   root: string,
   items: readonly VaultWriteItem[],
   { trashItem, checkpoint = () => {} }: VaultWritePorts,
 ): Promise<VaultWriteResult[]> {
   const results: VaultWriteResult[] = [];
+  const writes = new Map<string, { absolute: string; outcome: VaultWriteResult['outcome'] }>();
   for (const item of items) {
     checkpoint();
     const { writeId, expectedHash, contentHash } = item;
@@ -228,12 +235,21 @@ export async function executeVaultWrites(
       if (diskHash !== contentHash) {
         if (diskHash !== expectedHash) outcome = 'conflict';
         else {
-          if (item.mode === 'write') outcome = await write(root, target, item, checkpoint);
+          const other = item.mode === 'remove' ? writes.get(foldedPath(target.relPath)) : undefined;
+          const isRenamed =
+            other !== undefined &&
+            other.absolute !== absolute &&
+            isSameMark(await markOf(other.absolute), await markOf(absolute));
+          if (isRenamed) {
+            outcome = other.outcome;
+            if (outcome === 'written') await fs.rename(absolute, other.absolute);
+          } else if (item.mode === 'write') outcome = await write(root, target, item, checkpoint);
           else if (trashItem) await trashItem(absolute);
           else throw new VaultSyncError('vault_trash_unavailable', 'The Trash is not available.');
-          diskHash = await vaultDiskHash(absolute);
+          diskHash = isRenamed && outcome === 'written' ? null : await vaultDiskHash(absolute);
         }
       }
+      if (item.mode === 'write') writes.set(foldedPath(target.relPath), { absolute, outcome });
       results.push({ writeId, outcome, diskHash });
     } catch (error) {
       results.push({ writeId, outcome: 'failed', diskHash, failureCode: writeFailureCode(error) });
