@@ -44,7 +44,7 @@ requestIdleCallback(
 /** One answer, from its first sign of life to its end. */
 export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
   const speech = useSpeech();
-  const { t } = speech;
+  const { t, language } = speech;
   const { content = '', artifactCard, assistantArtifact, deviceSummaryAfterStop, durableRun } = message;
   const runId = message.runId ?? '';
   const held = useStore(chats, all => all.get(chatId)?.runs.get(runId));
@@ -71,7 +71,8 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
   const isWhole = !isToCome || !held?.wasSeen || run?.status !== 'succeeded';
   const isGoing = useForAWhile(!isOver, isOver && held?.wasSeen === true && !(isWhole && after));
   const { report, dialog } = useReport(message);
-  const offerMenu = useAnswerMenu(text, report);
+  const copied = () => (hasComponents && parts ? parts.copiedText(text, { message, live: held }, language) : text);
+  const offerMenu = useAnswerMenu(copied, report);
   return (
     <article
       className="Reply"
@@ -120,7 +121,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
               </span>
             )}
             <div className="Reply-actions">
-              {!isBlank(text) && <CopyButton text={() => text} label={t.copyMessage} />}
+              {!isBlank(text) && <CopyButton text={copied} label={t.copyMessage} />}
               {!isBlank(text) && message.messageId && <ReadAloud chat={chatId} messageId={message.messageId} />}
               <MessageDetails chatId={chatId} message={message} onReport={report} />
             </div>

@@ -22,12 +22,13 @@ export function useReport({ runId, messageId = '' }: Pick<ChatMessage, 'runId' |
 }
 
 /** The menu of an answer: the system has one of its own for links and for what is selected. */
-export function useAnswerMenu(text: string, report: () => void) {
+export function useAnswerMenu(copied: () => string, report: () => void) {
   const { t } = useSpeech();
   return async (event: MouseEvent) => {
     const hasOwnMenu = (event.target as Element).closest('a, input, textarea') || !getSelection()?.isCollapsed;
     if (hasOwnMenu) return;
     event.preventDefault();
+    const text = copied();
     const chosen = await ask(
       api.contextMenu.popup([
         { id: 'copy', label: t.copyMessage, enabled: text.trim() !== '' },

@@ -3,11 +3,13 @@ import type { UiComponentRejectedFact } from '../../../core-adapter/ui-component
 import type { UiComponentState } from '../../../core-adapter/ui-components/componentState.ts';
 import { ErrorBoundary } from '../../errors/ErrorBoundary.tsx';
 import { Markdown } from '../../markdown/Markdown.tsx';
+import type { Language } from '../../state/settings.ts';
 import type { ChatMessage } from '../state/chatState.ts';
 import type { LiveRun } from '../state/liveRun.ts';
+import { copiedReply } from './copiedReply.ts';
 import { GrowingComponent } from './GrowingComponent.tsx';
 import { Fallback } from './parts/Fallback.tsx';
-import { type PlacedComponent, placedComponents } from './placed.ts';
+import { type ComponentSources, type PlacedComponent, placedComponents } from './placed.ts';
 import { ShownComponent } from './ShownComponent.tsx';
 
 export interface ReplyTextProps {
@@ -21,11 +23,19 @@ export interface ReplyTextProps {
 
 const NONE: readonly never[] = [];
 
+const sourcesOf = ({ message, live }: Pick<ReplyTextProps, 'message' | 'live'>): ComponentSources => ({
+  events: (live?.run ?? message.durableRun)?.events ?? NONE,
+  facts: message.uiComponentFacts ?? NONE,
+  drafts: live?.drafts ?? NONE,
+});
+
+export const copiedText = (text: string, of: Pick<ReplyTextProps, 'message' | 'live'>, language: Language): string =>
+  copiedReply(text, placedComponents(sourcesOf(of)), language);
+
 /** The text of a reply with the components that stand in it. */
 export function ReplyText({ chat, runId, text, isGrowing, message, live }: ReplyTextProps) {
-  const events = (live?.run ?? message.durableRun)?.events ?? NONE;
-  const { uiComponentFacts: facts = NONE, uiComponentStates: states = NONE } = message;
-  const drafts = live?.drafts ?? NONE;
+  const { events, facts, drafts } = sourcesOf({ message, live });
+  const { uiComponentStates: states = NONE } = message;
   const placed = useMemo(() => placedComponents({ events, facts, drafts }), [events, facts, drafts]);
   const between = placed.map(one => ({
     key: one.id,
