@@ -19,6 +19,7 @@ test('a copied reply has the words of its tables, lists and other components whe
   const placed = [
     shown(1, { title: 'Costs', spec: table }),
     shown(2, { spec: { kind: 'checklist', groups: [{ label: 'Pack', items }] } }),
+    shown(null, { spec: { kind: 'steps', items: [{ title: 'Pay', body: '**Now**', embed: null }] } }),
     shown(null, {}),
   ];
   const text = 'First:\n\n```\n\n  code\n\n```\n\nLast.\n';
@@ -27,7 +28,7 @@ test('a copied reply has the words of its tables, lists and other components whe
     [
       'First:\n\nCosts\n\n| A\\|B |\n| --- |\n| x |\n| — |',
       '```\n\n  code\n\n```\n\nPack\n\n- Tickets (two)\n- Cat',
-      'Last.\n\nIn words.',
+      'Last.\n\n1. Pay\n\n**Now**\n\nIn words.',
     ].join('\n\n'),
   );
 });

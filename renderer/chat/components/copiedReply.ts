@@ -2,37 +2,74 @@
 import type { UiComponentEnvelope } from '../../../core-adapter/ui-components/envelope.ts';
 import { lexMarkdown } from '../../markdown/lexer.ts';
 import type { Language } from '../../state/settings.ts';
+import { wordsIn } from '../../words/useWords.ts';
 import { cellText } from './parts/cells.ts';
+import { componentWords } from './parts/componentWords.ts';
 import type { PlacedComponent } from './placed.ts';
+
+type Spec = UiComponentEnvelope['spec'];
 
 const row = (cells: readonly string[]) =>
   `| ${cells.map(cell => cell.replace(/\s+/g, ' ').replaceAll('|', '\\|')).join(' | ')} |`;
+const table = (head: readonly string[], rows: readonly (readonly string[])[]) =>
+  [head, head.map(() => '---'), ...rows].map(row).join('\n');
+const point = (words: string, more: string | null) => `- ${more ? `${words} (${more})` : words}`;
+const paragraphs = (parts: readonly (string | null)[]) => parts.filter(Boolean).join('\n\n');
 
-/** Of what holds its words in rows or points, all of them; of others what Core says in their place. */
-function bodyOf({ spec, fallbackText }: UiComponentEnvelope, language: Language): string {
-  if (spec?.kind === 'table' && spec.rows) {
-    const columns = spec.columns.filter(({ semantic }) => semantic !== 'excerpt');
-    const head = [row(columns.map(({ label }) => label)), row(columns.map(() => '---'))];
-    return [...head, ...spec.rows.map(one => row(columns.map(of => cellText(one[of.key], of, language))))].join('\n');
+/** All the words that stand in it; of what draws or computes something, those that Core gives in its place. */
+function bodyOf(spec: Spec, fallbackText: string, language: Language): string {
+  switch (spec?.kind) {
+    case 'table': {
+      if (!spec.rows) return fallbackText;
+      const columns = spec.columns.filter(({ semantic }) => semantic !== 'excerpt');
+      const cells = spec.rows.map(one => columns.map(of => cellText(one[of.key], of, language)));
+      return table(
+        columns.map(({ label }) => label),
+        cells,
+      );
+    }
+    case 'compare': {
+      const { subjects, rows } = spec;
+      const cells = rows.map(({ label, values, format }) => [
+        label,
+        ...subjects.map(({ id }) => cellText(values[id], { type: 'text', format }, language)),
+      ]);
+      return table(['', ...subjects.map(({ label }) => label)], cells);
+    }
+    case 'checklist':
+      return paragraphs(
+        spec.groups.flatMap(({ label, items }) => [label, items.map(({ text, note }) => point(text, note)).join('\n')]),
+      );
+    case 'timeline': {
+      const { day: dayOf } = wordsIn(componentWords, language);
+      const when = ({ at, day, slot }: (typeof spec.items)[number]) =>
+        [at?.replace('T', ' '), day !== null && dayOf(day), slot].filter(Boolean).join(' · ');
+      return spec.items.map(item => point(`${when(item)} · ${item.title}`, item.detail)).join('\n');
+    }
+    case 'steps':
+      return paragraphs(
+        spec.items.flatMap(({ title, body, embed }, at) => [
+          `${at + 1}. ${title}`,
+          body,
+          embed && bodyOf(embed, '', language),
+        ]),
+      );
+    case 'layout':
+      return paragraphs(
+        spec.items.flatMap(({ title, badge, body }) => [[title, badge].filter(Boolean).join(' · '), body]),
+      );
+    case 'group':
+      return paragraphs(spec.children.flatMap(one => [one.title, bodyOf(one.spec, one.fallbackText, language)]));
+    default:
+      return fallbackText;
   }
-  if (spec?.kind === 'checklist') {
-    return spec.groups
-      .map(({ label, items }) =>
-        [
-          ...(label ? [`${label}\n`] : []),
-          ...items.map(({ text, note }) => `- ${note ? `${text} (${note})` : text}`),
-        ].join('\n'),
-      )
-      .join('\n\n');
-  }
-  return fallbackText;
 }
 
 function wordsOf(placed: PlacedComponent, language: Language): string {
   if (placed.kind === 'growing') return '';
   if (placed.kind === 'rejected') return placed.fact.fallbackText;
   const { envelope } = placed.fact;
-  return [envelope.title, bodyOf(envelope, language)].filter(Boolean).join('\n\n');
+  return paragraphs([envelope.title, bodyOf(envelope.spec, envelope.fallbackText, language)]);
 }
 
 export function copiedReply(text: string, placed: readonly PlacedComponent[], language: Language): string {
