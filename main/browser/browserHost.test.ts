@@ -344,6 +344,13 @@ test('browser data counts as cleared only when all of it went', async () => {
   assert.deepEqual([await ask('inAppBrowser:clearData'), wiped.length], [false, 4]);
 });
 
+test('clearing all data takes what sites have stored, also where nobody has opened the browser since the start', async () => {
+  const [unused, used] = [openTestBrowser(), openTestBrowser()];
+  used.openPage(A);
+  for (const { host } of [unused, used]) await host.allDataClearing();
+  assert.deepEqual(unused.wiped, used.wiped);
+});
+
 test('clearing all data leaves nothing that could be written back', async () => {
   const { openPage, host, store, clock, tabs, desk } = openTestBrowser();
   openPage(A);

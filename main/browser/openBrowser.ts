@@ -136,7 +136,7 @@ export function openBrowserHost<P extends Partition>(options: BrowserHostOptions
     onWindowKey: shortcuts.onWindowKey,
     sessionEnded: account.sessionEnded,
     identityChanged: account.identityChanged,
-    allDataClearing: settings.allDataClearing,
+    allDataClearing: asked(settings.allDataClearing),
     /** For who draws over the page. */
     placement: pages.placement,
     onPlacement: pages.onPlacement,
