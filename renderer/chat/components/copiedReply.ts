@@ -73,6 +73,7 @@ function wordsOf(placed: PlacedComponent, language: Language): string {
 }
 
 export function copiedReply(text: string, placed: readonly PlacedComponent[], language: Language): string {
+  if (placed.length === 0) return text;
   const parts = [''];
   const left = [...placed];
   const putUpTo = (block: number) => {

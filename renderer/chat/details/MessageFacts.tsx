@@ -13,6 +13,7 @@ import { useStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
+import { copiedText } from '../components/ReplyText.tsx';
 import { type ChatMessage, questionOf } from '../state/chatState.ts';
 import type { Speech, WorkEntry } from '../state/lines.ts';
 import { type LiveRun, newLiveRun } from '../state/liveRun.ts';
@@ -72,12 +73,13 @@ interface CopyStepsProps extends Omit<MessageDetailsProps, 'onReport'> {
 }
 
 function CopySteps({ chatId, message, steps }: CopyStepsProps) {
-  const { t } = useSpeech();
+  const { t, language } = useSpeech();
   const common = useWords(commonWords);
   const [isCopied, setCopied] = useState(false);
   const copy = async () => {
-    const question = questionOf(chats.of(chatId), message.runId);
-    await navigator.clipboard.writeText(answerWithSteps(question, steps, message.content ?? '', t));
+    const chat = chats.of(chatId);
+    const reply = copiedText(message.content ?? '', { message, live: chat.runs.get(message.runId ?? '') }, language);
+    await navigator.clipboard.writeText(answerWithSteps(questionOf(chat, message.runId), steps, reply, t));
     setCopied(true);
   };
   return (
