@@ -35,6 +35,8 @@ test('what the assistant made is saved into the library, found again after a new
   assert.ok((await ask('artifactNative:openSaved', saved!.id)).success);
   assert.ok((await ask('artifactNative:revealSaved', saved!.id)).success);
   assert.deepEqual([person.opened, person.shown], [[path], [path]]);
+  person.cannotOpen = 'Nothing opens it.';
+  assert.equal((await ask('artifactNative:openSaved', saved!.id)).code, 'native_artifact_open_failed');
 
   await fs.writeFile(path, 'My own words');
   assert.equal((await ask('artifactNative:revealSaved', saved!.id)).code, 'native_artifact_saved_copy_changed');

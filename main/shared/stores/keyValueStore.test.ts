@@ -102,8 +102,8 @@ test('what the disk refuses stays in memory, is named, and is written with the n
   const { disk, files } = failingFiles();
   const path = freshPath();
   const log = recordingLog();
+  open(path).set('token', 'old');
   const store = openKeyValueStore({ path, log, files });
-  store.set('token', 'old');
   disk.full = true;
   store.set('a', 'more than before');
   assert.equal(store.get('a'), 'more than before');
