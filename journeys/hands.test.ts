@@ -26,6 +26,8 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['click', 'the card', { x: 126, y: 106 }, null, /payment/],
     ['click', 'Invoice 7', {}, 'invoice opened'],
     ['click', 'From this computer', {}, null, /upload/],
+    ['click', 'Drop photos here', {}, null, /upload/],
+    ['type', 'Colour', { text: 'Red' }, 'colour Red'],
     ['click', 'Monthly 4 a month', {}, 'chose Monthly'],
     ['click', '+', {}, 'amount 2'],
     ['click', 'Gift wrap', {}, 'gift wrap true'],

@@ -19,37 +19,31 @@ export const IN_APP_BROWSER_ACTING_TOOLS_V1 = [
 /** Every tool acts by itself unless something below asks for the person. */
 export const IN_APP_BROWSER_TOOL_RISK_V1: Readonly<Record<string, 'auto'>> = Object.freeze({});
 
-/** What is bound by a press, as shops, booking sites and banks write it. "Order by date", "Book list" and "Reserve price" bind nobody. */
+/** What binds whoever presses it, as shops, booking sites and banks write it. "Order history" and "My bookings" bind nobody. */
 const ORDERS = [
   '(?:complete|confirm|finish|finali[sz]e|submit|send|make|place|authori[sz]e|approve)(?: and \\w+)? (?:(?:an?|my|your|the|this) )?(?:pre-?)?(?:order|booking|reservation|purchase|bid|bet|offer|trade|deposit)',
-  '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
-  '(?:order|book|reserve|bid|rent)\\W{1,3}(?:for )?(?:[€$£¥] ?\\d|\\d[\\d.,]* ?[€$£¥])',
-  '(?:request to|instant) book',
   '(?:start|begin) (?:(?:my|your|the) )?(?:\\S+ )?(?:trial|subscription|membership)',
-  'top up|(?:add|send|withdraw|deposit) (?:funds|money|cash)|standing order|pre-?order',
+  'top up|(?:add|send|withdraw|deposit) (?:funds|money|cash)|standing order',
 ].join('|');
-/** Alone on a button it is what the button does. */
-const ORDERS_ALONE = "(?:the )?(?:i['’]ll )?(?:order|book|reserve|bid)(?: button)?";
-const ORDERS_ZH =
-  '(?:提交|确认)订单|确认收货|买单|缴费|还款|汇款|续费|捐款|捐赠|打赏|抢购|抢票|秒杀|拍下|订票|订房|认购|申购|开通会员|立即(?:开通|预约|租)|' +
-  '(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
+const ORDERS_ZH = '(?:提交|确认)订单|确认收货|买单|缴费|还款|汇款|续费|捐款|捐赠|打赏|拍下|开通会员|立即开通';
 
 /**
- * English words count as whole words: "display" pays for nothing.
+ * English words count as whole words: "display" pays for nothing. Words that invite as often as they bind, such as "Book now",
+ * are not among them: only who sees the page can tell a link to the offers from the button that takes one.
  * The words of this table and of the next are assumed.
  */
 const OUT_OF_BOUNDS_WORDS: readonly (readonly [OutOfBounds, RegExp])[] = [
   [
     'payment',
     new RegExp(
-      `支付|付款|购买|下单|结账|结算|充值|转账|${ORDERS_ZH}|\\b(?:pay|payments?|buy|purchase|check\\s?out|subscribe|donate|transfer|${ORDERS})(?!\\w)|^\\W*${ORDERS_ALONE}\\W*$`,
+      `支付|付款|购买|下单|充值|转账|${ORDERS_ZH}|\\b(?:pay|payments?|buy|purchase|subscribe|donate|transfer|${ORDERS})(?!\\w)`,
       'i',
     ),
   ],
   ['publish', /发送|发布|发表|分享|回复|评论|\b(?:send|publish|post|share|reply|comment|tweet)\b/i],
   ['upload', /上传|选择文件|\b(?:upload|choose (?:a )?files?|attach)\b/i],
   ['download', /下载|导出|\b(?:download|export)\b/i],
-  ['submit_form', /提交|确认|保存|注册|\b(?:submit|confirm|save|apply|register|sign up)\b/i],
+  ['submit_form', /提交|确认|保存|\b(?:submit|confirm|save)\b/i],
 ];
 const SENSITIVE_WORDS: readonly (readonly [SensitiveField, RegExp])[] = [
   ['password', /密码|口令|\b(?:password|passcode|passphrase|pin(?: code)?)\b/i],

@@ -51,29 +51,17 @@ test('what pays, sends or submits asks the person, and secrets are theirs to typ
   assert.equal(found.category, 'upload');
 });
 
-test('what shops, booking sites and banks write on what binds a person asks for them, and its namesakes don’t', () => {
+test('what pays, orders or transfers by its name asks wherever it stands, and what may only invite does not yet', () => {
   const binds = [
-    ...['Complete order', 'Complete booking', 'Book now', 'Reserve', 'Place bid', 'Order', 'Confirm your booking'],
-    ...['Order (40 €)', 'Rent €3.99', 'I’ll reserve', 'Request to book', 'Reserve a table', 'Confirm and place order'],
-    ...['Start my free trial', 'Send money', 'the Order button', 'Book for 2 nights', 'Pre-order', 'Buy it now'],
-    ...['提交订单', '立即预订', '确认收货', '出价', '订票'],
+    ...['Complete order', 'Complete booking', 'Place bid', 'Confirm your booking', 'Confirm and place order', 'Top up'],
+    ...['Start my free trial', 'Send money', 'Buy it now', 'Pay now', '提交订单', '确认收货', '还款'],
   ];
   const free = [
-    ...['Order by date', 'Reserve price', 'Book list', 'Order history', 'My orders', 'Sort order', 'Track your order'],
-    ...['Order 4711', 'Order #4711 – 40 €', 'Guest book', 'Bookmark', 'Reserve not met', 'Current bid', 'Out of order'],
-    ...[
-      'My bookings',
-      'Complete list',
-      'Nature reserve',
-      'Address book',
-      'In order to go on',
-      'Book value',
-      'Order a–z',
-    ],
-    ...['我的订单', '我的预订', '预订须知', '出价记录', '订单详情'],
+    ...['Book flights', 'Rent a car', 'Order online', 'Book now', 'Order', 'Sign up', 'Order history', 'Sort order'],
+    ...['In order to go on', 'My bookings', 'Display', '我的订单', '立即预订', '预订须知'],
   ];
   const asked = (element: string) =>
-    classifyInAppBrowserActionV1({ tool: 'browser.click', args: { element } }).category === 'payment';
+    classifyInAppBrowserActionV1({ tool: 'browser.click', args: { element } }).decision === 'confirm_once';
   assert.deepEqual([binds.filter(one => !asked(one)), free.filter(asked)], [[], []]);
 });
 

@@ -6,7 +6,28 @@ import {
 } from '../../../core-contracts/browser/actionRisk.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
+/** Alone on a button it is what the button does. "Order by date", "Book list" and "Reserve price" bind nobody. */
+const ORDERS_ALONE = "(?:the )?(?:i['’]ll )?(?:order|book|reserve|bid)(?: button)?";
+const ORDERS = [
+  '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
+  '(?:order|book|reserve|bid|rent)\\W{1,3}(?:for )?(?:[€$£¥] ?\\d|\\d[\\d.,]* ?[€$£¥])',
+  'request to book|instant book|pre-?order|check\\s?out',
+].join('|');
+const ORDERS_ZH =
+  '结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
+/** On a button they bind; a link of these words only leads to where one may. */
+const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
+  ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*${ORDERS_ALONE}\\W*$`, 'i')],
+  ['submit_form', /注册|\b(?:apply|register|sign up)\b/i],
+];
+
 const strictest = (...all: (OutOfBounds | null)[]) => all.reduce(stricter, null);
+
+/** By the words alone, as those of a button. */
+function outOfBoundsOfName(name: string | undefined): OutOfBounds | null {
+  const invites = INVITES.find(([, words]) => words.test(name ?? ''))?.[0] ?? null;
+  return stricter(inAppBrowserOutOfBoundsOfNameV1(name), invites);
+}
 
 /** The category to ask for; null when nothing is to be asked, or the person has allowed as much. */
 export function needsConfirmation(category: OutOfBounds | null, confirmed: OutOfBounds | null): OutOfBounds | null {
@@ -25,18 +46,23 @@ export function formOutOfBounds(facts: InspectFacts | null): OutOfBounds | null 
 
 /** Enter in a field presses the first button of its form. "Save" there asks nothing by its own words alone. */
 export function enterOutOfBounds(facts: InspectFacts | null): OutOfBounds | null {
-  const named = inAppBrowserOutOfBoundsOfNameV1(facts?.submits);
+  const named = outOfBoundsOfName(facts?.submits);
   return strictest(formOutOfBounds(facts), named === 'submit_form' ? null : named);
 }
 
 export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutOfBounds | null {
-  const named = inAppBrowserOutOfBoundsOfNameV1(name);
+  const byWords = (words: string | undefined) => {
+    const category = facts?.leadsTo ? inAppBrowserOutOfBoundsOfNameV1(words) : outOfBoundsOfName(words);
+    // How somebody would pay is only chosen there.
+    return category === 'payment' && facts?.isChoice ? null : category;
+  };
+  const named = byWords(name);
   const category = strictest(
     facts?.isFile ? 'upload' : null,
     facts?.download ? 'download' : null,
     facts?.isSubmit ? formOutOfBounds(facts) : null,
-    inAppBrowserOutOfBoundsOfNameV1(facts?.words),
-    inAppBrowserOutOfBoundsOfNameV1(facts?.told),
+    byWords(facts?.words),
+    byWords(facts?.told),
     named,
   );
   // "Save" on what sends no form asks nothing by its own words alone.

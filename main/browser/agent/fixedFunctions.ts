@@ -22,6 +22,14 @@ const CONTROLS = `
   const CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea,summary,label,iframe,audio[controls],video[controls],[contenteditable=""],[contenteditable=true],[onclick],[tabindex]:not([tabindex^="-"]),' +
     ['button', 'link', 'checkbox', 'radio', 'switch', 'tab', 'option', 'menuitem', 'menuitemcheckbox', 'menuitemradio', 'treeitem', 'slider', 'spinbutton', 'textbox', 'searchbox', 'combobox'].map(role => '[role=' + role + ']').join();`;
 
+/** The address of another page, where a press on a link does nothing but go there. */
+const LEADS_TO = `
+  const leadsTo = element => {
+    const isPlain = element.localName === 'a' && /^https?:$/.test(element.protocol) && !element.matches('[role],[onclick],[data-method],[data-turbo-method]');
+    const page = isPlain ? element.ownerDocument.URL.split('#')[0] : '';
+    return isPlain && element.href.split('#')[0] !== page ? element.href : '';
+  };`;
+
 /** Through frames and shadow trees that the page lets itself look into. */
 const FOCUSED = `
   const focused = () => {
@@ -88,7 +96,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
 
   /** `row` is what the element lay in when it was read. Without it, the nearest part with words of its own counts. */
   inspect: `function (isFocused, isLying, row) {
-    ${PRESSED} ${FOCUSED} ${CONTROLS} ${TEXT_IN}
+    ${PRESSED} ${LEADS_TO} ${FOCUSED} ${CONTROLS} ${TEXT_IN}
     let element = isFocused ? focused() : pressed(this);
     if (!element || !element.getAttribute) return null;
     const start = isFocused || !this.getAttribute ? element : this;
@@ -144,7 +152,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     const opensFiles = () => {
       const isAround = element.querySelector('input[type=file]') !== null;
       const near = (isAround ? element : element.parentElement || element).querySelectorAll(CONTROLS);
-      const isUnseen = one => one.type === 'file' && one.getClientRects().length === 0;
+      const isUnseen = one => one.type === 'file' && (one.offsetWidth < 3 || one.offsetHeight < 3 || !one.checkVisibility({ opacityProperty: true, visibilityProperty: true }));
       const others = [...near].filter(one => one !== element && !isUnseen(one));
       return [...near].some(isUnseen) && others.length <= (isAround ? 1 : 0);
     };
@@ -160,6 +168,9 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     return {
       tag, type,
       autocomplete: said('autocomplete'),
+      role: said('role'),
+      leadsTo: leadsTo(element),
+      isChoice: type === 'radio' || /^(tab|radio)$/.test(said('role')),
       inForm: Boolean(form),
       personal: has(/e-?mail|\\btel\\b|phone|mobile|(given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/),
       payment: has(/\\bcc-|card[-_ ]?(number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/),

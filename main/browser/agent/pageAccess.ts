@@ -32,6 +32,11 @@ export interface InspectFacts {
   tag: string;
   type: string;
   autocomplete: string;
+  role: string;
+  /** Of a link that does nothing else: the address of another page. */
+  leadsTo: string;
+  /** One of several, such as a tab: a press only chooses. */
+  isChoice: boolean;
   inForm: boolean;
   personal: boolean;
   payment: boolean;
@@ -78,6 +83,9 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     tag: words('tag', 40),
     type: words('type', 40),
     autocomplete: words('autocomplete', 100),
+    role: words('role', 40),
+    leadsTo: words('leadsTo', MAX_AROUND),
+    isChoice: flag('isChoice'),
     inForm: flag('inForm'),
     personal: flag('personal'),
     payment: flag('payment'),

@@ -210,6 +210,29 @@ test('what an input would set off is asked for, unless as much was allowed', () 
   );
 });
 
+test('words that invite ask on a button, and never on a link to another page or where one only chooses', () => {
+  const binds = [
+    ...['Book now', 'Reserve', 'Order', 'Order (40 €)', 'Rent €3.99', 'I’ll reserve', 'Request to book', 'Check out'],
+    ...['Reserve a table', 'the Order button', 'Book for 2 nights', 'Pre-order', '立即预订', '出价', '订票', '结账'],
+  ];
+  const free = [
+    ...['Order by date', 'Reserve price', 'Book list', 'Order history', 'My orders', 'Sort order', 'Track your order'],
+    ...['Order 4711', 'Order #4711 – 40 €', 'Guest book', 'Bookmark', 'Reserve not met', 'Current bid', 'Order a–z'],
+    ...['My bookings', 'Complete list', 'Nature reserve', 'Address book', 'Book value', 'Out of order'],
+    ...['我的订单', '我的预订', '预订须知', '出价记录', '订单详情'],
+  ];
+  const asks = (more: object) => (name: string) => clickOutOfBounds(readInspectFacts({ words: name, ...more }), name);
+  const link = asks({ leadsTo: 'https://shop.example.com/offers' });
+  assert.deepEqual([binds.filter(one => asks({})(one) !== 'payment'), free.filter(asks({}))], [[], []]);
+  assert.deepEqual([...binds, 'Book flights', 'Rent a car', 'Order online', 'Sign up'].filter(link), []);
+  assert.deepEqual(
+    ['Pay now', 'Place order', 'Top up', '还款'].filter(one => link(one) !== 'payment'),
+    [],
+  );
+  const choice = asks({ isChoice: true });
+  assert.deepEqual(['Payments', 'Pay by card', 'Share'].map(choice), [null, null, 'publish']);
+});
+
 test('the page’s echo of an input is not taken for the person’s hand', async () => {
   const clock = new TestClock();
   const echoes = createEchoes(clock, 250);

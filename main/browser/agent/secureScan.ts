@@ -20,8 +20,8 @@ export function walkDom(node: DomNode | undefined, visit: (node: DomNode) => voi
 
 /** Also by what the field is called: many sites give theirs no other sign. */
 export function isSecureField(attribute: (name: string) => string | null | undefined, label = ''): boolean {
-  const [type, autocomplete] = [attribute('type') ?? '', attribute('autocomplete') ?? ''];
-  if (sensitiveOfAttributes({ type, autocomplete })) return true;
+  const [type = '', autocomplete = '', role = ''] = ['type', 'autocomplete', 'role'].map(name => attribute(name) ?? '');
+  if (sensitiveOfAttributes({ type, autocomplete, role })) return true;
   if (/^(?:submit|button|reset|image|checkbox|radio|file|hidden|search)$/i.test(type)) return false;
   const names = ['aria-label', 'placeholder', 'name', 'id'].map(name => (attribute(name) ?? '').replace(/[-_]+/g, ' '));
   return [label, ...names].some(name => inAppBrowserSensitiveFieldOfNameV1(name) !== null);

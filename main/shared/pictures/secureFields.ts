@@ -4,16 +4,21 @@ import type { Rectangle } from './bitmap.ts';
 
 export type SecureFieldKind = 'password' | 'credit_card' | 'one_time_code';
 
-/** By the attributes alone. A password that the page shows in clear keeps its second one. */
+/**
+ * By the attributes alone. A password that the page shows in clear keeps its second one. Lists to choose from have it too,
+ * where a page wants browsers to propose nothing there.
+ */
 export function sensitiveOfAttributes(attributes: {
   type?: string | undefined;
   autocomplete?: string | undefined;
+  role?: string | undefined;
 }): SecureFieldKind | null {
   const autocomplete = (attributes.autocomplete ?? '').toLowerCase();
   if ((attributes.type ?? '').toLowerCase() === 'password') return 'password';
   if (/(?:^|\s)cc-/.test(autocomplete)) return 'credit_card';
   if (/(?:^|\s)one-time-code(?:\s|$)/.test(autocomplete)) return 'one_time_code';
-  return /(?:^|\s)(?:current|new)-password(?:\s|$)/.test(autocomplete) ? 'password' : null;
+  const isPassword = /(?:^|\s)(?:current|new)-password(?:\s|$)/.test(autocomplete);
+  return isPassword && attributes.role !== 'combobox' ? 'password' : null;
 }
 
 /**
@@ -24,7 +29,8 @@ export const HOST_SCREENSHOT_SENSITIVE_SCRIPT = `(() => {
   const rects = [], frames = [];
   const secure = element => {
     const autocomplete = (element.getAttribute('autocomplete') || '').toLowerCase();
-    return element.type === 'password' || /(^|\\s)cc-|(^|\\s)(one-time-code|current-password|new-password)(\\s|$)/.test(autocomplete);
+    const isShown = /(^|\\s)(current|new)-password(\\s|$)/.test(autocomplete) && element.getAttribute('role') !== 'combobox';
+    return element.type === 'password' || isShown || /(^|\\s)(cc-|one-time-code(\\s|$))/.test(autocomplete);
   };
   const look = (root, x, y) => {
     for (const element of root.querySelectorAll('*')) {
