@@ -13,6 +13,10 @@ const IDLE_MS = [30_000, 60_000, 120_000, VAULT_LIMITS.idleClaimMaxMs] as const;
 export const vaultIdleClaimDelayMs = (streak: number): number =>
   IDLE_MS[Math.min(Math.max(streak, 1), IDLE_MS.length) - 1]!;
 
+/** Whether Core has given its answer: asked again, it would say the same. */
+export const hasRefused = (error: unknown): boolean =>
+  error instanceof NativeArtifactError && error.status > 0 && error.status < 500 && error.status !== 429;
+
 export interface VaultClaimsOptions {
   coreRequest(method: string, path: string, body: unknown): Promise<unknown>;
   /** Whether there is a vault to work for, and one to write to. */

@@ -33,6 +33,8 @@ export interface VaultAuthorization {
   sourceId: string | null;
   authorizedAt: string;
   revokedAt: string | null;
+  /** Core has not said that it knows of its end, and may keep the notes. */
+  isUnconfirmed?: true;
   /** Absent for the default agent. */
   veskId?: string;
 }
@@ -63,6 +65,7 @@ function readGrant(value: unknown): VaultAuthorization[] {
       sourceId: VAULT_SOURCE_ID.test(sourceId) ? sourceId : null,
       authorizedAt: text(value['authorizedAt']),
       revokedAt: text(value['revokedAt']) || null,
+      ...(value['isUnconfirmed'] === true && { isUnconfirmed: true }),
       ...(veskId !== null && { veskId }),
     },
   ];
@@ -158,6 +161,14 @@ export function createVaultGrants({ store, ownerKey, deviceNodeId, seenAnew }: V
     save,
     own,
     active,
+    /** Core has forgotten the notes of a vault, or they are its own again. */
+    confirm: (sourceId: string) =>
+      save(
+        all().map(one => {
+          const { isUnconfirmed: _, ...rest } = one;
+          return one.sourceId === sourceId ? rest : one;
+        }),
+      ),
     /** For what is shown and watched: why nothing may be done in its folder, as it was last seen. */
     see(grant: VaultAuthorization): { trouble: VaultFolderTrouble | null; place: string | null } {
       const { isThere, place } = sight(grant.rootPath, grant.root);

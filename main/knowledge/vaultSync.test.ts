@@ -23,10 +23,10 @@ const nodeId = `device_node_${hex(1)}`;
 const source = `knowledge_source_${hex(1)}`;
 type Answer = (body: JsonRecord) => unknown;
 
-function setUp() {
+/** With what an earlier start has stored, or anew. */
+function setUp(stored = new Map<string, unknown>()) {
   const root = fs.mkdtempSync(join(home, 'notes-'));
   fs.writeFileSync(join(root, 'a.md'), 'A');
-  const stored = new Map<string, unknown>();
   const clock = new TestClock();
   const sent: [path: string, body: JsonRecord][] = [];
   const events: VaultSyncUpdate[] = [];
@@ -305,6 +305,7 @@ test('while the drive of a vault is gone, Core hears of no missing note and writ
     queue('writes/claim', 'vault.write', { writes: [write('b.md', 'B')] });
     await vault.poll();
     await shows(null);
+    await vault.poll();
     await clock.advance(2_000);
     assert.ok(steps().includes('sources/sync'), 'it may have been changed elsewhere');
     assert.deepEqual(fs.readdirSync(root).sort(), ['a.md', 'b.md']);
@@ -438,4 +439,64 @@ test('changes within a moment are one request, and one during it another', async
   await settle();
   await pass(2_000);
   assert.deepEqual(syncs(), ['sources/sync']);
+});
+
+test('notes that were edited while Core was away, or nobody watched, are read once it can be reached', async () => {
+  const { vault, clock, steps, answers, change, stored } = setUp();
+  const syncs = async () => {
+    await vault.poll();
+    await clock.advance(2_000);
+    return steps().filter(step => step === 'sources/sync').length;
+  };
+  await vault.connect();
+  assert.equal(await syncs(), 0, 'Core reads by itself what was connected just now');
+  for (const [error, asksAgain] of [
+    [new NativeArtifactError('core_unreachable', 'Gone.'), 1],
+    [new NativeArtifactError('busy', 'Busy.', { status: 429 }), 1],
+    [new NativeArtifactError('core_http_502', 'Away.', { status: 502 }), 1],
+    [new NativeArtifactError('vault_refused', 'No.', { status: 403 }), 0],
+  ] as const) {
+    answers['sources/sync'] = () => Promise.reject(error);
+    change('a.md');
+    await clock.advance(2_000);
+    assert.equal(vault.list()[0]?.isBehind, asksAgain === 1, error.code);
+    answers['sources/sync'] = () => ({ created: true });
+    steps();
+    assert.deepEqual([await syncs(), await syncs()], [asksAgain, 0], error.code);
+  }
+  const next = setUp(stored);
+  next.vault.refreshWatchers();
+  await next.vault.poll();
+  await next.clock.advance(2_000);
+  await next.vault.poll();
+  await next.clock.advance(2_000);
+  assert.equal(next.steps().filter(step => step === 'sources/sync').length, 1, 'after a start');
+});
+
+test('Core hears that a vault was disconnected as soon as it can be reached, from the same account', async () => {
+  const { vault, answers, stored } = setUp();
+  const isUnconfirmed = (of: VaultSync) => of.list().some(one => one.isUnconfirmed);
+  answers['sources/revoke'] = () => Promise.reject(new NativeArtifactError('core_unreachable', 'Gone.'));
+  await vault.connect();
+  assert.equal((await vault.revoke(source)).coreConfirmed, false);
+  assert.ok(isUnconfirmed(vault));
+
+  const next = setUp(stored);
+  const revokes = async () => {
+    await next.vault.poll();
+    await settle();
+    return next.steps().filter(step => step === 'sources/revoke').length;
+  };
+  next.state.owner = 'ada';
+  assert.equal(await revokes(), 0);
+  next.state.owner = 'mia';
+  assert.deepEqual([await revokes(), await revokes()], [1, 0]);
+  assert.equal(next.events.at(-1)?.phase, 'revoked');
+  assert.equal(isUnconfirmed(next.vault), false);
+
+  // Connected again before that, it is to stay.
+  await vault.connect();
+  await vault.revoke(source);
+  await vault.connect();
+  assert.deepEqual([isUnconfirmed(vault), await revokes()], [false, 0]);
 });

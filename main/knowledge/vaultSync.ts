@@ -18,10 +18,11 @@ import type {
   VaultSyncUpdate,
   VaultTaskRecord,
 } from '../../window-contract/requests/vault.ts';
+import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import type { GatewayUserAnswer } from '../shared/core-requests/userRequests.ts';
 import type { PersistentFileHashCache } from '../shared/files/fileHashCache.ts';
 import { askedAgain } from '../shared/platform/lostAnswers.ts';
-import { createVaultClaims } from './vaultClaims.ts';
+import { createVaultClaims, hasRefused } from './vaultClaims.ts';
 import { createVaultGrants, type VaultAuthorization, type VaultGrantsOptions, validateRoot } from './vaultGrants.ts';
 import { VaultSyncError } from './vaultPaths.ts';
 import { createVaultTasks, vaultCacheScope } from './vaultTasks.ts';
@@ -71,6 +72,9 @@ export class VaultSync {
   /** Vaults to which the person no longer lets Core write, until it hands out nothing that is older than that. */
   readonly #writingOff = new Map<string, { isKnown: boolean }>();
 
+  /** Vaults of whose end Core is being told, or does not want to hear. */
+  readonly #ending = new Set<string>();
+
   constructor(options: VaultSyncOptions) {
     const { clock = systemClock, emit } = options;
     this.#of = options;
@@ -110,11 +114,21 @@ export class VaultSync {
   }
 
   #entry(grant: VaultAuthorization): VaultListEntry {
-    const { id, sourceId, label, rootPath, authorizedAt, revokedAt, veskId } = grant;
-    const lastTask = this.#lastTasks.get(sourceId ?? '') ?? null;
-    const named = veskId === undefined ? {} : { veskId };
-    const trouble = revokedAt === null ? this.#grants.see(grant).trouble : null;
-    return { id, sourceId: sourceId ?? '', label, rootPath, authorizedAt, revokedAt, lastTask, trouble, ...named };
+    const { id, label, rootPath, authorizedAt, revokedAt, veskId, isUnconfirmed } = grant;
+    const sourceId = grant.sourceId ?? '';
+    return {
+      id,
+      sourceId,
+      label,
+      rootPath,
+      authorizedAt,
+      revokedAt,
+      lastTask: this.#lastTasks.get(sourceId) ?? null,
+      trouble: revokedAt === null ? this.#grants.see(grant).trouble : null,
+      isBehind: this.#watchers.isBehind(sourceId),
+      ...(isUnconfirmed && { isUnconfirmed }),
+      ...(veskId !== undefined && { veskId }),
+    };
   }
 
   list(): VaultListEntry[] {
@@ -166,15 +180,16 @@ export class VaultSync {
     const connected = { ...grant, sourceId };
     const others = this.#grants.all().filter(one => one.sourceId !== null && one.id !== grant.id);
     this.#grants.save([...others, connected]);
+    this.#grants.confirm(sourceId);
     log.info(`Obsidian vault authorized and connected (${sourceId}).`);
     emit({ sourceId, phase: 'connected' });
-    this.#watchers.refresh();
+    this.#watchers.refresh(sourceId);
     this.#workWaits();
     return { status: 'connected', vault: this.#entry(connected), sync: answer['sync'] ?? null };
   }
 
   async revoke(id: string): Promise<{ revoked: boolean; coreConfirmed: boolean }> {
-    const { ownerKey, hashCache, coreRequest, log, emit } = this.#of;
+    const { ownerKey, hashCache, emit } = this.#of;
     const isSource = VAULT_SOURCE_ID.test(id);
     if (!isSource && !LOCAL_ID.test(id)) throw new VaultSyncError('vault_source_invalid', 'Unknown vault.');
     const owner = ownerKey();
@@ -182,7 +197,10 @@ export class VaultSync {
     const all = this.#grants.all();
     const ending = all.filter(one => isMeant(one) && one.revokedAt === null);
     const revokedAt = new Date(this.#clock.now()).toISOString();
-    if (ending.length > 0) this.#grants.save(all.map(one => (ending.includes(one) ? { ...one, revokedAt } : one)));
+    if (ending.length > 0) {
+      const ended = { revokedAt, isUnconfirmed: true } as const;
+      this.#grants.save(all.map(one => (ending.includes(one) ? { ...one, ...ended } : one)));
+    }
     // Nothing is watched any more before Core hears of it.
     this.#watchers.refresh();
     for (const { rootHash } of ending) {
@@ -192,16 +210,42 @@ export class VaultSync {
     const revoked = ending.length > 0;
     const sourceId = isSource ? id : (all.find(isMeant)?.sourceId ?? null);
     if (sourceId === null) return { revoked, coreConfirmed: false };
-    let coreConfirmed = false;
-    try {
-      const path = vaultDeviceRoutes.revoke.path({ vaultSourceId: sourceId });
-      await askedAgain(() => coreRequest('POST', path, {}));
-      coreConfirmed = true;
-    } catch (error) {
-      log.warn(`Obsidian vault revoke was not confirmed by Core: ${messageOf(error)}`);
-    }
+    const coreConfirmed = await this.#tellEnd(sourceId);
     emit({ sourceId, phase: 'revoked' });
     return { revoked, coreConfirmed };
+  }
+
+  /** Core keeps the notes until it has heard of it. */
+  async #tellEnd(sourceId: string): Promise<boolean> {
+    const { ownerKey, coreRequest, log } = this.#of;
+    const owner = ownerKey();
+    const path = vaultDeviceRoutes.revoke.path({ vaultSourceId: sourceId });
+    const ask = async () => {
+      const isConnected = this.#grants.active().some(one => one.sourceId === sourceId);
+      if (isConnected || ownerKey() !== owner) throw new Error('It is no longer to end.');
+      return coreRequest('POST', path, {});
+    };
+    this.#ending.add(sourceId);
+    try {
+      await askedAgain(ask);
+    } catch (error) {
+      if (!isUnknown(error)) {
+        log.warn(`Obsidian vault revoke was not confirmed by Core: ${messageOf(error)}`);
+        if (!hasRefused(error)) this.#ending.delete(sourceId);
+        return false;
+      }
+    }
+    this.#ending.delete(sourceId);
+    this.#grants.confirm(sourceId);
+    return true;
+  }
+
+  /** The line was away when they were disconnected. */
+  async #tellEnds(): Promise<void> {
+    for (const { sourceId, isUnconfirmed } of this.#grants.own()) {
+      if (!isUnconfirmed || sourceId === null || this.#ending.has(sourceId)) continue;
+      if (await this.#tellEnd(sourceId)) this.#of.emit({ sourceId, phase: 'revoked' });
+    }
   }
 
   async sync(sourceId: string): Promise<unknown> {
@@ -270,6 +314,8 @@ export class VaultSync {
   /** After each poll of the device that reached Core. */
   async poll(): Promise<void> {
     this.#watchers.refresh();
+    this.#watchers.catchUp();
+    void this.#tellEnds();
     await this.#claims.poll();
   }
   refreshWatchers(): void {
@@ -283,6 +329,9 @@ export class VaultSync {
   }
 }
 
+/** Core has no such vault. Where it names none, only the way to it may be missing. */
+const isUnknown = (error: unknown) =>
+  error instanceof NativeArtifactError && error.status === 404 && error.code !== 'core_http_404';
 const unknownVesk = () => new VaultSyncError('vault_vesk_invalid', 'Unknown Vesk.');
 
 /** A vault's answer has its result apart, or a code. */

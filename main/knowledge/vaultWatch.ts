@@ -5,6 +5,7 @@ import type { Cancel, Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { watchFolder } from '../shared/files/watchFolder.ts';
+import { hasRefused } from './vaultClaims.ts';
 import type { VaultAuthorization, VaultGrants } from './vaultGrants.ts';
 import { VaultSyncError, vaultChangeRelevant } from './vaultPaths.ts';
 
@@ -35,6 +36,8 @@ interface Watched {
   rootPath: string;
   /** A watcher says nothing of a folder that was put in the place of its own. */
   place: string | null;
+  /** What has changed there may be news to Core: nobody watched, or it could not be told. */
+  isBehind: boolean;
   close(): void;
 }
 
@@ -60,7 +63,8 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
   async function runAutoSync(sourceId: string): Promise<void> {
     timers.delete(sourceId);
     if (running.has(sourceId)) return void queued.add(sourceId);
-    if (!watchers.has(sourceId)) return;
+    const watched = watchers.get(sourceId);
+    if (!watched) return;
     running.add(sourceId);
     try {
       const answer = (await sync(sourceId)) as { created?: unknown } | null;
@@ -68,6 +72,7 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
       log.info(
         `Obsidian vault change detected; sync requested (${sourceId}, created=${typeof created === 'boolean' ? created : 'unknown'}).`,
       );
+      watched.isBehind = false;
       requested(sourceId);
       // An earlier one still runs, and may have listed the folder before this change.
       const times = created === false ? (busy.get(sourceId) ?? 0) + 1 : 0;
@@ -78,6 +83,8 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
     } catch (error) {
       const why = error instanceof VaultSyncError ? error.code : messageOf(error);
       log.warn(`Obsidian vault automatic sync failed (${sourceId}): ${why}`);
+      watched.isBehind = !hasRefused(error);
+      troubled(sourceId);
     } finally {
       running.delete(sourceId);
       if (queued.delete(sourceId) && watchers.has(sourceId)) scheduleAutoSync(sourceId);
@@ -96,7 +103,8 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
   }
 
   return {
-    refresh(): void {
+    /** `connected` was so just now: Core reads all of it by itself. */
+    refresh(connected?: string): void {
       const grants = active().flatMap(one => (one.sourceId === null ? [] : [[one.sourceId, one] as const]));
       const wanted = new Map(grants);
       for (const sourceId of unavailable.keys()) if (!wanted.has(sourceId)) unavailable.delete(sourceId);
@@ -108,7 +116,6 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
           continue;
         }
         stopOne(sourceId, watched);
-        // Its drive was away, and may have been changed elsewhere.
         if (wanted.has(sourceId)) unavailable.set(sourceId, '');
       }
       for (const [sourceId, grant] of wanted) {
@@ -120,8 +127,9 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
         try {
           if (why === null) {
             const watcher = start(rootPath, name => vaultChangeRelevant(name) && scheduleAutoSync(sourceId));
-            watchers.set(sourceId, { rootPath, place, close: () => watcher.close() });
-            if (unavailable.delete(sourceId)) scheduleAutoSync(sourceId);
+            const isBehind = sourceId !== connected;
+            watchers.set(sourceId, { rootPath, place, isBehind, close: () => watcher.close() });
+            unavailable.delete(sourceId);
           }
         } catch (error) {
           why = messageOf(error);
@@ -134,6 +142,13 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
         log.warn(`Obsidian vault watcher unavailable (${sourceId}): ${why}`);
       }
     },
+    /** Core can be reached. */
+    catchUp(): void {
+      for (const [sourceId, { isBehind }] of watchers) {
+        if (isBehind && !timers.has(sourceId) && !running.has(sourceId)) scheduleAutoSync(sourceId);
+      }
+    },
+    isBehind: (sourceId: string) => watchers.get(sourceId)?.isBehind === true,
     stop(): void {
       for (const [sourceId, watched] of [...watchers]) stopOne(sourceId, watched);
     },

@@ -10,7 +10,7 @@ import { useAction } from '../page/answers.ts';
 import { MoreMenu } from '../page/MoreMenu.tsx';
 import { openView } from '../page/openView.ts';
 import { isAddedApart } from '../page/useAnswer.ts';
-import { api, isRefusal } from '../state/bridge.ts';
+import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
@@ -27,11 +27,8 @@ export function Vaults({ veskId }: { veskId?: string }) {
   const list = useStore(vaults, held => held.list);
   const refusal = useStore(vaults, held => held.refusal);
   const connecting = useAction(() => vaultResult(knowledgeVault.connect(veskId ? { veskId } : undefined)));
-  const disconnecting = useAction(async (id: string) => {
-    const answer = await vaultResult(knowledgeVault.revoke(id));
-    return isRefusal(answer) ? answer : { ...answer, id };
-  });
-  const left = disconnecting.answer?.coreConfirmed === false ? disconnecting.answer.id : null;
+  const disconnecting = useAction((id: string) => vaultResult(knowledgeVault.revoke(id)));
+  const left = useStore(vaults, held => held.unconfirmed.find(one => one.veskId === veskId)?.sourceId);
   const { code } = connecting.refusal ?? {};
   const asked = { answer: list, refusal, isAsking: false, again: () => void vaults.load() };
   const own = list?.filter(one => one.veskId === veskId) ?? [];
@@ -55,7 +52,7 @@ export function Vaults({ veskId }: { veskId?: string }) {
             : t.notConnected}
       </Refused>
       <Refused refusal={disconnecting.refusal}>{t.notDone}</Refused>
-      {left !== null && (
+      {left !== undefined && (
         <Notice
           kind="warning"
           action={
@@ -100,7 +97,7 @@ function VaultRow({ vault, onDisconnect }: { vault: VaultListEntry; onDisconnect
   const isWrite = VAULT_WRITE_TASK_KINDS.some(kind => kind === lastTask?.kind);
   const otherwise = isWrite ? 'notWritten' : 'notRead';
   const trouble = failure === null ? null : t[TROUBLE[failure as keyof typeof TROUBLE] ?? otherwise];
-  const state = isWorking ? t.reading : lastTask && !trouble ? t.upToDate : null;
+  const state = isWorking ? t.reading : lastTask && !trouble && !vault.isBehind ? t.upToDate : null;
   async function disconnect() {
     const isSure = await api.dialog.confirmChoice({
       message: t.sureToDisconnect(label),

@@ -16,6 +16,8 @@ export interface VaultStep {
 export interface VaultList {
   /** Null until it was read. */
   list: readonly VaultListEntry[] | null;
+  /** They were disconnected, but the service may still keep their notes. */
+  unconfirmed: readonly VaultListEntry[];
   refusal: Refusal | null;
   working: ReadonlySet<string>;
   /** The newest first, by the source. */
@@ -40,6 +42,7 @@ export interface VaultListOptions {
 export function createVaultList({ api: { knowledgeVault }, gone }: VaultListOptions) {
   const store = createStore<VaultList>({
     list: null,
+    unconfirmed: [],
     refusal: null,
     working: new Set(),
     steps: new Map(),
@@ -54,7 +57,8 @@ export function createVaultList({ api: { knowledgeVault }, gone }: VaultListOpti
     if (mine !== turn) return;
     if (isRefusal(answer)) return store.set(held => ({ ...held, refusal: answer }));
     const list = answer.filter(({ revokedAt }) => revokedAt === null);
-    store.set(held => ({ ...held, list, refusal: null }));
+    const unconfirmed = answer.filter(one => one.isUnconfirmed);
+    store.set(held => ({ ...held, list, unconfirmed, refusal: null }));
   }
 
   function hear(update: VaultSyncUpdate): void {

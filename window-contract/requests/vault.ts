@@ -25,6 +25,10 @@ export interface VaultListEntry {
   lastTask: VaultTaskRecord | null;
   /** Nothing is read or written as long as it lasts. */
   trouble: VaultFolderTrouble | null;
+  /** Core may not know yet what has changed in it. */
+  isBehind: boolean;
+  /** It was disconnected, and Core has not said that it knows. */
+  isUnconfirmed?: true;
   /** The named agent that it belongs to. */
   veskId?: string;
 }
