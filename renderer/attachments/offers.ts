@@ -14,11 +14,11 @@ import { attachedMediaOf, attachedMediaView } from './state/attachedMedia.ts';
 import { attachedPictureOf, attachedPictureView } from './state/attachedPicture.ts';
 import {
   attachDocuments,
-  hasRefused,
   isAttaching,
   isStrictLocal,
   localDocuments,
   pickDocuments,
+  refusedIn,
 } from './state/localDocuments.ts';
 import { chosenFiles } from './state/stores.ts';
 import { writtenPictureOf, writtenPictureView } from './state/writtenPictures.ts';
@@ -143,7 +143,10 @@ export const offers: Offers = {
           count: chosenFiles.count(bag),
           waits: chosenFiles.isComing(bag) || isAttaching(chat),
           stops: chosenFiles.unsettled(bag).length > 0 ? attachmentWords.settle : null,
-          misses: chosenFiles.of(bag).some(({ state }) => state === 'unfit') || hasRefused(chat),
+          misses: [
+            ...chosenFiles.of(bag).flatMap(({ id, state }) => (state === 'unfit' ? id : [])),
+            ...refusedIn(chat),
+          ],
         };
       },
       shown: chosenFiles.shown,

@@ -56,7 +56,7 @@ export const givenWithMessages = {
   of: (bag: string) => ({
     count: pagesIn(bag).length + (givings.get().get(bag)?.going ?? 0),
     waits: isGoing(bag),
-    misses: givings.get().get(bag)?.hasFailed === true,
+    misses: [givings.get().get(bag)].filter(one => one?.hasFailed),
   }),
   shown: (bag: string) =>
     pagesIn(bag).flatMap(({ files }) =>

@@ -243,8 +243,11 @@ export interface InBag {
   waits?: boolean;
   /** What the person has to settle before it can be sent. */
   stops?: Text | null;
-  /** Something that was given can't go along, and says why: whoever sent the message before that has to hear of it. */
-  misses?: boolean;
+  /**
+   * What was given and can't go along, the same each time. It says why: whoever sent the message before that has to hear of
+   * it.
+   */
+  misses?: readonly unknown[];
 }
 
 /** The message that is being written in a chat, which is '' for a new one. */

@@ -21,7 +21,7 @@ const change = (chat: string, changes: Partial<LocalDocuments>) =>
   localDocuments.set(all => new Map(all).set(chat, { ...of(chat), ...changes }));
 
 export const isAttaching = (chat: string): boolean => of(chat).coming > 0;
-export const hasRefused = (chat: string): boolean => of(chat).refused.length > 0;
+export const refusedIn = (chat: string): LocalDocuments['refused'] => of(chat).refused;
 export const isStrictLocal = (chat: string): boolean => of(chat).noticeKey === 'strict_local';
 
 /** Somebody looks at the chat. */

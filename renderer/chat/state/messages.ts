@@ -22,8 +22,8 @@ export interface Message {
   readonly bags: readonly string[];
   /** As they were at Enter: gives what the message goes out with, once the service knows of them. */
   readonly choices?: Choices | undefined;
-  /** Something for it was still to come at Enter: nobody has seen yet whether that can go along. */
-  readonly isEarly?: boolean | undefined;
+  /** Set where something for it was still to come at Enter. What can't go along beside these, the person has not seen yet. */
+  readonly missed?: readonly unknown[] | undefined;
   /** All that it held at Enter. Refused and sent again just so, it is the same message. */
   readonly held?: string | undefined;
   /** It says more than its words: no answer that is being worked on can take it in. */
@@ -66,7 +66,7 @@ interface Sent {
 export type MessageEvent =
   /** The first key or file makes the record. `isBare`: nothing lies in its bags. */
   | { is: 'write'; place: string; id: string; text?: string; isBare?: boolean }
-  | ({ is: 'enter'; isEarly?: boolean } & Sent)
+  | ({ is: 'enter'; missed?: Message['missed'] } & Sent)
   /** The words of a button: what stands in the field stays there. */
   | ({ is: 'say'; text: string; isOwn?: boolean } & Sent)
   /** Means all that was sent by now, and the run that goes on. */
@@ -186,10 +186,10 @@ export function after(state: Messages, event: MessageEvent): Messages {
     case 'enter': {
       const field = fieldOf(state, event.place);
       if (!field) return state;
-      const { place, choices, held, answers, isEarly } = event;
+      const { place, choices, held, answers, missed } = event;
       const id = held !== undefined && held === field.held ? field.id : event.id;
       const { text, bags } = field;
-      const sent: Message = { id, place, phase: 'waits', text, bags, choices, held, answers, isEarly };
+      const sent: Message = { id, place, phase: 'waits', text, bags, choices, held, answers, missed };
       return to([...list.filter(one => one !== field), sent], { key: place === NEW_CHAT ? (key ?? event.key) : key });
     }
     case 'say': {
@@ -335,10 +335,10 @@ export interface ChatNow {
 export interface Surroundings {
   chat(place: string): ChatNow;
   /**
-   * Whether what lies in bags comes by itself still, or needs the person first, or lacks something that was given, or holds
-   * more than an answer can take in.
+   * Whether what lies in bags comes by itself still, or needs the person first, what was given and can't go along, and
+   * whether there is more than an answer can take in.
    */
-  bags(bags: readonly string[]): { comes: boolean; needs: boolean; misses: boolean; isEmpty: boolean };
+  bags(bags: readonly string[]): { comes: boolean; needs: boolean; misses: readonly unknown[]; isEmpty: boolean };
 }
 
 export type Order =
@@ -377,7 +377,8 @@ function dueIn({ list, stopped, key }: Messages, place: string, { chat, bags }: 
     if (along.needs) return { do: 'tell', event: { is: 'refused', id: first.id, isNew: false } };
     if (along.comes) return null;
     const isNothing = along.isEmpty && first.text.trim() === '';
-    if (isNothing || (first.isEarly && along.misses))
+    const { missed } = first;
+    if (isNothing || (missed && along.misses.some(one => !missed.includes(one))))
       return { do: 'tell', event: { is: 'refused', id: first.id, isNew: false } };
     if (run === null || asks !== null) return { do: 'send', message: first };
     return waitsFor || first.run === run || first.isOwn || !along.isEmpty ? null : { do: 'add', message: first, run };

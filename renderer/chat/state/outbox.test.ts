@@ -96,7 +96,7 @@ function desk(left: Draft[] = []) {
         in(bags) {
           const those = going(bags);
           const waits = those.some(one => !one.isThere);
-          const misses = filesIn(bags).length > those.length;
+          const misses = filesIn(bags).filter(one => one.isUnfit);
           return { count: those.length, isPart: false, waits, stops: false, misses };
         },
         shown: going,
@@ -196,6 +196,14 @@ const ROWS: Record<string, () => Promise<void>> = {
       await settle();
       assert.deepEqual(sent(), text ? [`c: ${text}`] : []);
     }
+  },
+  async 'what the person has seen that it does not fit holds no message that waits for another file'() {
+    const { attach, enter, sent } = desk().open();
+    await attach('c', 'Huge.bin')(true);
+    const comes = attach('c', 'Plan.pdf');
+    enter('c', 'Look at this');
+    await comes();
+    assert.deepEqual(sent(), ['c: Look at this + Plan.pdf']);
   },
   async 'a file that is given after Enter goes with the next message'() {
     const { attach, enter, making, sends, sent, moment } = desk().open();
@@ -346,7 +354,7 @@ const ROWS: Record<string, () => Promise<void>> = {
   },
   async 'a file that an earlier page left stays, also where its text is deleted before it is known'() {
     const along = {
-      in: () => ({ count: 0, isPart: false, waits: false, stops: false, misses: false }),
+      in: () => ({ count: 0, isPart: false, waits: false, stops: false }),
       shown: () => [],
       bring: async () => {},
       given: async () => [],

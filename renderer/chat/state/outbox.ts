@@ -3,7 +3,7 @@ import { type Cancel, type Clock, pause, systemClock } from '../../../shared/clo
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { ChatSendAnswer, ChatSendOptions, WindowMessage } from '../../../window-contract/requests/chat.ts';
 import { type BagHolder, bagNamed, returnedFiles } from '../../page/bags.ts';
-import type { OngoingWork, SentMessage } from '../../page/slots.ts';
+import type { InBag, OngoingWork, SentMessage } from '../../page/slots.ts';
 import { ask, isRefusal, isUnclear } from '../../state/bridge.ts';
 import type { ConversationsStore } from '../../state/conversations.ts';
 import { createStore } from '../../state/createStore.ts';
@@ -37,7 +37,9 @@ const READ_AGAIN_MS = 3_000;
 
 /** What lies in the bags of a message. */
 export interface Along {
-  in(bags: readonly string[]): { count: number } & Record<'isPart' | 'waits' | 'stops' | 'misses', boolean>;
+  in(
+    bags: readonly string[],
+  ): { count: number } & Record<'isPart' | 'waits' | 'stops', boolean> & Pick<InBag, 'misses'>;
   shown(bags: readonly string[]): readonly unknown[];
   /** Takes to Core what has to be there before the message. */
   bring(bags: readonly string[], conversationId: string): Promise<unknown>;
@@ -49,7 +51,7 @@ export interface Along {
   subscribe(listener: () => void): unknown;
 }
 const EMPTY: Along = {
-  in: () => ({ count: 0, isPart: false, waits: false, stops: false, misses: false }),
+  in: () => ({ count: 0, isPart: false, waits: false, stops: false }),
   shown: () => [],
   bring: async () => {},
   given: async () => [],
@@ -178,7 +180,7 @@ export function createOutbox(options: OutboxOptions) {
   const surroundings = {
     chat: chatNow,
     bags(bags: readonly string[]) {
-      const { count, isPart, waits, stops, misses } = along.in(bags);
+      const { count, isPart, waits, stops, misses = NONE } = along.in(bags);
       const isUnclear = bags.some(isUnknown);
       return { comes: waits || isUnclear, needs: stops, misses, isEmpty: count === 0 && !isPart && !isUnclear };
     },
@@ -537,8 +539,8 @@ export function createOutbox(options: OutboxOptions) {
       const field = fieldOf(store.get(), chat);
       if (!field || (field.text.trim() === '' && along.in(field.bags).count === 0)) return;
       const choices = choose(chat, field.bags);
-      const isEarly = surroundings.bags(field.bags).comes;
-      tell({ is: 'enter', ...sent(chat, field.text, field.bags), choices, isEarly });
+      const { comes, misses } = surroundings.bags(field.bags);
+      tell({ is: 'enter', ...sent(chat, field.text, field.bags), choices, ...(comes && { missed: misses }) });
     },
     /**
      * The words of a button: what is being written meanwhile stays in the field, with its files. `more` goes into the request

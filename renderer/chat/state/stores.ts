@@ -158,7 +158,7 @@ export const outbox = createOutbox({
         isPart: lying.some(one => one.isPart),
         waits: lying.some(one => one.waits),
         stops: lying.some(one => one.stops),
-        misses: lying.some(one => one.misses),
+        misses: lying.flatMap(one => one.misses ?? []),
       };
     },
     shown: bags => inBags(bags, (kind, bag) => kind.shown?.(bag) ?? []).flat(),

@@ -256,7 +256,7 @@ export async function playPages(steps: readonly Step[]): Promise<void> {
         in(bags) {
           const those = filesIn(bags);
           const waits = those.some(([, one]) => !one.isThere);
-          return { count: those.length, isPart: false, waits, stops: false, misses: false };
+          return { count: those.length, isPart: false, waits, stops: false };
         },
         shown: bags => filesIn(bags).map(([name]) => name),
         bring: async () => {},

@@ -98,11 +98,12 @@ export function play(steps: readonly Step[]): void {
   const surroundings = {
     chat: (place: string): ChatNow => known.get(place) ?? { run: null, waitsFor: null, isGone: false },
     bags(bags: readonly string[]) {
-      const states = filesIn(bags).map(([, { state: is }]) => is);
+      const those = filesIn(bags);
+      const states = those.map(([, { state: is }]) => is);
       return {
         comes: states.includes('comes'),
         needs: states.includes('failed'),
-        misses: states.includes('unfit'),
+        misses: those.flatMap(([name, { state: is }]) => (is === 'unfit' ? name : [])),
         isEmpty: states.every(is => is === 'unfit'),
       };
     },
@@ -377,8 +378,9 @@ export function play(steps: readonly Step[]): void {
         for (const name of thingsIn(field)) Object.assign(things.get(name)!, { group, isMeant: false });
         const held = thingsIn(field).join();
         const answers = now.waitsFor === 'words' ? now.run! : undefined;
-        const isEarly = surroundings.bags(field.bags).comes;
-        return tell({ is: 'enter', place: at, id: makeId(), held, answers, isEarly, key: makeId('key') });
+        const { comes, misses } = surroundings.bags(field.bags);
+        const missed = comes ? misses : undefined;
+        return tell({ is: 'enter', place: at, id: makeId(), held, answers, missed, key: makeId('key') });
       }
       case 'say': {
         if (now.isGone) return;
