@@ -30,6 +30,7 @@ test('no run of blanks hides what comes after it, whatever they are made of', ()
     ' \u0001',
     ' \ufe00',
     ' \u{e0020}',
+    `${' '.repeat(23)}\n`,
   ]) {
     const shown = onOneLine(`ls${blank.repeat(2_400)}; rm -r notes`);
     assert.equal(shown, `ls ␣×${2_400 * blank.length} ; rm -r notes`, JSON.stringify(blank));
@@ -49,6 +50,8 @@ test('of what others wrote only what is seen is said in the person’s name', ()
     ['a\u200c\u200d\u200cb \u200dc\u200c', 'ab c'],
     ['a\ufe0f\ufe0e\ufe0fb \ufe0f', 'a\ufe0fb '],
     [`Yes${'\n'.repeat(90)}and pay`, 'Yes ␣×90 and pay'],
+    [`Yes${'\n'.repeat(20)}${' '.repeat(90)}and pay`, `Yes${'\n'.repeat(20)} ␣×90 and pay`],
+    [`if (tide) {\n${' '.repeat(28)}sail();\n}`, 'if (tide) {\n ␣×28 sail();\n}'],
   ] as const;
   for (const [given, seen] of cases) assert.equal(asSeen(given), seen, JSON.stringify(given));
 });

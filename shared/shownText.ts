@@ -7,8 +7,12 @@ const CONTROL = /[\u0000-\u001f\u007f-\u009f\u2028\u2029]/g;
 /** `JSON.stringify` leaves these as they are. */
 const UNESCAPED = /(?![\ufe0e\ufe0f])[\u007f-\u009f\u2028\u2029\p{Default_Ignorable_Code_Point}]/gu;
 
-/** So many that nobody writes them side by side to be read. Some show nothing without being spaces. */
-const LONG_BLANK = /[\s\p{Cc}\p{Default_Ignorable_Code_Point}\u2800]{24,}/gu;
+/** Some show nothing without being spaces. */
+const BLANK = String.raw`[\s\p{Cc}\p{Default_Ignorable_Code_Point}\u2800]`;
+const BREAK = String.raw`[\n-\r\u0085\u2028\u2029]`;
+const IN_LINE = `[${BLANK}--${BREAK}]`;
+/** So many, side by side or as lines, that nobody writes them to be read. What only stands in a new line stays in it. */
+const LONG_BLANK = new RegExp(`(?:${IN_LINE}*${BREAK}){24,}|${IN_LINE}{24,}`, 'gv');
 
 /** A long run of blanks would push what comes after it out of sight: it is shown as what it is. */
 export const namedBlanks = (text: string): string =>
@@ -26,7 +30,7 @@ export const withoutHidden = (text: string): string =>
   });
 
 /** The text on one line: it cannot pass for several. */
-export const onOneLine = (text: string): string => withoutHidden(namedBlanks(text)).replace(CONTROL, ' ');
+export const onOneLine = (text: string): string => withoutHidden(namedBlanks(text.replace(CONTROL, ' ')));
 
 /** Thousands of accents on one letter keep a page busy for minutes. No language has so many. */
 export const withFewMarks = (text: string): string => text.replace(/(\p{M}{16})\p{M}+/gu, '$1');
