@@ -54,6 +54,15 @@ test('who is in a hurry on a slow line finds every word where it belongs, once, 
   await comesTo(() => saidIn(desk, 'Names for a boat'), ['Names for a boat']);
   assert.equal(await draft(page), 'Which is');
 
+  // Who looks at something else while their chat is being made comes back to it.
+  await page.click(button('New chat'));
+  await dash(page, 'Songs for the road');
+  await page.press('Control+,');
+  await comesTo(() => saidIn(desk, 'Songs for the road'), ['Songs for the road']);
+  await page.click(button('Back to the chat'));
+  await page.waitFor(() => document.querySelector('article.Question')?.textContent.includes('Songs for the road'));
+  await openConversation(page, 'Comparing two flats');
+
   // The message is for the model that was chosen last.
   for (const name of ['GPT-6 Luna', 'MiMo V2.6 Flash']) {
     await page.click('.ModelMenu-trigger');

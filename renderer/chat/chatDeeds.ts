@@ -39,8 +39,7 @@ export async function removeChat({ id }: Conversation, title: string): Promise<b
   if (await tried(() => conversations.remove(id), t.notDeleted(title))) return false;
   outbox.forget(id);
   forgetReturn(id);
-  const { route: now } = route.get();
-  if (now.page === 'chat' && now.conversationId === id) route.openChat(null);
+  route.moveChat(id, null);
   return true;
 }
 

@@ -22,6 +22,19 @@ test('each account comes back to its own place', () => {
   assert.deepEqual(restarted.get().route, chat('c1'));
 });
 
+test('who is at a new chat, or comes back to it, is in what it has become', () => {
+  const route = createRoute(createFakeKeptValues());
+  route.moveChat(null, 'c1');
+  assert.deepEqual(route.get().route, chat('c1'));
+  route.openSettings();
+  route.moveChat('c1', null);
+  route.moveChat(null, 'c2');
+  route.moveChat('c1', 'c3');
+  assert.deepEqual(route.get().route, { page: 'settings', tab: 'general' });
+  route.backToChat();
+  assert.deepEqual(route.get().route, chat('c2'));
+});
+
 test('a place that an older or newer window kept otherwise is the start', () => {
   const route = createRoute(
     createFakeKeptValues({ 'place.lena': { route: { page: 'kitchen' }, conversationId: null } }),

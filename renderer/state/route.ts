@@ -35,10 +35,9 @@ export function createRoute(kept: Pick<KeptValues, 'read' | 'write'>) {
   const store = createStore<Place>(START);
   let name: string | null = null;
 
-  function go(route: Route) {
-    const held = store.get();
-    const next = { route, conversationId: route.page === 'chat' ? route.conversationId : held.conversationId };
-    if (sameJson(next, held)) return;
+  function go(route: Route, chat = store.get().conversationId) {
+    const next = { route, conversationId: route.page === 'chat' ? route.conversationId : chat };
+    if (sameJson(next, store.get())) return;
     store.set(next);
     if (name) kept.write(name, next);
   }
@@ -52,6 +51,13 @@ export function createRoute(kept: Pick<KeptValues, 'read' | 'write'>) {
     openSettings: (tab = 'general') => go({ page: 'settings', tab }),
     /** From any other page to the chat that was open before. */
     backToChat: () => openChat(store.get().conversationId),
+    /** What was one chat is another from now on, also for who comes back to it. Null is the new one. */
+    moveChat(from: string | null, to: string | null) {
+      const { route, conversationId } = store.get();
+      if (conversationId !== from) return;
+      if (route.page === 'chat') openChat(to);
+      else go(route, to);
+    },
     /** Where this account was, or the start for somebody new. */
     enter(account: string) {
       name = `place.${account}`;

@@ -44,7 +44,6 @@ function desk(left: Draft[] = []) {
     const [sends, making, adding] = [line<ChatSendAnswer>(), line<Conversation | Refusal>(), line<boolean>()];
     const [removed, opened, ongoing] = [[] as string[], [] as string[], new Set<string>()];
     const keys: string[] = [];
-    const place = { at: 0 };
     const files = new Map<string, { name: string; isThere: boolean; isUnfit: boolean }[]>();
     let tellFiles = () => {};
     const fake = createFakeApi({
@@ -105,10 +104,6 @@ function desk(left: Draft[] = []) {
         drop: bags => bags.forEach(bag => void files.delete(bag)),
         subscribe: listener => void (tellFiles = listener),
       },
-      markPlace() {
-        const { at } = place;
-        return () => at === place.at;
-      },
       onCreated: id => void opened.push(id),
       ...more,
     });
@@ -146,10 +141,7 @@ function desk(left: Draft[] = []) {
           await settle();
         };
       },
-      newChat() {
-        place.at++;
-        outbox.newChat();
-      },
+      newChat: outbox.newChat,
       run(chat: string, runId: string, pending = true, reason?: string) {
         chats.change(chat, () => ({ isLoaded: true }));
         const run = { runId, pending, events: [] } as never;

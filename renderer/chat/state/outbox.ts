@@ -80,11 +80,9 @@ export interface OutboxOptions {
   lookUp?(conversationId: string): Promise<unknown>;
   /** The window shows already that it is gone. */
   isGone?(conversationId: string): boolean;
-  /** Gives whether the person is still there by then: nobody is taken to the new conversation from somewhere else. */
-  markPlace?(): () => boolean;
   /** A new chat goes on under another name, with what lies beside it. */
   onMoved?(from: string, to: string): void;
-  /** Shows the conversation that a new chat has got. */
+  /** The new chat has become this conversation: the person has not begun another one meanwhile. */
   onCreated?(conversationId: string): void;
   /** Its first message did not come about, and so neither did the conversation. */
   onTakenBack?(conversationId: string): void;
@@ -336,14 +334,13 @@ export function createOutbox(options: OutboxOptions) {
     chats.forget(from);
   }
   async function make(key: string) {
-    const isStillHere = options.markPlace?.() ?? (() => true);
     const made = await conversations.create('', null, key);
     const place = placeOf(key);
     const isWanted = store.get().list.some(isIn(place, 'waits'));
     if (!isRefusal(made) && isWanted) {
       fresh.add(made.id);
       move(place, made.id, { is: 'made', key, chat: made.id });
-      if (isStillHere()) options.onCreated?.(made.id);
+      if (place === NEW_CHAT) options.onCreated?.(made.id);
       return;
     }
     const isUnclearYet = isRefusal(made) && isUnclear(made);

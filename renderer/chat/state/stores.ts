@@ -5,7 +5,6 @@ import { int, text } from '../../../shared/reading/values.ts';
 import { asks, ongoingWork } from '../../page/asks.ts';
 import { losesOnReload } from '../../page/busy.ts';
 import { firstWords, noteFirstWords } from '../../page/firstWords.ts';
-import { markPlace } from '../../page/markPlace.ts';
 import { newChats } from '../../page/newChat.ts';
 import { nextIntents } from '../../page/nextIntent.ts';
 import { nextTasks } from '../../page/nextTask.ts';
@@ -92,6 +91,8 @@ async function isThere(id: string): Promise<boolean> {
   return conversations.get().unlisted.get(id) !== null;
 }
 
+const isGone = (id: string) => Boolean(chats.of(id).failure) && conversations.get().unlisted.get(id) === null;
+
 export const wishes = createKeptByConversation({
   name: 'wishes',
   read: readWishes,
@@ -109,15 +110,14 @@ export const outbox = createOutbox({
   ongoing: ongoingWork,
   isThere,
   lookUp: conversations.lookUp,
-  isGone: id => Boolean(chats.of(id).failure) && conversations.get().unlisted.get(id) === null,
-  markPlace: () => markPlace({ mayWrite: true }),
+  isGone,
   onMoved(from, to) {
     panes.move(from, to);
     moveSpoken(from, to);
     modelChoice.move(from, to);
     permissionModes.move(from, to);
   },
-  onCreated: route.openChat,
+  onCreated: id => route.moveChat(null, id),
   // Without this the person would be in the chat before, and miss the message.
   onLeftInNew: () => route.openChat(null),
   onReturned: tellOfReturn,
@@ -126,8 +126,7 @@ export const outbox = createOutbox({
     panes.move(id, NEW_CHAT);
     moveSpoken(id, NEW_CHAT);
     permissionModes.move(id, NEW_CHAT);
-    const { route: shown } = route.get();
-    if (shown.page === 'chat' && shown.conversationId === id) route.openChat(null);
+    route.moveChat(id, null);
     tellOfReturn(NEW_CHAT);
   },
   choose(chatId, bags) {

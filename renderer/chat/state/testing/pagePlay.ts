@@ -265,11 +265,9 @@ export async function playPages(steps: readonly Step[]): Promise<void> {
         subscribe: listener => void (tellFiles = listener),
       },
       isGone: id => chats.get(id)?.isGone === true && Boolean(held.of(id).failure),
-      markPlace() {
-        const before = at;
-        return () => at === before;
+      onCreated(id) {
+        if (at === '') at = id;
       },
-      onCreated: id => void (at = id),
       onMoved(from, to) {
         if (at === from && to === '') at = '';
       },
