@@ -70,11 +70,7 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
         <Messages key={conversationId} conversationId={conversationId} field={field} />
         {/* Nothing can be sent there any more, but what was written can still be taken elsewhere. */}
         {(!isGone || hasDraft) && (
-          <Composer
-            conversationId={conversationId}
-            field={field}
-            {...(isGone && conversationId && { onSend: () => goOnInNew(conversationId) })}
-          />
+          <Composer conversationId={conversationId} field={field} {...(isGone && { onSend: startNewChat })} />
         )}
       </div>
       <SpokenState key={conversationId} chatId={conversationId ?? NEW_CHAT} />
@@ -96,11 +92,6 @@ function useRenameKey(canRename: boolean, rename: () => void) {
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);
   }, [canRename]);
-}
-
-function goOnInNew(gone: string) {
-  startNewChat();
-  outbox.takeToNew(gone);
 }
 
 /** Core neither loads it nor knows of it. */
@@ -164,7 +155,7 @@ function Messages({ conversationId, field }: MessagesProps) {
   }, [conversationId, isDeleted, failure]);
   if (isGone) {
     return (
-      <Nothing title={t.gone} action={<Button onClick={() => goOnInNew(chatId)}>{frame.newChat}</Button>}>
+      <Nothing title={t.gone} action={<Button onClick={startNewChat}>{frame.newChat}</Button>}>
         {t.goneAbout}
       </Nothing>
     );

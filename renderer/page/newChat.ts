@@ -6,7 +6,8 @@ import { leaveSidebar } from './sidebarPlace.ts';
 export const newChats = createStore({ count: 0 });
 
 export function startNewChat() {
+  // Whatever is still on its way in the last one stands aside first.
+  newChats.set(({ count }) => ({ count: count + 1 }));
   route.openChat(null);
   leaveSidebar();
-  newChats.set(({ count }) => ({ count: count + 1 }));
 }

@@ -195,6 +195,14 @@ export const runAsks = createRunAsks({
 });
 
 newChats.subscribe(outbox.newChat);
+/** No row leads back to a chat that is gone: who leaves it finds in the new one what they have written there. */
+let shown: string | null = null;
+route.subscribe(() => {
+  const { route: now } = route.get();
+  const left = shown;
+  shown = now.page === 'chat' ? now.conversationId : null;
+  if (left !== null && left !== shown && isGone(left)) outbox.takeToNew(left);
+});
 chats.start();
 runAsks.start();
 session.onSignedIn(account => {
