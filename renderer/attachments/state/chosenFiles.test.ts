@@ -107,7 +107,7 @@ test('files go to Core before their message, also where the new chat has its con
   assert.deepEqual([states(files), files.count(C)], [[], 0]);
 });
 
-test('a message waits for a file from the moment that it is given', async () => {
+test('a message waits for a file from the moment that it is given, and a new page knows of it', async () => {
   const { open, fake } = ready();
   const files = open();
   const { promise, resolve } = Promise.withResolvers<void>();
@@ -118,9 +118,13 @@ test('a message waits for a file from the moment that it is given', async () => 
   };
   const adding = files.add(C, [small()]);
   assert.deepEqual([files.count(C), files.isComing(C)], [1, true]);
+  files.flush();
+  assert.deepEqual(states(open()), [['small.txt', 'lost', 'lost']]);
   resolve();
   await adding;
   assert.deepEqual([files.count(C), files.isComing(C)], [1, false]);
+  files.flush();
+  assert.equal(open().of(C).length, 1);
 });
 
 test('what an earlier version kept by chat lies in the bags of that chat and of its message', () => {

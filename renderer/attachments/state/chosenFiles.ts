@@ -138,8 +138,9 @@ export function createChosenFiles(options: ChosenFilesOptions) {
   /** The names under which they go up. */
   const uploadKeys = new Map<string, string>();
   const uploads = new Map<string, Promise<void>>();
-  /** For how many things a bag waits that were given, and are looked at still. */
-  const coming = new Map<string, number>();
+  /** Things that were given to a bag and are looked at still, each with what is known of its files by now. */
+  const coming = new Map<string, readonly (readonly KeptFile[])[]>();
+  const comingTo = (bag: string) => coming.get(bag) ?? [];
 
   const all = (bag: string): readonly ChosenFile[] => store.get().get(bag) ?? [];
   function put(bag: string, files: readonly ChosenFile[]) {
@@ -149,7 +150,10 @@ export function createChosenFiles(options: ChosenFilesOptions) {
       else next.delete(bag);
       return next;
     });
-    const own = files.filter(({ state }) => state !== 'unfit');
+    remember(bag);
+  }
+  function remember(bag: string) {
+    const own = [...all(bag).filter(goesAlong), ...comingTo(bag).flat()];
     remembered.set(bag, own.length > 0 ? own : undefined);
   }
   const bagOf = (id: string) => [...store.get()].find(([, files]) => files.some(file => file.id === id))?.[0];
@@ -276,16 +280,17 @@ export function createChosenFiles(options: ChosenFilesOptions) {
   }
 
   /** The message waits for what comes of it. */
-  async function during<T>(bag: string, work: () => Promise<T>): Promise<T> {
-    const count = (step: 1 | -1) => {
-      coming.set(bag, (coming.get(bag) ?? 0) + step);
+  async function during<T>(bag: string, work: () => Promise<T>, files: readonly KeptFile[] = []): Promise<T> {
+    const change = (all: readonly (readonly KeptFile[])[]) => {
+      coming.set(bag, all);
+      remember(bag);
       store.set(held => new Map(held));
     };
-    count(1);
+    change([...comingTo(bag), files]);
     try {
       return await work();
     } finally {
-      count(-1);
+      change(comingTo(bag).filter(one => one !== files));
     }
   }
 
@@ -354,9 +359,9 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     /** How many go along with the message that has this bag. */
     countWith: (bag: string): number => allWith(bag).filter(goesAlong).length,
     allWith,
-    count: (bag: string): number => all(bag).filter(goesAlong).length + (coming.get(bag) ?? 0),
+    count: (bag: string): number => all(bag).filter(goesAlong).length + comingTo(bag).length,
     /** Something that was given is still looked at, or goes up. */
-    isComing: (bag: string): boolean => (coming.get(bag) ?? 0) > 0 || all(bag).some(({ state }) => state === 'going'),
+    isComing: (bag: string): boolean => comingTo(bag).length > 0 || all(bag).some(({ state }) => state === 'going'),
     contentOf: (id: string): File | undefined => contents.get(id),
     /** Wherever it is shown: in the field, or in the message that it left with. */
     goingUp(id: string): ChosenFile | null {
@@ -390,7 +395,10 @@ export function createChosenFiles(options: ChosenFilesOptions) {
       of?: AddedFolder,
       origins: ReadonlyMap<File, Origin> = new Map(),
     ): Promise<void> => {
-      if (files.length > 0) await during(bag, () => addNow(bag, files, of, origins));
+      // A page that ends before Core has said what fits still knows what was given.
+      const known = { kind: '', isVideo: false, ...(of && { folder: of.folder }) };
+      const given = files.map(({ name, size, type: mimeType }) => ({ id: makeId(), name, size, mimeType, ...known }));
+      if (files.length > 0) await during(bag, () => addNow(bag, files, of, origins), given);
     },
     addFolder,
     /** By its id, or all of a folder by that of the folder. */
