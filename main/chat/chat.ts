@@ -145,6 +145,8 @@ export function openChat(options: ChatOptions) {
     attempts,
     userToken,
     ownerKeys,
+    store: options.store,
+    account: unsent.account,
     clock,
     log: log.hub,
     ...(options.onRunStop && { onStop: options.onRunStop }),
@@ -180,8 +182,12 @@ export function openChat(options: ChatOptions) {
     log: log.hub,
   });
 
+  function resume() {
+    sending.resumeUnsent();
+    cancel.resumeStops();
+  }
   // Whoever signs in is known once this is over.
-  lifetime.onIdentityTransition(() => queueMicrotask(sending.resumeUnsent));
+  lifetime.onIdentityTransition(() => queueMicrotask(resume));
 
   function captureDurableRunAuthority(): DurableRunAuthority | null {
     const token = userToken();
@@ -265,7 +271,7 @@ export function openChat(options: ChatOptions) {
     /** Somebody else works here now, or somewhere else. */
     forgetRuns: held.forgetAll,
     /** What the last process left on its way goes on. */
-    start: sending.resumeUnsent,
+    start: resume,
     stop(): void {
       unsent.close();
       sending.destroy();

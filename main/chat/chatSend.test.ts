@@ -9,6 +9,7 @@ import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { TestClock } from '../../shared/testClock.ts';
 import { until } from '../../shared/testing/until.ts';
+import { openTestStore } from '../account/testing/openTestStore.ts';
 import type { PrepareAttachments } from '../attachments/sendAttachments.ts';
 import { startTestChat, type TestChat } from './testing/testChat.ts';
 
@@ -185,7 +186,8 @@ test('a message was answered before anybody learned that Core had it: it counts 
 
 test('Core does not answer at all: the person is told, and the run is stopped as soon as it does', async t => {
   const clock = new TestClock();
-  const hub = await startTestChat(t, { clock });
+  const { store, open } = openTestStore(t);
+  const hub = await startTestChat(t, { clock, store });
   hub.core.runs.pace(0);
   hub.core.steer(runRoutes.create, { until: new Promise(() => {}), times: 1 });
   hub.core.steer(runRoutes.cancel, { status: 503, body: refused, times: 2 });
@@ -195,9 +197,18 @@ test('Core does not answer at all: the person is told, and the run is stopped as
   const answer = await sent;
   assert.deepEqual([answer.success, answer.unsettled], [false, true]);
   assert.equal(await atCore(hub, askedFor(hub)), 'queued');
-  await clock.runUntil(hub.heard('chat:error', ({ code }) => code === 'run_settled'));
+  // Also where the application was closed meanwhile.
+  hub.chat.stop();
+  const next = await startTestChat(t, { clock, core: hub.core, store: open().store });
+  next.chat.start();
+  await clock.runUntil(next.heard('chat:error', ({ code }) => code === 'run_settled'));
   assert.equal(await atCore(hub, askedFor(hub)), 'cancelled');
-  assert.equal((await stop(hub, null)).results.length, 0);
+  assert.equal((await stop(next, null)).results.length, 0);
+  hub.core.forgetRequests();
+  const last = await startTestChat(t, { clock, core: hub.core, store: open().store });
+  last.chat.start();
+  await clock.advance(60_000);
+  assert.equal(hub.core.requests(runRoutes.cancel).length, 0);
 });
 
 test('without a network nothing was sent, and nothing needs to be stopped', async t => {

@@ -15,10 +15,22 @@ import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { RUN_CANCEL_REASON, RUN_CANCEL_SOURCE } from '../../core-contracts/run-stream/values.ts';
 import { type Clock, pause } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
-import { isRecord } from '../../shared/reading/read.ts';
+import { isRecord, optional, readable, record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
 import { type AskBff, durableRunError, isGone } from '../shared/core-requests/chatRequests.ts';
+import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import type { HeldConversation, HeldConversations } from './heldConversations.ts';
 import type { RunStreamRelay } from './runStreamRelay.ts';
+
+const readUnsettled = readable(
+  record({
+    sessionId: text(),
+    runId: text(),
+    clientMessageId: text(),
+    ownerKey: optional(text()),
+    newlyRegisteredRefs: optional(readable(record({ attachmentId: text(), contentHash: text() }))),
+  }),
+);
 
 export interface RunCancelOptions {
   held: HeldConversations;
@@ -28,6 +40,9 @@ export interface RunCancelOptions {
   userToken(): string;
   /** Of whom the attempts are that may be settled now. */
   ownerKeys(): readonly string[];
+  store: Pick<KeyValueStore, 'get' | 'set' | 'delete'>;
+  /** Empty when nobody is signed in. */
+  account(): string;
   /** Hears of it at once: what the run does on this computer ends before Core has been asked. */
   onStop?(runId: string): void;
   clock: Clock;
@@ -166,23 +181,39 @@ export function createRunCancel(options: RunCancelOptions) {
     );
   }
 
-  /** For a run that Core may have and could not be asked about: tries until it is stopped, or known to be followed. */
+  const unsettledOf = (account: string) => readUnsettled(options.store.get(`unsettled.${account}`)) ?? [];
+  /** The next process knows of the run, too. Gives what lets go of it. */
+  function keepUnsettled(target: AssistantRunCancelTarget): () => void {
+    const account = options.account();
+    const keep = (...more: readonly AssistantRunCancelTarget[]) => {
+      const all = [...unsettledOf(account).filter(({ runId }) => runId !== target.runId), ...more];
+      if (all.length > 0) options.store.set(`unsettled.${account}`, all);
+      else options.store.delete(`unsettled.${account}`);
+    };
+    keep(target);
+    return keep;
+  }
+
+  /**
+   * For a run that Core may have and could not be asked about: tries until it is stopped, or known to be followed. Where this
+   * process or the person's session ends before that, `resumeStops` goes on.
+   */
   async function stopWhenPossible(conversation: HeldConversation, token: string, target: AssistantRunCancelTarget) {
     const { ended, updates } = conversation;
     const { sessionId, runId } = target;
+    if (ended.aborted) return;
+    const letGo = keepUnsettled(target);
     const since = clock.now();
     for (let attempt = 2; ; attempt++) {
       await pause(clock, coreReconnectDelayMs(attempt, { outageMs: clock.now() - since }), ended);
       const left = attempts.forSession(sessionId).find(one => one.runId === runId);
-      if (ended.aborted || !left) return;
-      if (conversation.state?.runs.has(runId)) {
-        attempts.acknowledge(sessionId, runId);
-        return;
-      }
+      if (ended.aborted) return;
+      if (conversation.state?.runs.has(runId)) attempts.acknowledge(sessionId, runId);
+      if (!left || conversation.state?.runs.has(runId)) return letGo();
       try {
         await reconcileInFlightAssistantRun(conversation, token, left, 'create_unconfirmed');
         updates.add('chat:error', { sessionId, runId, code: 'run_settled', reconnecting: false });
-        return;
+        return letGo();
       } catch {
         log.debug('A run that may exist at Core could still not be stopped.', { runId, attempt });
       }
@@ -195,6 +226,14 @@ export function createRunCancel(options: RunCancelOptions) {
     reconcileInFlightAssistantRun,
     handleCancelChat,
     stopWhenPossible,
+    /** Stops what whoever is signed in was told would be stopped. */
+    resumeStops(): void {
+      const token = userToken();
+      for (const target of token === '' ? [] : unsettledOf(options.account())) {
+        attempts.begin(target);
+        void stopWhenPossible(held.of(target.sessionId), token, target);
+      }
+    },
     /** Aborts when somebody stops the conversation's runs. What comes back ends it. */
     prepare(sessionId: string): { stopped: AbortSignal; done(): void } {
       const send = { sessionId, stop: new AbortController() };
