@@ -211,6 +211,21 @@ test('Core does not answer at all: the person is told, and the run is stopped as
   assert.equal(hub.core.requests(runRoutes.cancel).length, 0);
 });
 
+test('a run that reaches Core only after Core was asked about it is stopped as well', async t => {
+  const clock = new TestClock();
+  const hub = await startTestChat(t, { clock });
+  hub.core.runs.pace(0);
+  hub.core.steer(runRoutes.create, { drop: true, times: 1 });
+  const sent = send(hub, 'Hello');
+  const { end } = await hub.core.requestTo(runRoutes.cancel);
+  await end;
+  const [late] = hub.core.requests(runRoutes.create);
+  await hub.desktop.ask(runRoutes.create, late!.path, { method: 'POST', body: JSON.parse(late!.text) });
+  assert.equal(await atCore(hub, askedFor(hub)), 'queued');
+  assert.equal((await clock.runUntil(sent)).wasStopped, true);
+  assert.equal(await atCore(hub, askedFor(hub)), 'cancelled');
+});
+
 test('without a network nothing was sent, and nothing needs to be stopped', async t => {
   const hub = await startTestChat(t);
   await hub.core.close();

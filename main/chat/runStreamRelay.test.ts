@@ -6,6 +6,7 @@ import { artifactRoutes } from '../../core-contracts/artifacts/routes.ts';
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { TestClock } from '../../shared/testClock.ts';
+import { until } from '../../shared/testing/until.ts';
 import { event, opening, type Script, step } from '../../stand-ins/core/runs/script.ts';
 import { playOlderCore } from '../../stand-ins/core/runs/testing/olderCore.ts';
 import { desktopRunProgressPresentation } from './runProgress.ts';
@@ -187,4 +188,17 @@ test('a reply that is too long for a stream is asked for, and not streamed again
   core.steer(runRoutes.events, { status: 413, body: {} });
   const { runId: next } = await handlers['chat:send'](null, 'Again', 'c', [], {});
   await heard('chat:error', one => one.runId === next && one.lost === true);
+});
+
+test('an answer whose line was lost is followed again once its chat is opened', async t => {
+  const { core, handlers, heard } = await startTestChat(t);
+  core.runs.pace(0);
+  core.steer(runRoutes.stream, { status: 403, body: {}, times: 1 });
+  const { id } = (await handlers['conversation:create'](null, '', null)) as { id: string };
+  const { runId = '' } = await handlers['chat:send'](null, 'Hello', id, [], {});
+  await heard('chat:error', one => one.lost === true);
+  await handlers['conversation:loadMessages'](null, id);
+  await until('It is followed', () => core.requests(runRoutes.stream).length === 2);
+  core.runs.play(runId);
+  assert.ok((await heard('chat:complete')).message.content.length > 100);
 });
