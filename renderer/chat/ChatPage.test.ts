@@ -236,6 +236,26 @@ test('the first message makes the conversation, and the next one can be written 
   await page.close();
 });
 
+test('the second click of a double click on Stop does not send what is being written', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  await say(page, '/long');
+  await page.type('And then', FIELD);
+  await page.click('.Composer-stop');
+  const [x, y] = await page.waitFor(() => {
+    const place = document.querySelector('.Composer-send')?.getBoundingClientRect();
+    return place && [place.x + place.width / 2, place.y + place.height / 2];
+  });
+  // As late as the second click may come.
+  await new Promise(resolve => setTimeout(resolve, 300));
+  for (const type of ['mousePressed', 'mouseReleased'] as const) {
+    await page.protocol('Input.dispatchMouseEvent', { type, x: x!, y: y!, button: 'left', clickCount: 2 });
+  }
+  const draft = await page.evaluate(field => document.querySelector<HTMLTextAreaElement>(field)?.value, FIELD);
+  assert.equal(draft, 'And then');
+  await page.close();
+});
+
 test('what could not be sent is in the composer again, before what was written since', async () => {
   const page = await pages.open({ scene: 'chat' });
   await shown(page);
