@@ -156,19 +156,23 @@ test('the application keeps a key from a page, and the others arrive in their or
   const session = connection.session(sessionId);
   const run = async (expression: string) =>
     (await session.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value;
+  // The next press of the same key comes before the first one is back.
+  const press = session.tell.bind(session);
+  session.tell = (...asked) => void setTimeout(press, 200, ...asked);
   await watchPersonKeys(session, { before: ({ key }) => key !== 'x', areHeld: true });
   await run(`document.body.innerHTML = '<input id=field>'; field.focus()`);
-  for (const text of 'fixed') {
+  for (const text of 'bookkeexped') {
     const key = {
       key: text,
       code: `Key${text.toUpperCase()}`,
       windowsVirtualKeyCode: text.toUpperCase().charCodeAt(0),
     };
-    session.tell('Input.dispatchKeyEvent', { type: 'keyDown', text, ...key });
-    session.tell('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+    press('Input.dispatchKeyEvent', { type: 'keyDown', text, ...key });
+    press('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+    await new Promise(resolve => setTimeout(resolve, 60));
   }
   const typed = `new Promise(done => { const look = () => field.value.endsWith('d') ? done(field.value) : setTimeout(look, 10); look(); })`;
-  assert.equal(await run(typed), 'fied');
+  assert.equal(await run(typed), 'bookkeeped');
 });
 
 test('the clipboard is the one that pages share: their copy replaces what was there', async () => {

@@ -5,7 +5,6 @@ import { openMenuBar } from './menuBar.ts';
 
 const WORLD = 'stand-in keys';
 const BINDING = 'standInKey';
-const PASS = 'passStandInKey';
 
 type Phase = 'held' | 'before' | 'after';
 
@@ -31,19 +30,12 @@ export async function watchPersonKeys(
   session: Session,
   { before, areHeld }: PersonKeys = { before: () => true, areHeld: false },
 ) {
-  // One after the other, or fast typing would change its order.
-  let passed: Promise<unknown> = Promise.resolve();
-  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
+  session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== BINDING) return;
     const { phase, input, keyCode } = JSON.parse(payload) as ReportedKey;
     if (phase === 'before') before(input);
     else if (phase === 'held') {
-      if (!before(input)) return;
-      const expression = `${PASS}(${JSON.stringify(input.type + input.code)})`;
-      passed = passed
-        .then(() => session.send('Runtime.evaluate', { expression, contextId }))
-        .then(() => session.tell('Input.dispatchKeyEvent', eventOf(input, keyCode)))
-        .catch(() => {});
+      if (before(input)) session.tell('Input.dispatchKeyEvent', eventOf(input, keyCode));
     } else if (!pressAccelerator(input) && input.type === 'keyDown' && input.key === 'F10') void openMenuBar();
   });
   // The browser takes them in this order.
@@ -52,7 +44,7 @@ export async function watchPersonKeys(
     session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
     session.send('Page.enable'),
     session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(${reportKeys})(${JSON.stringify(BINDING)}, ${JSON.stringify(PASS)}, ${areHeld})`,
+      source: `(${reportKeys})(${JSON.stringify(BINDING)}, ${areHeld})`,
       worldName: WORLD,
       runImmediately: true,
     }),
@@ -61,6 +53,9 @@ export async function watchPersonKeys(
 
 /** What the system would do with such a key in a text, which the browser leaves out for keys that come from here. */
 const editing: Record<string, string> = { a: 'selectAll', c: 'copy', v: 'paste', x: 'cut', y: 'redo', z: 'undo' };
+
+/** A page reads a time before its own beginning as 0: so it tells a key that comes back from the person's next press. */
+const LONG_AGO = 1;
 
 function eventOf(input: Electron.Input, keyCode: number): Protocol.Input.DispatchKeyEventRequest {
   const { type, key, code, alt, control, meta, shift, location, isAutoRepeat } = input;
@@ -76,15 +71,14 @@ function eventOf(input: Electron.Input, keyCode: number): Protocol.Input.Dispatc
     modifiers: (alt ? 1 : 0) + (control ? 2 : 0) + (meta ? 4 : 0) + (shift ? 8 : 0),
     location,
     autoRepeat: isAutoRepeat,
+    timestamp: LONG_AGO,
     ...(text && { text }),
     ...(command && { commands: [command] }),
   };
 }
 
-function reportKeys(binding: string, pass: string, areHeld: boolean) {
+function reportKeys(binding: string, areHeld: boolean) {
   const report = (window as unknown as Record<string, (text: string) => void>)[binding]!;
-  const passing: string[] = [];
-  Object.defineProperty(window, pass, { value: (id: string) => void passing.push(id) });
   const listen = (event: KeyboardEvent) => {
     // Only the browser's own events are a person's: a page can make others.
     if (!event.isTrusted) return;
@@ -101,16 +95,14 @@ function reportKeys(binding: string, pass: string, areHeld: boolean) {
       modifiers: Object.entries(held).flatMap(([name, on]) => (on ? name : [])),
     };
     const send = (phase: string) => report(JSON.stringify({ phase, input, keyCode: event.keyCode }));
+    const isBack = areHeld && event.timeStamp === 0;
     // What an input method writes comes as a whole, and cannot be held.
-    if (areHeld && !isComposing && event.keyCode !== 229) {
-      const at = passing.indexOf(input.type + code);
-      if (at < 0) {
-        event.preventDefault();
-        event.stopImmediatePropagation();
-        return send('held');
-      }
-      passing.splice(at, 1);
-    } else send('before');
+    if (areHeld && !isBack && !isComposing && event.keyCode !== 229) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      return send('held');
+    }
+    if (!isBack) send('before');
     setTimeout(() => !event.defaultPrevented && send('after'));
   };
   window.addEventListener('keydown', listen, true);
