@@ -204,10 +204,14 @@ test('a page that hangs or crashes is reported, and can be loaded again', async 
         webContents.reload();
       });
       webContents.on('did-finish-load', () => say('loaded', webContents.getTitle(), webContents.isCrashed()));
-      webContents.loadURL('data:text/html,<title>Page</title>');
+      webContents.loadURL('data:text/html,<title>Page</title><iframe sandbox="allow-scripts" src="data:text/html,Frame">');
     });`);
   await using running = await launch({ main: application });
   const { page, electron } = running;
+  const { targetInfos } = await page.protocol('Target.getTargets');
+  const { targetId } = targetInfos.find(({ type }) => type === 'iframe')!;
+  const { sessionId } = await page.protocol('Target.attachToTarget', { targetId });
+  await page.protocol('Target.sendMessageToTarget', { sessionId, message: '{"id":1,"method":"Page.crash"}' });
   await electron.setHangPatience(200);
   await page.evaluate(() => {
     addEventListener('keydown', () => {

@@ -50,7 +50,9 @@ export function startBrowser(userDataFolder: string, onGone: () => void) {
     browser.tell('Target.closeTarget', { targetId });
   });
   browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
-    frameOwners.get(targetId)?.contents.crashed(status, errorCode);
+    const { contents, frame } = frameOwners.get(targetId) ?? {};
+    // A frame can have a process of its own, which ends without that of the page.
+    if (contents && frame === contents.mainFrame) contents.crashed(status, errorCode);
   });
   browser.tell('Target.setDiscoverTargets', { discover: true });
   // The first page needs it.
