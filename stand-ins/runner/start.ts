@@ -19,6 +19,7 @@ import { hex } from './proofs.ts';
 import { type Connection, Refusal, type Runner, type RunnerCall } from './runner.ts';
 import { SUBJECTS } from './subjects.ts';
 import { ASKED_FILE, readSwitches } from './switches.ts';
+import { writeWhole } from './wholeFile.ts';
 
 export interface RunnerStart {
   dataFolder: string;
@@ -159,7 +160,7 @@ function keptIn<Value>(file: string, initial: Value) {
     get: () => value,
     set(next: Value) {
       value = next;
-      writeFileSync(file, JSON.stringify(next, null, 2), { mode: 0o600 });
+      writeWhole(file, JSON.stringify(next, null, 2), { mode: 0o600 });
     },
   };
 }

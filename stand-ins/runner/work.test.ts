@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict';
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -62,6 +65,18 @@ test('what a command changed is told, shown and undone', async t => {
     scope: { kind: 'run' },
   });
   assert.deepEqual([reverted, conflicts.length, readFileSync(join(path, 'a.txt'), 'utf8')], [['a.txt'], 1, 'old\n']);
+});
+
+test('a file is replaced in one step, and stays a program', async t => {
+  const { path, rootId, ask } = await boundFolder(t);
+  const file = join(path, 'run.sh');
+  writeFileSync(file, 'old');
+  chmodSync(file, 0o751);
+  const { revision: expectedRevision } = await ask<{ revision: string }>('files.read', { rootId, path: 'run.sh' });
+  const before = openSync(file, 'r');
+  await ask('files.write', { rootId, path: 'run.sh', content: 'new', encoding: 'utf8', expectedRevision });
+  assert.deepEqual([readFileSync(before, 'utf8'), readFileSync(file, 'utf8')], ['old', 'new']);
+  assert.deepEqual([statSync(file).mode & 0o777, readdirSync(path)], [0o751, ['run.sh']]);
 });
 
 test('many deletions, protected files and work in a copy wait for the person', async t => {

@@ -1,9 +1,10 @@
 /** What was changed in the bound folders, by which run, with the contents before: so that it can be undone. */
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type BoundFolder, placeOf, sha256 } from '../folders/folders.ts';
 import { hex } from '../proofs.ts';
 import type { Runner } from '../runner.ts';
+import { writeWhole } from '../wholeFile.ts';
 
 export interface Change {
   changeId: string;
@@ -38,7 +39,7 @@ function openJournal(runner: Runner) {
   function keep(content: Buffer | null): string | null {
     if (content === null) return null;
     const digest = sha256(content);
-    if (!existsSync(join(images, digest))) writeFileSync(join(images, digest), content, { mode: 0o600 });
+    if (!existsSync(join(images, digest))) writeWhole(join(images, digest), content, { mode: 0o600 });
     return digest;
   }
 
@@ -76,6 +77,8 @@ function openJournal(runner: Runner) {
     /** Writes the file, or removes it for null. */
     write(folder: BoundFolder, work: Work, path: string, content: Buffer | null): Change {
       const was = contentOf(folder, path);
+      // Nothing changes that could not be undone.
+      for (const image of [was, content]) keep(image);
       putFile(folder, path, content);
       return note(folder, work, path, was, content);
     },
@@ -95,6 +98,6 @@ export function putFile(folder: BoundFolder, path: string, content: Buffer | nul
   if (content === null) rmSync(place, { force: true });
   else {
     mkdirSync(dirname(place), { recursive: true });
-    writeFileSync(place, content);
+    writeWhole(place, content);
   }
 }
