@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { subtaskRoutes } from '../core-contracts/conversations/routes.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import { agentTaskRoutes } from '../core-contracts/tasks/routes.ts';
 import { until } from '../shared/testing/until.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -98,4 +99,30 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.waitForText('Adds “Boat at 9:40”');
   await decide(page, 'Allow once');
   await page.waitForText('The message is sent.');
+});
+
+test('what waits for the person still does after a restart, and stands there once', async () => {
+  await using desk = await setUpDesk();
+  {
+    await using application = await desk.start();
+    const { page } = application;
+    await signIn(page, desk.core.people.user);
+    await say(page, '/budget');
+    await page.waitForText('Add 50 credits');
+    await application.electron.clickApplicationMenu('New Chat');
+    await say(page, '/goal Pack for the coast');
+    await page.waitForText('Start on this goal?');
+    await application.electron.clickApplicationMenu('New Chat');
+  }
+  await using application = await desk.start();
+  const { page } = application;
+  // The third is whether it may use this computer.
+  await page.waitForText('3 waiting for you');
+  const asked = () => desk.core.requests(agentTaskRoutes.backgroundTasks).length;
+  const before = asked();
+  await page.click('.SideRow');
+  await page.waitForText('Start on this goal?');
+  await page.waitForText('Add 50 credits');
+  await until('Core was asked what goes on in the newest chats', () => asked() - before >= 12);
+  assert.doesNotMatch(await page.text(), /waits for you/);
 });

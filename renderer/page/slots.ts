@@ -151,6 +151,8 @@ export interface OngoingWork {
   id: string;
   /** Null stands in every chat. */
   chat: string | null;
+  /** The answer that does it. The newest one of its chat tells of that itself. */
+  runId?: string;
   /** Its kind, for who looks at all that goes on. */
   icon?: Icon;
   words: Text;

@@ -49,8 +49,8 @@ export function createKeptByConversation<T>({ name, read, kept, clock }: KeptByC
 
     /** Undefined forgets it. */
     set(conversationId: string, value: T | undefined) {
+      if (store.get().get(conversationId) === value) return;
       store.set(held => {
-        if (held.get(conversationId) === value) return held;
         const next = new Map(held);
         next.delete(conversationId);
         if (value !== undefined) next.set(conversationId, value);

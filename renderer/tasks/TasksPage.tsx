@@ -49,9 +49,9 @@ export default function TasksPage() {
   const working = tasks.filter(({ group }) => group === 'running');
   const [isWhole, setWhole] = useState(false);
   const inSight = working.filter(({ isStuck }, at) => isWhole || at < SHOWN || isStuck);
-  // A long task may also be told of beside its chat.
+  // A long task may also be told of beside its chat, also one that waits for the person.
   const beside = useStore(ongoingWork, held => held.list).filter(
-    ({ id }) => !working.some(({ taskId }) => id === `task:${taskId}`),
+    ({ id }) => !tasks.some(({ taskId }) => id === `task:${taskId}`),
   );
   // A chat that waits for the person does not go on.
   const isShown = (id: string) =>

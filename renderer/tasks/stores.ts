@@ -1,7 +1,7 @@
 /** What comes from elsewhere, bound to the window's own stores. */
 import { systemClock } from '../../shared/clock.ts';
 import { readable } from '../../shared/reading/read.ts';
-import { text } from '../../shared/reading/values.ts';
+import { bool, text } from '../../shared/reading/values.ts';
 import { chats, outbox, runAsks } from '../chat/state/stores.ts';
 import { asks, ongoingWork } from '../page/asks.ts';
 import { chatPlaces, lookForPlaces, otherComputers } from '../page/chatPlaces.ts';
@@ -109,18 +109,33 @@ api.on('notifications:activate', ({ id, conversationId }) => {
   else route.openChat(conversationId);
 });
 
+/** Chats with a goal that went on when this window last heard of it: it may wait for the person after a restart. */
+const keptGoals = createKeptByConversation({ name: 'goals', read: bool, kept: keptValues, clock: systemClock });
+addEventListener('pagehide', keptGoals.flush);
+
 export const subtasks = createSubtasks({
   api,
   now: ongoingWork,
-  isNewest: (chat, runId) => chats.of(chat).messages.findLast(one => one.runId)?.runId === runId,
   notStopped: (chat, { taskId, title }) => say(chat, `not-stopped:${taskId}`, tasksWords.notStopped, title),
-  goals: items => void import('./goalStores.ts').then(({ goals }) => goals.listed(items)),
+  goals(chat, items, isGoing) {
+    keptGoals.set(chat, isGoing || undefined);
+    if (items.length > 0) void import('./goalStores.ts').then(({ goals }) => goals.listed(items));
+  },
 });
 
 /** Enough for what somebody began elsewhere lately. */
 const CHATS_AROUND = 12;
-export const lookAround = (): Promise<void> =>
-  subtasks.lookAround((conversations.get().list ?? []).slice(0, CHATS_AROUND).map(({ id }) => id));
+const FRESH_MS = 60_000;
+let lookedAt = Number.NEGATIVE_INFINITY;
+export function lookAround(): Promise<void> {
+  const again = performance.now() - lookedAt > FRESH_MS;
+  if (again) lookedAt = performance.now();
+  const newest = (conversations.get().list ?? []).slice(0, CHATS_AROUND);
+  return subtasks.lookAround(
+    newest.map(({ id }) => id),
+    { again },
+  );
+}
 const reminded = new Set<string>();
 api.on('notifications:updated', ({ items }) => {
   const news = items.filter(one => !one.read && one.conversationId !== null && !reminded.has(one.id));
@@ -147,6 +162,7 @@ route.subscribe(look);
 route.subscribe(comeBack);
 session.onSignedIn(account => {
   keptRuns.enter(account);
+  keptGoals.enter(account);
   look();
   void taskList.load();
   void taskList.remember();
@@ -154,3 +170,4 @@ session.onSignedIn(account => {
   void messages.load();
 });
 keepLooking(openRuns.look);
+keepLooking(() => subtasks.lookAround([...keptGoals.get().keys()]));

@@ -21,11 +21,11 @@ function opened() {
   const asked: string[] = [];
   /** So many readings are outdated as soon as they are there. */
   let outdated = 0;
-  let earlier: object[] = [];
+  let ofRuns: object[] = [];
   const { api, emit } = createFakeApi({
     'core:backgroundTasksList'(id) {
       asked.push(id);
-      const tasks: object[] = [...core.in(id, 'u').map(toldSubtask), ...earlier];
+      const tasks: object[] = [...core.in(id, 'u').map(toldSubtask), ...ofRuns];
       return refusal ?? { success: true, payload: { ok: true, conversationId: id, tasks } };
     },
     'orchestrator:request'(path, { method = 'GET', body } = {}) {
@@ -41,13 +41,11 @@ function opened() {
     },
   });
   const lines = new Map<string, OngoingWork>();
-  let newest = 'run-2';
   const notStopped: string[] = [];
   const subtasks = createSubtasks({
     api,
     clock,
     now: { put: one => void lines.set(one.id, one), drop: id => void lines.delete(id) },
-    isNewest: (_, runId) => runId === newest,
     notStopped: (_, task) => notStopped.push(task.title),
     goals: () => {},
   });
@@ -61,9 +59,8 @@ function opened() {
     notStopped,
     asked,
     emit,
-    earlier(tasks: object[], runInSight = 'run-2') {
-      earlier = tasks;
-      newest = runInSight;
+    ofRuns(tasks: object[]) {
+      ofRuns = tasks;
     },
     moveOn: (times: number) => {
       outdated = times;
@@ -135,8 +132,8 @@ test('what goes on beside chats that nobody has opened is found, and each chat i
   assert.deepEqual(asked, ['quiet', 'c']);
 });
 
-test('a task of an earlier answer is told of until it ends, and not beside its own answer', async () => {
-  const { clock, subtasks, lines, words, earlier } = opened();
+test('a task of an answer is told of until it ends', async () => {
+  const { clock, subtasks, lines, words, ofRuns } = opened();
   const at = new Date(0).toISOString();
   const task = {
     type: 'conversation.background_task.v1',
@@ -165,17 +162,12 @@ test('a task of an earlier answer is told of until it ends, and not beside its o
     },
     progress: { completedSteps: 1, plannedExecuteSteps: 4, toolCallCount: 9 },
   };
-  earlier([task]);
+  ofRuns([task]);
   subtasks.view('c');
   await settle();
   assert.equal(words().at(-1), 'Sort the photos · Look for doubles');
   assert.deepEqual([...lines.values()].at(-1)?.progress, [1, 4]);
-  earlier([task], 'run-1');
-  await clock.advance(10_000);
-  assert.ok(!words().some(one => one.startsWith('Sort')));
-  earlier([task]);
-  await clock.advance(10_000);
-  earlier([{ ...task, status: 'completed', state: 'succeeded', endedAt: at }]);
+  ofRuns([{ ...task, status: 'completed', state: 'succeeded', endedAt: at }]);
   await clock.advance(10_000);
   assert.ok(!words().some(one => one.startsWith('Sort')));
 });

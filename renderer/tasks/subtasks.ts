@@ -1,5 +1,5 @@
 /**
- * What works beside a chat: its subtasks, and tasks of earlier answers. Each is a line on the chat's field until it is done,
+ * What works beside a chat: its subtasks, and the tasks of its answers. Each is a line on the chat’s field until it is done,
  * whatever the person looks at.
  */
 import {
@@ -32,17 +32,15 @@ const SOON_MS = 300;
 const SUBTASK = 'subtask';
 
 type Subtask = Extract<ConversationBackgroundTask, { subagent: unknown }>;
-type EarlierTask = Exclude<ConversationBackgroundTask, Subtask>;
+type RunTask = Exclude<ConversationBackgroundTask, Subtask>;
 const isSubtask = (task: ConversationBackgroundTask): task is Subtask => 'subagent' in task;
 
 export interface SubtasksOptions {
   api: Pick<WindowApi, 'on' | 'core' | 'run'>;
-  /** The newest answer of a chat stands above its field, with all that its run does. */
-  isNewest(chat: string, runId: string): boolean;
   now: { put(now: OngoingWork): void; drop(id: string): void };
   notStopped(chat: string, task: Subtask): void;
-  /** Goals that go on beside the same chat, as Core sent them. */
-  goals(items: readonly unknown[]): void;
+  /** The goals of the same chat, as Core sent them, and whether one of them goes on. */
+  goals(chat: string, items: readonly unknown[], isGoing: boolean): void;
   clock?: Clock;
 }
 
@@ -57,12 +55,12 @@ function stateOf({ subagent }: Subtask, changes: readonly AssistantSubtaskScopeR
 
 interface Followed {
   going: readonly Subtask[];
-  earlier: readonly string[];
+  ofRuns: readonly string[];
   turn: number;
   cancel: Cancel | null;
 }
 
-export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = systemClock }: SubtasksOptions) {
+export function createSubtasks({ api, now, notStopped, goals, clock = systemClock }: SubtasksOptions) {
   /** `read`: the chats of which Core has told. */
   const store = createStore<{ going: readonly Subtask[]; read: ReadonlySet<string> }>({ going: [], read: new Set() });
   /** The open chat, and others whose subtasks go on. */
@@ -74,7 +72,7 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
   const route = new UnavailableEndpointBackoff(clock);
 
   function followed(chat: string): Followed {
-    const held = chats.get(chat) ?? { going: [], earlier: [], turn: 0, cancel: null };
+    const held = chats.get(chat) ?? { going: [], ofRuns: [], turn: 0, cancel: null };
     chats.set(chat, held);
     return held;
   }
@@ -87,7 +85,7 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
     const held = followed(chat);
     held.cancel?.();
     show(chat, held, []);
-    showEarlier(chat, held, []);
+    showOfRuns(chat, held, []);
     chats.delete(chat);
   }
 
@@ -141,10 +139,10 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
     }
   }
 
-  function showEarlier(chat: string, held: Followed, tasks: readonly EarlierTask[]) {
+  function showOfRuns(chat: string, held: Followed, tasks: readonly RunTask[]) {
     const ids = tasks.map(({ taskId }) => `task:${taskId}`);
-    for (const id of held.earlier) if (!ids.includes(id)) now.drop(id);
-    held.earlier = ids;
+    for (const id of held.ofRuns) if (!ids.includes(id)) now.drop(id);
+    held.ofRuns = ids;
     for (const { taskId, title, parentRunId: runId, currentStep, waitingFor, progress } of tasks) {
       const { completedSteps: done, plannedExecuteSteps: planned } = progress;
       const doing = currentStep?.progress?.label ?? currentStep?.title;
@@ -152,6 +150,7 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
       now.put({
         id: `task:${taskId}`,
         chat,
+        runId,
         icon: TasksIcon,
         view: ['task', { taskId, runId, chat, title }],
         words: waitingFor
@@ -176,30 +175,27 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
     if (!read) {
       const isMissing = answer.status === 404;
       if (isMissing && coreErrorCode(answer.payload) === null) route.record({ ok: false, status: 404 });
+      else if (isMissing) goals(chat, [], false);
       // A conversation that Core doesn't know yet, or no longer, has none.
       if (isMissing) leave(chat);
-      else if (held.going.length + held.earlier.length > 0) again();
+      else if (held.going.length + held.ofRuns.length > 0) again();
       return;
     }
     route.record({ ok: true, status: 200 });
     const { tasks, continuousItems } = read;
-    if (continuousItems.length > 0) goals(continuousItems);
+    const hasGoal = continuousItems.some(
+      one => isRecord(one) && isActiveContinuousTaskStatus(own(one, 'continuousStatus')),
+    );
+    goals(chat, continuousItems, hasGoal);
     const active = tasks.filter(({ status }) => status === 'running' || status === 'waiting');
     const going = active.filter(isSubtask);
-    const ofRuns = active.filter((task): task is EarlierTask => !isSubtask(task));
+    const ofRuns = active.filter((task): task is RunTask => !isSubtask(task));
     const changed = going.filter(({ taskId, subagent }) => details.get(taskId)?.revision !== subagent.revision);
     await Promise.all(changed.map(({ taskId }) => readDetail(taskId)));
     if (isOutdated()) return;
     store.set(before => ({ ...before, read: new Set(before.read).add(chat) }));
     show(chat, held, going);
-    showEarlier(
-      chat,
-      held,
-      ofRuns.filter(({ parentRunId }) => !isNewest(chat, parentRunId)),
-    );
-    const hasGoal = continuousItems.some(
-      one => isRecord(one) && isActiveContinuousTaskStatus(own(one, 'continuousStatus')),
-    );
+    showOfRuns(chat, held, ofRuns);
     if (active.length > 0 || (hasGoal && chat === open)) again();
     else if (chat !== open) leave(chat);
   }
@@ -214,8 +210,8 @@ export function createSubtasks({ api, now, isNewest, notStopped, goals, clock = 
     /** The person looks at another chat, or at none. */
     view(next: string | null) {
       open = next;
-      for (const [chat, { going, earlier }] of chats) {
-        if (chat !== next && going.length + earlier.length === 0) leave(chat);
+      for (const [chat, { going, ofRuns }] of chats) {
+        if (chat !== next && going.length + ofRuns.length === 0) leave(chat);
       }
       if (next !== null) void look(next);
     },

@@ -202,6 +202,22 @@ test('no part of a command is out of sight without a word that says so', async (
   await page.close();
 });
 
+test('the task of an answer is told of below the chat, unless that is the newest, which tells of it itself', async () => {
+  const page = await pages.open({ scene: 'dock' });
+  await asks(page, 'Change build.json?');
+  const told = (runId: string) =>
+    page.evaluate(runId => {
+      const { ongoingWork } = window as unknown as { ongoingWork: typeof work };
+      for (const one of ongoingWork.get().list) ongoingWork.drop(one.id);
+      ongoingWork.put({ id: 'task', chat: 'c0', runId, words: 'Sorting the photos' });
+      return new Promise<boolean>(resolve =>
+        requestAnimationFrame(() => resolve(document.querySelector('.NowLine') !== null)),
+      );
+    }, runId);
+  assert.deepEqual([await told('run-0'), await told('run-1')], [true, false]);
+  await page.close();
+});
+
 test('what comes under a resting pointer is not pressed by mistake', async () => {
   const page = await pages.open({ scene: 'dock' });
   await asks(page, 'Change build.json?');

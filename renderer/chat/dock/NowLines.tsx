@@ -9,6 +9,7 @@ import type { OngoingWork } from '../../page/slots.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useText } from '../../words/useWords.ts';
 import './NowLines.css';
+import { chats } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 
 /** What goes on beside the answer of this chat. Several fold into one line. */
@@ -16,7 +17,14 @@ export function NowLines({ conversationId }: { conversationId: string | null }) 
   const { t } = useSpeech();
   const list = useStore(ongoingWork, held => held.list);
   const [isOpen, setOpen] = useState(false);
-  const own = list.filter(({ chat }) => chat === null || chat === conversationId);
+  const newestRun = useStore(chats, () => {
+    const { isLoaded, messages } = chats.of(conversationId ?? '');
+    return isLoaded ? (messages.findLast(one => one.runId)?.runId ?? '') : null;
+  });
+  const own = list.filter(
+    ({ chat, runId }) =>
+      chat === null || (chat === conversationId && (!runId || (newestRun !== null && runId !== newestRun))),
+  );
   const hands = own.flatMap(({ id, hand }) => (hand ? [{ id, hand }] : []));
   const lines = own.filter(({ hand }) => !hand);
   return (
