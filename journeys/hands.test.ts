@@ -164,7 +164,7 @@ test('it presses what it has read, and what the person agreed to, though the pag
       const [answer] = await act(category ? [...press, category] : [...press]);
       const taken = await page.evaluate(() => (globalThis as unknown as { got: string[] }).got);
       assert.deepEqual(taken, got === null ? [] : [got], `${then} ${JSON.stringify(answer)}`);
-      if (got === null) assert.match(String(answer!['message']), /gone from the page/, then.join());
+      if (got === null) assert.match(String(answer!['message']), /^Not done/, then.join());
     }
   }
   await presses('bills', [

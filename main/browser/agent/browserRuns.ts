@@ -9,7 +9,7 @@ import type { ControlMark } from '../taskGroups.ts';
 import { type ActionResult, type Call, CallRefused, Failure } from './calls.ts';
 import type { CursorOverlay } from './cursor.ts';
 import type { Echoes } from './echoes.ts';
-import type { InspectFacts } from './pageAccess.ts';
+import type { Terms } from './pageAccess.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
 
 type Args = HostBrowserActionRequestV1['args'];
@@ -31,7 +31,7 @@ export interface BrowserRun {
   waiting: null | 'takeover' | 'sensitive_field' | 'handoff';
   stopRequested: boolean;
   /** What each step was about that the person was asked for, by its call: what they allow counts for nothing else. */
-  readonly asked: Map<string, { site: string; stood: InspectFacts | null; at: number }>;
+  readonly asked: Map<string, { site: string; terms: Terms | null; at: number }>;
   /** Under way: calls that come meanwhile wait for its outcome. */
   handback: Promise<unknown> | null;
   steps: number;
@@ -48,15 +48,12 @@ export interface SnapshotRef {
   name: string;
   /** What lies in it and is pressed by itself, though only a script makes it so. */
   holds?: number[];
-  /** Where others have the same name but for numbers: what it lies in, and all that was written there. */
-  row?: { group: string; backendNodeId: number; text: string };
-  /** Where one pays by it: the nearest part that told a price. */
-  bill?: string;
 }
 export interface PageSnapshot {
   /** Another page counts its elements anew: without this a ref would name some other one there. */
   document: string | null;
   refs: ReadonlyMap<string, SnapshotRef>;
+  at: number;
 }
 
 export interface BrowserRunsOptions {

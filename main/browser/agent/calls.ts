@@ -42,6 +42,13 @@ export class Failure extends Error {
   }
 }
 
+/** Pages build parts anew: the same may stand there again. */
+export class Gone extends Failure {
+  constructor() {
+    super('element_not_found', 'The element is gone from the page: take a new browser.snapshot.');
+  }
+}
+
 /** Something else lies over what was to be pressed. */
 export class Covered extends Failure {
   constructor(detail: string) {
@@ -52,6 +59,9 @@ export class Covered extends Failure {
 /** Where nobody can tell whether the page took an input. */
 export const MAY_HAVE_COUNTED = 'It may have been done all the same: take a new browser.snapshot before trying again.';
 
+export const CLIPBOARD = 'What the user has copied or selected is theirs alone: use browser.type.';
+/** Of what a page says or holds. */
+export const MAX_SHOWN = 200;
 export const HAS_TAB = 'The user has the tab; wait until it is handed back.';
 export const NOT_DOWNLOADED = 'Nothing was downloaded yet: the user is asked in the browser.';
 

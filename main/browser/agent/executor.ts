@@ -26,9 +26,9 @@ import {
   MAY_HAVE_COUNTED,
   type RefusedReason,
 } from './calls.ts';
-import type { CursorOverlay } from './cursor.ts';
+import { type CursorOverlay, createShowCursor } from './cursor.ts';
 import { createEchoes } from './echoes.ts';
-import { createInputTools, createShowCursor } from './inputTools.ts';
+import { createInputTools } from './inputTools.ts';
 import { createNavigation } from './navigation.ts';
 import { createPageAccess, NEXT_PAGE_IS_LATE } from './pageAccess.ts';
 import { createReadingTools, type PictureCodecs } from './readingTools.ts';

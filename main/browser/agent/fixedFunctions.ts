@@ -3,6 +3,8 @@
  * would not know, and what the model sends reaches them as arguments alone.
  */
 
+import { MEMORY_FUNCTIONS, SAME_THING } from './sameThing.ts';
+
 /** The control that a press on the element works on: the button around a text, the field of a label. */
 const PRESSED = `
   const pressed = start => {
@@ -22,14 +24,6 @@ const CONTROLS = `
   const CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea,summary,label,iframe,audio[controls],video[controls],[contenteditable=""],[contenteditable=true],[onclick],[tabindex]:not([tabindex^="-"]),' +
     ['button', 'link', 'checkbox', 'radio', 'switch', 'tab', 'option', 'menuitem', 'menuitemcheckbox', 'menuitemradio', 'treeitem', 'slider', 'spinbutton', 'textbox', 'searchbox', 'combobox'].map(role => '[role=' + role + ']').join();`;
 
-/** The address of another page, where a press on a link does nothing but go there. */
-const LEADS_TO = `
-  const leadsTo = element => {
-    const isPlain = element.localName === 'a' && /^https?:$/.test(element.protocol) && !element.matches('[role],[onclick],[data-method],[data-turbo-method]');
-    const page = isPlain ? element.ownerDocument.URL.split('#')[0] : '';
-    return isPlain && element.href.split('#')[0] !== page ? element.href : '';
-  };`;
-
 /** Through frames and shadow trees that the page lets itself look into. */
 const FOCUSED = `
   const focused = () => {
@@ -44,29 +38,9 @@ const FOCUSED = `
     }
   };`;
 
-/** All that is written or told in a part of the page, without what somebody writes there: `sameThing.ts` reads the same. */
-const TEXT_IN = `
-  const textIn = root => {
-    const found = [];
-    const read = node => {
-      if (found.length >= 300) return;
-      if (node.nodeType === 3 && node.data.trim()) found.push(node.data);
-      if (node.nodeType === 1) {
-        found.push(...['aria-label', 'alt', 'title'].map(name => node.getAttribute(name)).filter(Boolean));
-        if (/^(script|style|template|noscript|iframe|input|textarea|select)$/.test(node.localName)) return;
-        if (node.matches('[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]')) return;
-        if (node.shadowRoot) read(node.shadowRoot);
-      }
-      node.childNodes.forEach(read);
-    };
-    read(root);
-    return found.join(' ').slice(0, 2000);
-  };`;
-
-/** Beside a number it makes a price. */
-export const CURRENCY = '(?:\\p{Sc}|[元圆円]|\\b(?:eur|euros?|usd|dollars?|gbp|chf|cny|rmb|jpy)\\b)';
-
 export const EXECUTOR_FIXED_FUNCTIONS = {
+  ...MEMORY_FUNCTIONS,
+
   readText: `function () {
     const texts = [];
     const look = root => {
@@ -94,37 +68,14 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     return { text: texts.filter(Boolean).join('\\n\\n') };
   }`,
 
-  /** `row` is what the element lay in when it was read. Without it, the nearest part with words of its own counts. */
-  inspect: `function (isFocused, isLying, row) {
-    ${PRESSED} ${LEADS_TO} ${FOCUSED} ${CONTROLS} ${TEXT_IN}
+  /** `agreed`: as `same.compare` takes it. */
+  inspect: `function (isFocused, isLying, agreed) {
+    ${PRESSED} ${FOCUSED} ${CONTROLS} ${SAME_THING}
     let element = isFocused ? focused() : pressed(this);
     if (!element || !element.getAttribute) return null;
-    const start = isFocused || !this.getAttribute ? element : this;
-    const wordsOf = text => text.toLowerCase().match(/[\\p{L}\\p{N}]+/gu) || [];
-    const up = node => node.parentElement || node.getRootNode().host || null;
-    const isPart = node => node && !/^(html|body)$/.test(node.localName);
-    const own = wordsOf(textIn(start));
-    if (row && !row.contains(start)) row = null;
-    let around = row;
-    for (let at = up(start); !around && isPart(at); at = up(at)) if (wordsOf(textIn(at)).some(word => !own.includes(word))) around = at;
-    // A dialog, a cart or a plan tells what is paid further up than the button lies. So much as a whole page tells of more.
-    let bill = null;
-    for (let at = start; at; at = up(at) || at.ownerDocument.defaultView.frameElement) {
-      const text = textIn(at);
-      if (text.length === 2000) break;
-      if (!/${CURRENCY}\\s*\\d|\\d\\s*${CURRENCY}/iu.test(text) || !wordsOf(text).some(word => !own.includes(word))) continue;
-      bill = at;
-      break;
-    }
-    const besides = around && around.parentNode ? [...around.parentNode.children] : [];
-    const place = besides.indexOf(around);
-    const stands = () => {
-      const all = textIn(start) + ' ' + (row ? textIn(row) : '');
-      return all.replace(/[\\p{N}\\p{P}\\p{S}\\s]+/gu, ' ').trim() || all;
-    };
-    const before = stands();
+    const { isStill, isSame, before, now } = same.compare(isFocused || isLying || !this.getAttribute ? element : this, agreed);
     // For a press that comes right after this look.
-    if (!isFocused) this.isSame = () => stands() === before;
+    if (!isFocused) this.isSame = isStill;
     // Where nothing is a control by its kind, a script listens around it, as far as the pointer is a hand.
     const outer = () => isLying && !element.matches(CONTROLS) && element.parentElement;
     const isHand = one => one && one.offsetHeight <= 64 && getComputedStyle(one).cursor === 'pointer';
@@ -138,9 +89,6 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       [field.type, field.name, field.id, field.autocomplete, field.placeholder, field.getAttribute('aria-label')].join(' ').toLowerCase();
     const isSearch = field => field.type === 'search' || /combobox|searchbox/.test(field.getAttribute('role') || '') || field.name === 'q';
     const isShown = field => field.type !== 'hidden' && field.localName !== 'fieldset' && field.localName !== 'button' && !/^(submit|reset|button|image)$/.test(field.type);
-    // Those that only the person fills in are theirs.
-    const isTold = one => isShown(one) && one.type !== 'password' && !/^(cc-|one-time-code)/.test(one.autocomplete);
-    const filled = (form ? fields : bill ? [...bill.querySelectorAll('input,select,textarea')] : []).filter(isTold);
     const submits = fields.find(one => /^(submit|image)$/.test(one.type));
     const has = words => fields.some(field => isShown(field) && !isSearch(field) && words.test(about(field)));
     const isButton = tag === 'button' || (tag === 'input' && /^(submit|reset|button|image)$/.test(type));
@@ -151,7 +99,9 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     // Where only a script opens the chooser, its field lies in or beside what is pressed, unseen.
     const opensFiles = () => {
       const isAround = element.querySelector('input[type=file]') !== null;
-      const near = (isAround ? element : element.parentElement || element).querySelectorAll(CONTROLS);
+      const part = isAround ? element : element.parentElement || element;
+      if (!part.querySelector('input[type=file]')) return false;
+      const near = part.querySelectorAll(CONTROLS);
       const isUnseen = one => one.type === 'file' && (one.offsetWidth < 3 || one.offsetHeight < 3 || !one.checkVisibility({ opacityProperty: true, visibilityProperty: true }));
       const others = [...near].filter(one => one !== element && !isUnseen(one));
       return [...near].some(isUnseen) && others.length <= (isAround ? 1 : 0);
@@ -169,7 +119,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       tag, type,
       autocomplete: said('autocomplete'),
       role: said('role'),
-      leadsTo: leadsTo(element),
+      leadsTo: same.leadsTo(element),
       isChoice: type === 'radio' || /^(tab|radio)$/.test(said('role')),
       inForm: Boolean(form),
       personal: has(/e-?mail|\\btel\\b|phone|mobile|(given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/),
@@ -193,11 +143,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       hasFocus: document.hasFocus(),
       isRich: Boolean(element.isContentEditable),
       isFilled: Boolean(isText) && Boolean((element.isContentEditable ? element.innerText : element.value || '').trim()),
-      named: [textIn(start), labels, isButton ? element.value : '', said('placeholder'), told(true).join(' ')].join(' ').slice(0, 2000),
-      row: around ? textIn(around) : '',
-      bill: bill ? textIn(bill) : '',
-      filled: filled.slice(0, 50).map(one => (/^(checkbox|radio)$/.test(one.type) ? String(one.checked) : String(one.value).slice(0, 100))),
-      beside: besides.slice(Math.max(0, place - 20), place + 20).filter(one => one !== around).map(textIn),
+      isSame, before, now,
     };
   }`,
 

@@ -13,7 +13,7 @@ import {
 import type { InAppBrowserOpenResult } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type ActionResult, type Call, CallRefused, Failure, NOT_DOWNLOADED, orNull, sleep } from './calls.ts';
-import type { ShowCursor } from './inputTools.ts';
+import type { ShowCursor } from './cursor.ts';
 import type { PageAccess } from './pageAccess.ts';
 
 /** The top of the page, in the middle. */

@@ -61,19 +61,29 @@ export interface InspectFacts {
   /** Keeps what it holds when the assistant writes into it. */
   isRich: boolean;
   isFilled: boolean;
-  /** All that it may be called after. */
-  named: string;
-  /** What is written around it, and in the parts beside that one. */
-  row: string;
-  beside: string[];
-  /** The nearest part that tells a price. */
-  bill: string;
-  /** What stands in the fields of its form, or of that part. */
-  filled: string[];
+  /** It is the one that was read, or that the person was asked about. */
+  isSame: boolean;
+  /** What a yes was given for, and what stands there now. */
+  before: Terms | null;
+  now: Terms | null;
 }
 
-const MAX_AROUND = 2_000;
-const texts = (value: unknown) => (Array.isArray(value) ? value.filter(one => typeof one === 'string') : []);
+/** What a yes holds for, beside the element itself. */
+export interface Terms {
+  /** The page's place in the history, which stays while only its address changes. */
+  entry: string | null;
+  url: string;
+  /** What stands in the fields of its form, or of the nearest part that has a text field. */
+  fields: string[];
+  /** The nearest part that tells a price. */
+  bill: string;
+  /** Where it was read to be asked about: the element, as the page knows it again. */
+  thing?: unknown;
+}
+/** `read`: the person was asked about what the assistant had read. `ask`: they are to be asked now. */
+export type Agreed = Terms | 'read' | 'ask' | null;
+
+const MAX_ADDRESS = 2_000;
 
 export function readInspectFacts(value: unknown): InspectFacts | null {
   if (!isRecord(value)) return null;
@@ -84,7 +94,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     type: words('type', 40),
     autocomplete: words('autocomplete', 100),
     role: words('role', 40),
-    leadsTo: words('leadsTo', MAX_AROUND),
+    leadsTo: words('leadsTo', MAX_ADDRESS),
     isChoice: flag('isChoice'),
     inForm: flag('inForm'),
     personal: flag('personal'),
@@ -105,11 +115,10 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     hasFocus: flag('hasFocus'),
     isRich: flag('isRich'),
     isFilled: flag('isFilled'),
-    named: words('named', MAX_AROUND),
-    row: words('row', MAX_AROUND),
-    bill: words('bill', MAX_AROUND),
-    beside: texts(value['beside']),
-    filled: texts(value['filled']),
+    isSame: value['isSame'] !== false,
+    // Made by our own function there.
+    before: (value['before'] ?? null) as Terms | null,
+    now: (value['now'] ?? null) as Terms | null,
   };
 }
 
@@ -160,11 +169,18 @@ const lostBy = (code: string) =>
   code === 'closed' ? new Failure('tab_closed') : new Failure('cdp_unavailable', LOST[code] ?? LOST['hung']);
 const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
 const inspected = (answer: Promise<unknown>): Promise<InspectFacts | null> => orNull(answer.then(readInspectFacts));
-/** `row`: what it lay in when it was read. */
-export const inspectHeld = (element: HeldElement, row?: number) =>
-  inspected(element.call(INSPECT, [false, false], row === undefined ? [] : [row]));
+export const inspectHeld = (element: HeldElement, agreed: Agreed) =>
+  inspected(element.call(INSPECT, [false, false, agreed]));
 /** Of what lies at a point: a press there is one on all that is pressed around it, too. */
-export const inspectLying = (element: HeldElement) => inspected(element.call(INSPECT, [false, true]));
+export const inspectLying = (element: HeldElement, agreed: Agreed) =>
+  inspected(element.call(INSPECT, [false, true, agreed]));
+
+/** The page around a frame of another site counts for a yes, too: it alone tells what the assistant has read. */
+export function inFrame(inner: InspectFacts, around: InspectFacts, agreed: Agreed): InspectFacts {
+  const { isSame, before, now } = around;
+  if (agreed === 'read') return { ...inner, isSame, before, now };
+  return { ...inner, now: inner.now && now && { ...inner.now, entry: now.entry, url: now.url } };
+}
 
 export type PageAccess = ReturnType<typeof createPageAccess>;
 
@@ -293,7 +309,9 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
   }
 
   const readAnswer = ({ exceptionDetails, result }: Commands['Runtime.callFunctionOn']['returnType']): unknown => {
-    if (exceptionDetails) throw new Failure('page_script_failed');
+    if (exceptionDetails) {
+      throw new Failure('page_script_failed');
+    }
     return result?.value;
   };
   const CALL = { returnByValue: true, awaitPromise: false, userGesture: false } as const;
@@ -332,6 +350,15 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     }
   }
 
+  /** What the page has built in place of an element that has gone. */
+  async function findAgain(cdp: Cdp, node: number): Promise<number | null> {
+    const executionContextId = await isolatedContext(cdp);
+    const { object } = await cdp('DOM.resolveNode', { backendNodeId: node, executionContextId });
+    const call = { functionDeclaration: EXECUTOR_FIXED_FUNCTIONS.findAgain, ...CALL, returnByValue: false };
+    const { result } = await cdp('Runtime.callFunctionOn', { objectId: object.objectId!, ...call });
+    return result.objectId ? (await cdp('DOM.describeNode', { objectId: result.objectId })).node.backendNodeId : null;
+  }
+
   async function callGlobal(cdp: Cdp, functionDeclaration: string, values: readonly unknown[] = []) {
     const executionContextId = await isolatedContext(cdp);
     const args = values.map(value => ({ value }));
@@ -361,21 +388,24 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     hold,
     callOn,
     callGlobal,
-    inspect: (cdp: Cdp, backendNodeId: number, row?: number) =>
-      inspected(callOn(cdp, backendNodeId, INSPECT, [false, false], row === undefined ? [] : [row])),
-    inspectLying: (cdp: Cdp, backendNodeId: number) => inspected(callOn(cdp, backendNodeId, INSPECT, [false, true])),
+    findAgain,
+    inspect: (cdp: Cdp, backendNodeId: number, agreed: Agreed) =>
+      inspected(callOn(cdp, backendNodeId, INSPECT, [false, false, agreed])),
+    inspectLying: (cdp: Cdp, backendNodeId: number, agreed: Agreed) =>
+      inspected(callOn(cdp, backendNodeId, INSPECT, [false, true, agreed])),
 
     /** What has the keyboard's focus, also within a frame of another site: the page around it knows only of the frame. */
-    async inspectActive({ cdp, frames }: PageTab): Promise<InspectFacts | null> {
-      const facts = await inspected(callGlobal(cdp, INSPECT, [true]));
+    async inspectActive({ cdp, frames }: PageTab, agreed: Agreed): Promise<InspectFacts | null> {
+      const facts = await inspected(callGlobal(cdp, INSPECT, [true, false, agreed]));
       if (!facts || !/^i?frame$/.test(facts.tag)) return facts;
       const inner: InspectFacts[] = [];
       for (const frame of (await orNull(frames())) ?? []) {
-        const found = await inspected(callGlobal(frame.cdp, INSPECT, [true]));
+        const found = await inspected(callGlobal(frame.cdp, INSPECT, [true, false, agreed]));
         if (found && !/^(?:i?frame|body)$/.test(found.tag)) inner.push(found);
       }
       // Each frame remembers what had the focus in it. Where none says that it has it now, the one that may not be typed into counts.
-      return inner.find(one => one.hasFocus) ?? inner.find(one => sensitiveOfFacts(one)) ?? inner[0] ?? facts;
+      const found = inner.find(one => one.hasFocus) ?? inner.find(one => sensitiveOfFacts(one)) ?? inner[0];
+      return found ? inFrame(found, facts, agreed) : facts;
     },
 
     async readText(cdp: Cdp): Promise<string> {

@@ -3,13 +3,13 @@ import { test } from 'node:test';
 import { IN_APP_BROWSER_V1_LIMITS } from '../../../core-contracts/browser/actionRecords.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import { clickOutOfBounds, enterOutOfBounds, needsConfirmation } from './actionRisks.ts';
+import { isSameBill } from './agreement.ts';
 import { renderAxSnapshot } from './axSnapshot.ts';
 import { type DomSnapshotAnswer, readDomSnapshot } from './domLayout.ts';
 import { createEchoes } from './echoes.ts';
 import { type AxNode, coveredMessage, hiddenMarker, snapshotVisibility } from './inAppBrowserVisibility.ts';
 import { parseKey } from './keyParsing.ts';
 import { readInspectFacts } from './pageAccess.ts';
-import { isAsAgreed, isAsRead } from './sameThing.ts';
 import { visiblePoint } from './targets.ts';
 
 type Box = [x: number, y: number, width: number, height: number];
@@ -268,75 +268,25 @@ test('a half-hidden element is pressed where it can be seen', () => {
   assert.equal(visiblePoint({ x: 100, y: 0, width: 40, height: 10 }, viewport), null);
 });
 
-test('a row is the same while it tells of the same, whatever ticks in it', () => {
-  const row = (text: string, id: number) => ({
-    backendNodeId: id,
-    name: 'Pay',
-    row: { group: 'pay', backendNodeId: id, text },
-  });
-  const now = (text: string, ...beside: string[]) => ({ named: 'Pay', row: text, beside });
-  const cases: [read: string[], now: ReturnType<typeof now>, isSame: boolean][] = [
-    [['Baker, July, 40 €', 'Solicitor, July, 950 €'], now('Baker, July, 41 €'), true],
-    [['Baker, July, 40 €', 'Gardener, July, 7 €'], now('Solicitor, July, 950 €'), false],
-    // The first name is all that they share.
-    [['Ann Smith online', 'Bob Miller online'], now('Ann Weber online'), false],
-    [['Ann Smith online', 'Bob Miller online'], now('Ann Smith offline Archive'), true],
-    // Two of one name are told apart by their numbers.
-    [['Baker 40 €', 'Baker 7 €', 'Bank 9 €'], now('Baker 95 €'), false],
-    // It has moved on to the next row.
-    [['Baker 40 €', 'Bank 9 €'], now('Baker 95 €', 'Baker 40 €', 'Bank 9 €'), false],
-    [['Invoice 7', 'Invoice 8', 'Invoice 9'], now('Invoice 47'), false],
-    [['面包店 40 元', '律师 950 元'], now('面包店 41 元'), true],
-    [['面包店 40 元', '律师 950 元'], now('花店 41 元'), false],
-  ];
-  for (const [read, then, isSame] of cases) {
-    const refs = read.map(row);
-    assert.equal(isAsRead(refs[0]!, refs, then), isSame, `${read[0]} → ${then.row}`);
-  }
-  const named = (was: string, is: string, ...others: string[]) => {
-    const refs = [was, ...others].map((name, backendNodeId) => ({ name, backendNodeId }));
-    return isAsRead(refs[0]!, refs, { named: is, row: '', beside: [] });
-  };
-  assert.deepEqual(
-    [
-      named('Like 12', 'Like 13'),
-      named('14', '17'),
-      named('Follow', 'Following'),
-      named('Invoice from Ann due in July', 'Invoice from Bob due in July', 'Invoice from Eve due in July'),
-      named('Save', 'Save as PDF', 'Open'),
-    ],
-    [true, false, false, false, true],
-  );
-});
-
-test('a yes is for the figures that stood there, though countdowns and live prices run on', () => {
+test('a yes is for the prices and times that stood there, though countdowns and live prices run on', () => {
   const cases: [before: string, now: string, isSame: boolean][] = [
-    ['Invoice 1001 · 40 €', 'Invoice 1001 · 40 €', true],
-    ['Invoice 1001 · 40 €', 'Invoice 1002 · 40 €', false],
-    ['Invoice 1001 · 40 €', 'Invoice 1001 · 950 €', false],
+    ['Invoice, 40 €', 'Invoice, 950 €', false],
     ['Bread 40 €', 'Bread 40 € Express 20 €', false],
-    ['Rooms: 2', 'Rooms: 3', false],
-    ['12.07.2027', '13.07.2027', false],
     ['Flight EUR 1.234,50', 'Flight EUR 1.240,00', true],
     ['Flight $1,234', 'Flight $12,340', false],
     ['机票 ¥812.00', '机票 ￥815.00', true],
     ['机票 812 元', '机票 912 元', false],
-    // The question was open for 20 seconds.
-    ['40 €, held for 04:07', '40 €, held for 03:47', true],
-    ['40 €, held for 1 min 27 s', '40 €, held for 1 min 7 s', true],
+    ['12 people are looking, 40 €', '9 people are looking, 40 €', true],
+    // The question was open for 27 seconds.
+    ['40 €, held for 09:58', '40 €, held for 09:31', true],
+    ['40 €, held for 1 min 47 s', '40 €, held for 1 min 20 s', true],
     ['40 €, 5 minutes left', '40 €, 4 minutes left', true],
+    ['40 €, updated 5 seconds ago', '40 €, updated 32 seconds ago', true],
     ['剩余 5 分钟', '剩余 4 分钟', true],
     ['Now 14:03', 'Now 14:04', true],
     ['Train 08:17', 'Train 09:17', false],
     ['Table 19:20', 'Table 19:00', false],
     ['Massage 60 min', 'Massage 90 min', false],
   ];
-  const of = { isPayment: true, isRef: true, seconds: 20 };
-  for (const [before, now, isSame] of cases) {
-    const stands = { named: 'Pay', row: '', bill: '', beside: [], filled: [] };
-    for (const part of ['named', 'row', 'bill'] as const) {
-      const [was, is] = [before, now].map(text => ({ ...stands, [part]: `Pay ${text}` }));
-      assert.equal(isAsAgreed(was!, is!, of), isSame, `${part}: ${before} → ${now}`);
-    }
-  }
+  for (const [before, now, isSame] of cases) assert.equal(isSameBill(before, now, 27), isSame, `${before} → ${now}`);
 });

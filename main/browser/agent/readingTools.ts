@@ -8,11 +8,11 @@ import type { ScreenshotBitmap } from '../../shared/pictures/bitmap.ts';
 import { renderAxSnapshot } from './axSnapshot.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type ActionResult, type Call, Failure, orNull } from './calls.ts';
+import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import { type AxNode, snapshotVisibility } from './inAppBrowserVisibility.ts';
 import type { Navigation } from './navigation.ts';
 import type { Cdp, PageAccess } from './pageAccess.ts';
 import { createPagePicture } from './pagePicture.ts';
-import { noteRows } from './sameThing.ts';
 import { scriptedControls } from './scriptedControls.ts';
 import { isSecureField } from './secureScan.ts';
 import type { Targets } from './targets.ts';
@@ -64,6 +64,8 @@ export function createReadingTools(options: ReadingToolsOptions) {
   async function snapshot(call: Call<'browser.snapshot'>): Promise<ActionResult> {
     const { tabId, cdp } = access.cdpOf(call);
     runs.mark(call.run, tabId, call.request.label);
+    await orNull(access.callGlobal(cdp, EXECUTOR_FIXED_FUNCTIONS.notePage));
+    const at = clock.now();
     const [{ nodes, frames, document }, layout] = await Promise.all([accessibilityTrees(cdp), targets.pageLayout(cdp)]);
     const all = [...nodes, ...[...frames.values()].flat()];
     const placeOf = (id: number | undefined) => {
@@ -88,8 +90,7 @@ export function createReadingTools(options: ReadingToolsOptions) {
         );
       },
     });
-    if (layout) noteRows([...refs.values()], layout);
-    runs.snapshots.set(tabId, { document, refs });
+    runs.snapshots.set(tabId, { document, refs, at });
     const { title = '', url = '' } = host.executorTab(tabId)?.state ?? {};
     const head = `Page: ${oneLine(title, 200)}${url && ` (${oneLine(url, 300)})`}`;
     const result = runs.done(call, tabId, { text: cut(`${head}\n${text}`, snapshotChars) });
@@ -115,10 +116,11 @@ export function createReadingTools(options: ReadingToolsOptions) {
 
   async function screenshot(call: Call<'browser.screenshot'>): Promise<ActionResult> {
     const tab = access.cdpOf(call);
-    const { tabId } = tab;
+    const { tabId, cdp } = tab;
     const { ref, fullPage } = call.args;
     if (!decodePng || !encodePng) throw new Failure('mask_unavailable', 'This build cannot mask screenshots.');
     runs.mark(call.run, tabId, call.request.label);
+    await orNull(access.callGlobal(cdp, EXECUTOR_FIXED_FUNCTIONS.notePage, [true]));
     const extra = ref === undefined ? {} : { rect: (await picture.boxOf(tab, ref)).rect };
     const bitmap = await (ref !== undefined
       ? picture.ofElement(call, tab, ref)

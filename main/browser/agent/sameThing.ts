@@ -1,231 +1,268 @@
-/** Whether what the assistant read is still there. Pages fill their rows anew and keep the elements: "Pay" then pays another bill. */
-import { inAppBrowserOutOfBoundsOfNameV1 } from '../../../core-contracts/browser/actionRisk.ts';
-import type { SnapshotRef } from './browserRuns.ts';
-import type { DomLayout, LayoutDocument } from './domLayout.ts';
-import { CURRENCY } from './fixedFunctions.ts';
-import type { InspectFacts } from './pageAccess.ts';
+/**
+ * Whether an element is still the one that the assistant has read: pages fill their rows anew and keep the elements, and "Pay"
+ * then pays another bill. What stood there is kept beside the page, in the world where the fixed functions run, so that the same
+ * lines read it then and now. These are texts of such functions, too.
+ */
 
-type Words = ReadonlySet<string>;
-/** Scripts without blanks count by their signs. */
-const WORD = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{N}+|[\p{L}\p{M}]+/gu;
-const wordsOf = (text: string): Words =>
-  new Set(
-    text
-      .replace(/\p{Cf}/gu, '')
-      .toLowerCase()
-      .match(WORD),
-  );
-const isNumber = (word: string) => /^\p{N}/u.test(word);
-/** Counters tick and prices change: numbers tell something only where nothing else does. */
-const lettersOf = (words: Iterable<string>) => [...words].filter(word => !isNumber(word));
+/** What only tells how things stand, or since when. In other languages such a change costs one more look. */
+const PASSING = [
+  '^(?:(?:(?:auto)?sav(?:ed|ing)|draft|loading|sending|sent|delivered|seen|read|unread|new|online|offline|away|active|last',
+  'just|now|ago|at|am|pm|today|yesterday|tomorrow|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?',
+  '(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?|jan|feb|mar|apr|may|jun|jul|aug|sept?|oct|nov|dec)(?: |$))+$',
+  '^(?:刚刚|已?保存中?|加载中?|已?发送中?|已?送达|已读|未读|在线|离线|昨天|今天|上午|下午|星期.|周.|秒|分钟?|小时|天|个?月|日|年|前| )+$',
+  '(?:^| )typing(?: |$)|正在输入',
+].join('|');
 
-/** Two people of the same first name share half of their words. */
-const mostly = (words: readonly string[], now: Words) =>
-  words.length === 0 || words.filter(word => now.has(word)).length > words.length / 2;
-const likeness = (a: Words, b: Words) => a.intersection(b).size / Math.max(a.size, b.size, 1);
-/** What hardly any of the others says, too. */
-const rareIn = (words: Iterable<string>, others: readonly Words[]) =>
-  [...words].filter(word => others.filter(one => one.has(word)).length <= others.length / 2);
+/** Beside a number it makes a price. */
+export const CURRENCY = '(?:\\p{Sc}|[元圆円]|\\b(?:eur|euros?|usd|dollars?|gbp|chf|cny|rmb|jpy)\\b)';
 
-export type Standing = Pick<InspectFacts, 'named' | 'row' | 'beside'>;
-type Agreed = Standing & Pick<InspectFacts, 'bill' | 'filled'>;
+const READING = `
+  const BUTTONS = 'button,summary,[role=button],[role=tab],[role=option],[role=menuitem],[role=switch]';
+  const FIELDS = 'input,select,textarea,[role=combobox],[aria-haspopup=listbox],[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]';
+  const NEAR = 40;
+  const ROW = 20;
+  const tidy = text => String(text || '').replace(/\\s+/g, ' ').trim().slice(0, 300);
+  // Counters tick: numbers tell something only where nothing else does.
+  const letters = text => text.toLowerCase().replace(/\\p{N}[\\p{N}.,:]*(?:[kmbhsd]\\b)?|[\\p{P}\\p{S}\\p{C}\\s]/gu, ' ').replace(/ +/g, ' ').trim();
+  const telling = text => (/${PASSING}/u.test(letters(text)) ? '' : letters(text));
+  const whole = text => text;
 
-function isSameName(name: string, now: string, others: readonly string[] = []): boolean {
-  const [was, is] = [wordsOf(name), wordsOf(now)];
-  const letters = lettersOf(was);
-  // The days of a calendar.
-  if (letters.length === 0) return was.isSubsetOf(is);
-  const alike = others.map(wordsOf).filter(one => {
-    const shared = letters.filter(word => one.has(word)).length;
-    return shared >= letters.length / 2 && shared < letters.length;
-  });
-  return mostly(letters, is) && mostly(rareIn(letters, alike), is);
-}
+  /** The address of another page, where a press on a link does nothing but go there. */
+  const leadsTo = node => {
+    const isPlain = node.localName === 'a' && /^https?:$/.test(node.protocol) && !node.matches('[role],[onclick],[data-method],[data-turbo-method]');
+    return isPlain && node.href.split('#')[0] !== node.ownerDocument.URL.split('#')[0] ? node.href : '';
+  };
+  const valueOf = field => String(/^(checkbox|radio)$/.test(field.type) ? field.checked : /^(input|select|textarea)$/.test(field.localName) ? field.value : field.innerText).slice(0, 1000);
+  const around = node => {
+    try { return node.parentElement || node.getRootNode().host || node.ownerDocument.defaultView.frameElement; } catch { return null; }
+  };
 
-/** `others` are the rows that were read together with it. */
-function isSameRow(text: string, { row, beside }: Standing, others: readonly string[] = []): boolean {
-  const [was, is] = [wordsOf(text), wordsOf(row)];
-  const rivals = others.map(wordsOf);
-  const same = likeness(was, is);
-  if (same === 1) return true;
-  // Another one has come to where it was, or it has moved on to another place.
-  if (rivals.some(one => likeness(one, is) > same) || beside.some(one => likeness(wordsOf(one), was) > same)) {
-    return false;
-  }
-  const rare = rareIn(was, rivals);
-  const letters = lettersOf(rare);
-  if (!rivals.some(one => letters.every(word => one.has(word))) && letters.length > 0) return mostly(letters, is);
-  const numbers = rare.filter(isNumber);
-  return numbers.length === 0 || numbers.some(one => is.has(one));
-}
-
-const NEARBY = 40;
-
-/** `refs` are all that the assistant read of the page. */
-export function isAsRead(ref: SnapshotRef, refs: Iterable<SnapshotRef>, now: Standing, name = now.named) {
-  const all = [...refs];
-  const at = all.indexOf(ref);
-  const others = all.slice(Math.max(0, at - NEARBY), at + NEARBY).filter(one => one !== ref);
-  const names = others.map(one => one.name);
-  const rows = others.flatMap(({ row }) =>
-    row && row.group === ref.row?.group && row.backendNodeId !== ref.row.backendNodeId ? [row.text] : [],
-  );
-  return isSameName(ref.name, name, names) && (!ref.row || isSameRow(ref.row.text, now, rows));
-}
-
-const TIME =
-  '(?:\\d+\\s*(?::|h|hours?|std\\.?|stunden?|小时|m|mins?|minutes?|minuten?|分钟?)\\s*)+\\d+|\\d+\\s*(?:(?:s|secs?|seconds?|sek|sekunden?|mins?|minutes?|minuten?)\\b|秒|分)';
-const AMOUNT = `\\d[\\d.,'’]*`;
-const FIGURE = new RegExp(
-  `(?<time>${TIME})|${CURRENCY}\\s*(?<before>${AMOUNT})|(?<after>${AMOUNT})\\s*${CURRENCY}|\\p{N}+`,
-  'giu',
-);
-const MAY_MOVE = 0.03;
-const LATE_S = 3;
-
-interface Figure {
-  said: string;
-  /** In the smallest unit that is told. */
-  time: number | null;
-  amount: number | null;
-}
-
-function readFigures(text: string): Figure[] {
-  return [...text.normalize('NFKC').matchAll(FIGURE)].map(([said, ...groups]) => {
-    const [time, ...amounts] = groups;
-    const amount = amounts
-      .find(Boolean)
-      ?.replace(/[.,'’](?=\d{3}(?!\d))/g, '')
-      .replace(',', '.');
-    return {
-      said: said.replace(/\s/g, ''),
-      time: time === undefined ? null : time.match(/\d+/g)!.reduce((sum, part) => sum * 60 + Number(part), 0),
-      amount: amount === undefined ? null : Number.parseFloat(amount),
+  /** Each element of a page with its texts and all that it holds. It is read once somebody asks for it. */
+  const newReading = () => {
+    const all = new Map();
+    const of = node => all.get(node) || all.set(node, { node }).get(node);
+    const outer = seen => {
+      if (seen.outer === undefined) seen.outer = around(seen.node) ? of(around(seen.node)) : null;
+      return seen.outer;
     };
-  });
-}
+    const read = seen => {
+      const { node } = seen;
+      const said = name => tidy(node.getAttribute(name));
+      const isField = node.matches(FIELDS);
+      const hints = [said('alt'), said('title'), node.localName === 'svg' && tidy(node.querySelector('title')?.textContent)];
+      if (isField) hints.push(said('placeholder'), /^(button|submit|reset)$/.test(node.type) && said('value'), said('name'));
+      const found = { parts: [], isButton: node.matches(BUTTONS), leadsTo: leadsTo(node), label: said('aria-label'), hint: hints.find(Boolean) || '' };
+      if (isField) found.value = valueOf(node);
+      if (isField && node.localName !== 'button') return found;
+      let isShown;
+      const add = child => {
+        const text = child.nodeType === 3 && tidy(child.data);
+        if (text && (isShown ??= node.checkVisibility({ opacityProperty: true, visibilityProperty: true }) || getComputedStyle(node).display === 'contents')) found.parts.push(text);
+        if (child.nodeType !== 1 || /^(script|style|template|noscript|head|title)$/.test(child.localName)) return;
+        of(child).outer = seen;
+        found.parts.push(of(child));
+      };
+      if (node.shadowRoot) node.shadowRoot.childNodes.forEach(add);
+      node.childNodes.forEach(add);
+      if (node.localName === 'iframe' && node.contentDocument?.documentElement) add(node.contentDocument.documentElement);
+      return found;
+    };
+    const first = seen => (seen.first ??= read(seen));
+    /** With what the assistant's own work has changed since. */
+    const latest = seen => seen.latest || first(seen);
+    const note = (seen, as) => {
+      seen[as] = read(seen);
+      for (const part of seen[as].parts) if (part.node) note(part, as);
+    };
+    const climb = (seen, steps) => {
+      for (let at = 0; at < steps && seen; at++) seen = outer(seen);
+      return seen;
+    };
 
-/** Of a countdown or a clock. "19:15" and "19:00" are two tables: a countdown that stands there is asked about anew. */
-function hasRunOn(was: number, is: number, seconds: number): boolean {
-  const moved = Math.abs(is - was);
-  const isCountdown = is < was && (was % 5 !== 0 || is % 5 !== 0) && Math.abs(moved - seconds) <= LATE_S;
-  return isCountdown || Math.abs(moved * 60 - seconds) <= 60;
-}
-
-/** Live prices move a little, and times by as long as the question was open. All else tells what is paid, and how much. */
-function areSameFigures(was: readonly Figure[], is: readonly Figure[], seconds: number): boolean {
-  return (
-    was.length === is.length &&
-    was.every(({ said, time, amount }, at) => {
-      const next = is[at]!;
-      if (said === next.said) return true;
-      if (time !== null && next.time !== null) return hasRunOn(time, next.time, seconds);
-      return amount !== null && next.amount !== null && Math.abs(next.amount - amount) <= amount * MAY_MOVE;
-    })
-  );
-}
-
-const isAllThere = (before: string, now: string) => lettersOf(wordsOf(before)).every(word => wordsOf(now).has(word));
-/** Of a dialog or a card. In a longer part of the page much may change that nobody pays for. */
-const SHORT = 500;
-
-const prices = (text: string) => readFigures(text).filter(({ amount }) => amount !== null);
-export const areSamePrices = (before: string, now: string) => areSameFigures(prices(before), prices(now), 0);
-
-function isSameBill(before: string, now: string, seconds: number): boolean {
-  if (before.length > SHORT) return areSamePrices(before, now);
-  return isAllThere(before, now) && areSameFigures(readFigures(before), readFigures(now), seconds);
-}
-
-/**
- * What a person agreed to is what stood there then. Where they pay, nothing beside it may have changed but what ticks;
- * otherwise the nearest words are often those of a page that saves what is written.
- */
-export function isAsAgreed(
-  before: Agreed,
-  now: Agreed,
-  { isPayment, isRef, seconds }: { isPayment: boolean; isRef: boolean; seconds: number },
-): boolean {
-  const hasFigures = (part: 'named' | 'row') =>
-    areSameFigures(readFigures(before[part]), readFigures(now[part]), seconds);
-  if (!isSameName(before.named, now.named) || !hasFigures('named') || !hasFigures('row')) return false;
-  // The person may have filled in what was empty.
-  const isFilledAlike = before.filled.every((value, at) => value === '' || value === now.filled[at]);
-  if (!isFilledAlike) return false;
-  if (isPayment && !(isAllThere(before.row, now.row) && isSameBill(before.bill, now.bill, seconds))) return false;
-  return (isRef && !isPayment) || isSameRow(before.row, now);
-}
-
-const UNREAD = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'NOSCRIPT', 'IFRAME', 'INPUT', 'TEXTAREA', 'SELECT']);
-const TOLD_BY = ['aria-label', 'alt', 'title'];
-const MAX_PIECES = 300;
-const MAX_TEXT = 2_000;
-
-/** As `textIn` of the fixed functions reads it in the page. */
-function textIn(doc: LayoutDocument, root: number): string {
-  const found: string[] = [];
-  for (let at = root; at < doc.size && found.length < MAX_PIECES; at++) {
-    if (at > root && doc.parent(at) < root) break;
-    const text = doc.textValue(at);
-    if (text.trim() !== '') found.push(text);
-    found.push(...TOLD_BY.flatMap(name => doc.attribute(at, name) || []));
-    const isWritten = ['', 'true', 'plaintext-only'].includes(doc.attribute(at, 'contenteditable') ?? 'false');
-    if (!isWritten && !UNREAD.has(doc.nodeName(at).toUpperCase()) && !doc.isClosedTree(at)) continue;
-    const closed = at;
-    while (at + 1 < doc.size && doc.parent(at + 1) >= closed) at++;
-  }
-  return found.join(' ').slice(0, MAX_TEXT);
-}
-
-const PAGE = new Set(['', '#document', 'HTML', 'BODY']);
-
-/** As `inspect` finds it in the page. */
-function billAround(doc: LayoutDocument, from: number): string {
-  const own = wordsOf(textIn(doc, from));
-  for (let at = from; at >= 0; at = doc.parent(at)) {
-    const text = textIn(doc, at);
-    if (text.length === MAX_TEXT) break;
-    if (prices(text).length > 0 && !wordsOf(text).isSubsetOf(own)) return text;
-  }
-  return '';
-}
-
-/**
- * Gives each of several elements of one name what tells it from the others: the words of its row. And to those by which one
- * pays, what is paid: the person may be asked before the press comes here.
- */
-export function noteRows(refs: readonly SnapshotRef[], layout: DomLayout): void {
-  for (const ref of refs) {
-    const at = inAppBrowserOutOfBoundsOfNameV1(ref.name) === 'payment' ? layout.locate(ref.backendNodeId) : null;
-    if (at) ref.bill = billAround(layout.docs[at.doc]!, at.index);
-  }
-  // "Pay 40 €" and "Pay 75 €" are one name: either price may change.
-  for (const [group, named] of Map.groupBy(refs, ({ name }) => lettersOf(wordsOf(name)).join(' '))) {
-    const found = named.flatMap(ref => {
-      const at = layout.locate(ref.backendNodeId);
-      return at ? [{ ref, doc: layout.docs[at.doc]!, at: at.index }] : [];
-    });
-    if (found.length < 2) continue;
-    const held = new Map<LayoutDocument, Map<number, number>>();
-    for (const { doc, at } of found) {
-      const counts = held.get(doc) ?? new Map<number, number>();
-      held.set(doc, counts);
-      for (let one = at; one >= 0; one = doc.parent(one)) counts.set(one, (counts.get(one) ?? 0) + 1);
-    }
-    const names = new Map<string, number>();
-    for (const { ref } of found) names.set(ref.name, (names.get(ref.name) ?? 0) + 1);
-    for (const { ref, doc, at } of found) {
-      const isInPage = (one: number) => !PAGE.has(doc.nodeName(one));
-      let row = at;
-      while (isInPage(doc.parent(row)) && held.get(doc)!.get(doc.parent(row)) === 1) row = doc.parent(row);
-      let text = textIn(doc, row);
-      const saysMore = () => !wordsOf(text).isSubsetOf(wordsOf(ref.name));
-      // A row may hold it twice.
-      while (names.get(ref.name)! > 1 && !saysMore() && isInPage(doc.parent(row))) {
-        row = doc.parent(row);
-        text = textIn(doc, row);
+    const gather = (part, how, into = []) => {
+      if (into.length >= how.most) return into;
+      if (!part.node) return into.push(part), into;
+      const { label, hint, parts, isButton } = (how.look || first)(part);
+      if (how.isFree && isButton) return into;
+      const texts = how.isWritten || !(label || hint) ? parts : [label || hint, ...parts];
+      for (let at = 0; at < texts.length && into.length < how.most; at++) gather(texts[how.isBack ? texts.length - 1 - at : at], how, into);
+      return into;
+    };
+    const calledIn = (seen, most = ROW) => {
+      if (first(seen).label) return [seen.first.label];
+      const written = gather(seen, { isWritten: true, most });
+      return written.length > 0 ? written : gather(seen, { most });
+    };
+    const textsOf = row => {
+      const texts = [...new Set([...gather(row, { isFree: true, most: ROW }), ...gather(row, { most: ROW })])];
+      return [...texts.filter(telling), ...texts.filter(text => !telling(text))];
+    };
+    const rowsBeside = row => {
+      const parts = outer(row) ? first(outer(row)).parts : [];
+      const place = parts.indexOf(row);
+      return parts.slice(Math.max(0, place - ROW), place + ROW).filter(one => one.node && one !== row);
+    };
+    /** Texts that stand on no button: those before it, the nearest first, then those after it. */
+    const textsNear = (seen, part) => {
+      const [before, after] = [[], []];
+      const how = { look: latest, isFree: true, most: NEAR };
+      for (let at = seen; at && at !== part; at = outer(at)) {
+        const { parts } = latest(outer(at));
+        const place = parts.indexOf(at);
+        for (let one = place - 1; one >= 0 && before.length < NEAR; one--) gather(parts[one], { ...how, isBack: true }, before);
+        for (let one = place + 1; one < parts.length && after.length < NEAR; one++) gather(parts[one], how, after);
       }
-      ref.row = { group, backendNodeId: doc.backendNodeId(row), text };
+      return [...before, ...after].map(telling).filter(Boolean);
+    };
+
+    /** How far up lies what tells it from its like: its row in a list, or else the nearest part with two texts. */
+    const placeOf = seen => {
+      const called = calledIn(seen);
+      const name = letters(called.join(' '));
+      // What is called after all that stands in it, such as a conversation. "Approve, Enter" on a button is its name alone.
+      const isCard = !seen.first.label && called.filter(telling).length > 1 && (!seen.first.isButton || name.length > 20);
+      const isLike = one => one !== seen && one.first && one.node.localName === seen.node.localName && letters(calledIn(one, called.length + 1).join(' ')) === name;
+      const held = new Set();
+      for (const one of isCard ? [] : [...all.values()].filter(isLike)) for (let at = one; at && !held.has(at); at = outer(at)) held.add(at);
+      let [row, steps] = [seen, 0];
+      const isAlone = part => (isCard ? first(part).parts.length === 1 : !held.has(part));
+      for (; outer(row) && isAlone(outer(row)); row = outer(row)) steps++;
+      const isRow = one => one.node.localName === row.node.localName && (isCard ? textsOf(one).filter(telling).length > 1 : held.has(one));
+      const beside = rowsBeside(row).filter(isRow);
+      // In a grid without rows nothing but the button itself lies around it alone.
+      const saysMore = textsOf(row).some(text => !called.includes(text)) || beside.every(one => textsOf(one).join() !== called.join());
+      if (beside.length > 0 && saysMore) return { steps, isListed: true, isCard };
+      let part = outer(seen);
+      for (steps = 1; part && outer(part) && textsNear(seen, part).length < 2; part = outer(part)) steps++;
+      return { steps, isListed: false, isCard: false };
+    };
+    const standing = (seen, place = (seen.place ??= placeOf(seen))) => {
+      const part = climb(seen, place.steps);
+      const texts = !part ? [] : place.isListed ? textsOf(part) : textsNear(seen, part);
+      const beside = part && place.isListed ? rowsBeside(part).map(textsOf) : [];
+      return { place, called: calledIn(seen), leadsTo: seen.first.leadsTo, texts, beside };
+    };
+
+    const fieldsIn = (part, into = []) => {
+      const { value, parts } = first(part);
+      // What only the person fills in is theirs.
+      const isTold = !/^(hidden|password|submit|reset|button|image)$/.test(part.node.type) && !/^(cc-|one-time-code)/.test(part.node.autocomplete);
+      if (value !== undefined && isTold) into.push(part);
+      for (const inner of parts) if (inner.node && into.length < 50) fieldsIn(inner, into);
+      return into;
+    };
+    const isWritten = ({ node }) => node.isContentEditable || node.localName === 'textarea' || (node.localName === 'input' && !/^(checkbox|radio|range|color|file)$/.test(node.type));
+    /** What a yes is given for beside the element itself: the fields of its form, or around it, and the nearest prices. */
+    const terms = seen => {
+      const form = seen.node.form || seen.node.closest('form');
+      let fields = form ? fieldsIn(of(form)) : [];
+      for (let part = seen; !form && part && !fields.some(isWritten); part = outer(part)) fields = fieldsIn(part);
+      const own = gather(seen, { most: ROW }).join(' ');
+      let bill = '';
+      for (let part = seen; part && !bill; part = outer(part)) {
+        const text = gather(part, { most: 300 }).join(' ');
+        // So much as a whole page tells of more.
+        if (text.length > 2000) break;
+        if (/${CURRENCY}\\s*\\d|\\d\\s*${CURRENCY}/iu.test(text) && letters(text) !== letters(own)) bill = text;
+      }
+      return { fields: fields.map(field => field.first.value), bill };
+    };
+    return { all, of, note, climb, standing, terms };
+  };`;
+
+const COMPARING = `
+  const isIn = (texts, text, by) => texts.some(one => by(one) === by(text));
+  /** The first text of a row that no other one has, by its letters if they will do. */
+  const tellingOf = ({ called, texts, beside }) => {
+    for (const text of texts) {
+      const by = [telling, whole].find(by => by(text) && !beside.some(row => isIn(row, text, by)));
+      if (by) return { text, by };
     }
-  }
-}
+    return { text: texts.find(text => !called.includes(text)) || texts[0] || '', by: whole };
+  };
+  const isSame = (then, now) => {
+    if (then.leadsTo || now.leadsTo) return then.leadsTo === now.leadsTo;
+    const { isListed, isCard } = then.place;
+    const { text, by } = tellingOf(then);
+    // In a card only what comes after the telling text may change.
+    const name = ({ called }) => called.slice(0, isCard ? then.called.indexOf(text) + 1 : ROW).join(' ');
+    const isCalled = letters(name(then)) ? letters(name(then)) === letters(name(now)) : name(then) === name(now);
+    if (!isCalled) return false;
+    // Where another one says the same by now, all that it said must still be there.
+    if (isListed) return isIn(now.texts, text, by) && (!now.beside.some(row => isIn(row, text, by)) || then.texts.every(one => !telling(one) || isIn(now.texts, one, telling)));
+    // It is another thing once something has come in the place of what has gone. In a long part a little always has.
+    const isReplaced = (text, at) => {
+      if (now.texts.includes(text)) return false;
+      const before = then.texts.slice(0, at).findLast(one => now.texts.includes(one));
+      const next = now.texts[now.texts.lastIndexOf(before) + 1];
+      return next !== undefined && !then.texts.includes(next);
+    };
+    return !then.texts.slice(0, 2).some(isReplaced) && then.texts.filter(isReplaced).length <= then.texts.length / 10;
+  };`;
+
+/** Gives `same` to the function that it stands in. */
+export const SAME_THING = `const same = (() => {
+  ${READING}
+  ${COMPARING}
+  const KEPT = Symbol.for('what the assistant has read');
+  const pageNow = () => ({ entry: globalThis.navigation?.currentEntry?.key ?? null, url: location.href });
+  const readAll = () => {
+    const reading = newReading();
+    reading.note(reading.of(document.documentElement), 'first');
+    return reading;
+  };
+  return {
+    leadsTo,
+    notePage(isFirst) {
+      if (!isFirst || !globalThis[KEPT]) globalThis[KEPT] = { ...readAll(), page: pageNow() };
+    },
+    noteWork(element) {
+      const kept = globalThis[KEPT];
+      if (!kept) return;
+      kept.page = pageNow();
+      for (const { first, node } of kept.all.values()) if (first?.value !== undefined) first.value = valueOf(node);
+      const seen = kept.all.get(element);
+      const part = seen?.place && kept.climb(seen, seen.place.steps);
+      if (part) kept.note(part, 'latest');
+    },
+    findAgain(element) {
+      const kept = globalThis[KEPT];
+      const seen = kept && !element.isConnected && kept.all.get(element);
+      if (!seen) return null;
+      const then = kept.standing(seen);
+      const likeIn = (reading, nodes) => nodes.filter(one => one.localName === element.localName && isSame(then, reading.standing(reading.of(one), then.place)));
+      const [found, ...others] = likeIn(newReading(), [...document.querySelectorAll(element.localName)]);
+      return found && others.length === 0 && likeIn(kept, [...kept.all.keys()]).length === 1 ? found : null;
+    },
+    /**
+     * About what a person has agreed to; "read" where they were asked about what the assistant had read, and "ask" where they
+     * are to be asked now.
+     */
+    compare(element, agreed) {
+      const kept = globalThis[KEPT];
+      const seen = kept?.all.get(element);
+      const then = agreed?.thing || (seen && kept.standing(seen));
+      const isStill = () => {
+        const reading = newReading();
+        return !then || isSame(then, reading.standing(reading.of(element), then.place));
+      };
+      const found = { isStill, isSame: isStill(), before: null, now: null };
+      if (!agreed) return found;
+      const now = agreed === 'ask' ? readAll() : newReading();
+      const thing = now.of(element);
+      found.now = { ...now.terms(thing), ...pageNow(), ...(agreed === 'ask' && { thing: now.standing(thing) }) };
+      if (agreed.thing) found.before = agreed;
+      else if (agreed === 'read' && kept) found.before = { ...(seen ? kept.terms(seen) : { fields: [], bill: '' }), ...kept.page };
+      return found;
+    },
+  };
+})();`;
+
+export const MEMORY_FUNCTIONS = {
+  /** Before the page is told to the assistant: what changes in between is then no longer the same. `isFirst`: unless it was. */
+  notePage: `function (isFirst) { ${SAME_THING} same.notePage(isFirst); }`,
+  /** After the assistant's own work: what is near the element may have changed by it, and the fields are as it left them. */
+  noteWork: `function () { ${SAME_THING} same.noteWork(this); }`,
+  /** What was built anew for an element that has gone: where one alone said the same then, and one alone does now. */
+  findAgain: `function () { ${SAME_THING} return same.findAgain(this); }`,
+} as const;

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { InAppBrowserPointV1, InAppBrowserRectV1 } from '../../../core-contracts/browser/actionRecords.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import type { BrowserRuns, SnapshotRef } from './browserRuns.ts';
-import { Covered, Failure, orNull } from './calls.ts';
+import { Covered, Failure, Gone, orNull } from './calls.ts';
 import { type DomLayout, LAYOUT_STYLES, readDomSnapshot } from './domLayout.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import {
@@ -16,8 +16,7 @@ import {
   type RefOf,
   snapshotVisibility,
 } from './inAppBrowserVisibility.ts';
-import type { Cdp, HeldElement, PageAccess } from './pageAccess.ts';
-import { isAsRead, type Standing } from './sameThing.ts';
+import type { Cdp, HeldElement, PageAccess, PageTab } from './pageAccess.ts';
 
 export interface Viewport {
   width: number;
@@ -128,6 +127,7 @@ export function visiblePoint(box: Box, { width, height }: Pick<Viewport, 'width'
 const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
 export const viewportOf = async (cdp: Cdp) => layoutViewport(await cdp('Page.getLayoutMetrics'));
 
+export const middleOf = ({ x, y, width, height }: Box): Point => ({ x: x + width / 2, y: y + height / 2 });
 export const pointRatio = ({ x, y }: Point, { width, height }: Viewport): InAppBrowserPointV1 => ({
   x: clamp(x / width, 0, 1),
   y: clamp(y / height, 0, 1),
@@ -142,12 +142,14 @@ const rectRatio = (box: Box, { width, height }: Viewport): InAppBrowserRectV1 =>
 });
 
 const NOT_IN_SNAPSHOT = 'This ref is not in the latest snapshot of the page: take a new browser.snapshot.';
-export const GONE = 'The element is gone from the page: take a new browser.snapshot.';
 const OFFSCREEN: HiddenFact = { kind: 'offscreen', control: null };
 
 export type Targets = ReturnType<typeof createTargets>;
 
-export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { callOn }: Pick<PageAccess, 'callOn'>) {
+export function createTargets(
+  { snapshots }: Pick<BrowserRuns, 'snapshots'>,
+  { callOn, findAgain }: Pick<PageAccess, 'callOn' | 'findAgain'>,
+) {
   const refsOf = (tabId: string) => [...(snapshots.get(tabId)?.refs ?? [])];
   const refLookup =
     (tabId: string): RefOf =>
@@ -226,7 +228,7 @@ export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { c
       : (quadBox(model?.model?.border) ?? quadBox(model?.model?.content));
     if (!viewport || !box || (!mayBeEmpty && (box.width <= 0 || box.height <= 0))) {
       const { present, fact } = await diagnoseHidden(cdp, backendNodeId);
-      if (!measured && !present) throw new Failure('element_not_found', GONE);
+      if (!measured && !present) throw new Gone();
       throw notVisible(tabId, fact);
     }
     return { backendNodeId, name, box, rect: rectRatio(box, viewport), viewport };
@@ -248,20 +250,19 @@ export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { c
     return new Covered(coveredMessage(overlay, dismiss));
   }
 
-  const isStillAsRead = (tabId: string, ref: string, now: Standing, name?: string) =>
-    isAsRead(refOf(tabId, ref), snapshots.get(tabId)!.refs.values(), now, name);
-
   return {
     refLookup,
-    isAsRead: isStillAsRead,
-    /** The element may be there still, and stand for something else by now. */
-    async mustBeAsRead(cdp: Cdp, tabId: string, ref: string, now: Standing | null): Promise<void> {
-      if (!now || isStillAsRead(tabId, ref, now)) return;
-      const { backendNodeId } = refOf(tabId, ref);
-      // Some names are the engine's own.
-      const known = await orNull(cdp('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false }));
-      const name = known?.nodes.find(one => one.backendDOMNodeId === backendNodeId)?.name?.value;
-      if (!name || !isStillAsRead(tabId, ref, now, String(name))) throw new Failure('element_not_found', GONE);
+    /** Works on the element of a ref, or on the one that has been built anew in its place. */
+    async whileThere<T>({ cdp, tabId }: PageTab, ref: string, work: (backendNodeId: number) => Promise<T>): Promise<T> {
+      const known = refOf(tabId, ref);
+      try {
+        return await work(known.backendNodeId);
+      } catch (error) {
+        const again = error instanceof Gone ? await orNull(findAgain(cdp, known.backendNodeId)) : null;
+        if (again === null) throw error;
+        known.backendNodeId = again;
+        return work(again);
+      }
     },
     pageLayout,
     hitTest,

@@ -162,6 +162,8 @@ export function browsingSteps(runner: Runner, run: BrowsingRun, tellStep: TellSt
       const { url, title, text } = result;
       return { url: url as string | null, title: title as string | null, text: String(text ?? '') };
     }
+    // Something else stands there by now. Nothing was done, and a yes for it counts no more.
+    if (result['reason'] === 'element_not_found') return null;
     const waits = ['user_takeover', 'sensitive_field'].includes(String(result['outcome']));
     if (!waits && result['reason'] !== 'taken_over') {
       throw new BrowsingEnded(String(result['message'] ?? result['reason'] ?? result['outcome']));

@@ -1,0 +1,120 @@
+/** What the person is asked before it is done, and whether their yes still holds when it is. */
+import type { OutOfBounds } from '../../../core-contracts/browser/actionRisk.ts';
+import type { Clock } from '../../../shared/clock.ts';
+import { needsConfirmation } from './actionRisks.ts';
+import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
+import { type ActionResult, type Call, Failure } from './calls.ts';
+import type { Agreed, InspectFacts, Terms } from './pageAccess.ts';
+import { CURRENCY } from './sameThing.ts';
+
+const CHANGED =
+  'Not done: something else stands there by now than when you looked. Take a new browser.snapshot and go on from that.';
+const NOT_AGREED =
+  'Not done: the page has changed since the user was asked, so their yes does not count for it. Take a new browser.snapshot, and ask again if it is still what they want.';
+
+const TIME =
+  '(?:\\d+\\s*(?::|h|hours?|std\\.?|stunden?|小时|m|mins?|minutes?|minuten?|分钟?)\\s*)+\\d+|\\d+\\s*(?:(?:s|secs?|seconds?|sek|sekunden?|mins?|minutes?|minuten?)\\b|秒|分钟?)';
+const AMOUNT = `\\d[\\d.,'’]*`;
+const FIGURE = new RegExp(
+  `(?<time>${TIME})(?!\\s*(?:ago|前))|${CURRENCY}\\s*(?<before>${AMOUNT})|(?<after>${AMOUNT})\\s*${CURRENCY}`,
+  'giu',
+);
+const MAY_MOVE = 0.03;
+const LATE_S = 3;
+
+function readFigures(text: string) {
+  return [...text.normalize('NFKC').matchAll(FIGURE)].map(([said, time, ...amounts]) => ({
+    said: said.replace(/\s/g, ''),
+    /** In the smallest unit that is told. */
+    time: time === undefined ? null : time.match(/\d+/g)!.reduce((sum, part) => sum * 60 + Number(part), 0),
+    price: Number.parseFloat(
+      amounts
+        .join('')
+        .replace(/[.,'’](?=\d{3}(?!\d))/g, '')
+        .replace(',', '.'),
+    ),
+  }));
+}
+
+/** Of a countdown or a clock. "19:15" and "19:00" are two tables: a countdown that stands there is asked about anew. */
+function hasRunOn(was: number, is: number, seconds: number): boolean {
+  const moved = Math.abs(is - was);
+  const isCountdown = is < was && (was % 5 !== 0 || is % 5 !== 0) && Math.abs(moved - seconds) <= LATE_S;
+  return isCountdown || Math.abs(moved * 60 - seconds) <= 60;
+}
+
+/** Live prices move a little, and times by as long as the question was open. */
+export function isSameBill(before: string, now: string, seconds: number): boolean {
+  const [was, is] = [readFigures(before), readFigures(now)];
+  return (
+    was.length === is.length &&
+    was.every(({ said, time, price }, at) => {
+      const next = is[at]!;
+      if (said === next.said) return true;
+      if (time !== null && next.time !== null) return hasRunOn(time, next.time, seconds);
+      return Math.abs(next.price - price) <= price * MAY_MOVE;
+    })
+  );
+}
+
+function areSameTerms(before: Terms, now: Terms, seconds: number | null): boolean {
+  // A page that gives a draft an address of its own stays the same; who comes back to it is where they were.
+  const isSamePage = before.url === now.url || (before.entry !== null && before.entry === now.entry);
+  // The person may have filled in what was empty.
+  const isFilledAlike = before.fields.every((value, at) => value === '' || value === now.fields[at]);
+  return isSamePage && isFilledAlike && (seconds === null || isSameBill(before.bill, now.bill, seconds));
+}
+
+export type Agreement = ReturnType<typeof createAgreement>;
+
+export function createAgreement({ runs, host, clock }: { runs: BrowserRuns; host: ExecutorHost; clock: Clock }) {
+  const siteIn = (tabId: string) => `${tabId} ${host.executorTab(tabId)?.state.host}`;
+  const questionOf = ({ run, request }: Call) => run.asked.get(request.toolCallId);
+
+  /** What the person has allowed. The page may have gone to another site since they were asked: it counts for nothing there. */
+  function yesOf(call: Call, tabId: string) {
+    const site = siteIn(tabId);
+    return (questionOf(call)?.site ?? site) === site ? (call.request.confirmation ?? null) : null;
+  }
+  const notAllowed = (call: Call, tabId: string, category: OutOfBounds | null) =>
+    needsConfirmation(category, yesOf(call, tabId)?.category ?? null);
+
+  /** `isRead`: the assistant named the element by what it had read. Whoever points sees what is there. */
+  function holds(call: Call, tabId: string, { isSame, before, now }: InspectFacts, isRead: boolean): boolean {
+    const yes = yesOf(call, tabId);
+    if (!yes) return isSame || !isRead;
+    if (!before || !now) return isSame;
+    const since = questionOf(call)?.at ?? runs.snapshots.get(tabId)?.at ?? clock.now();
+    return isSame && areSameTerms(before, now, yes.category === 'payment' ? (clock.now() - since) / 1000 : null);
+  }
+
+  return {
+    notAllowed,
+    /** What the next look at an element compares it with. */
+    of: (call: Call, tabId: string): Agreed => (yesOf(call, tabId) ? (questionOf(call)?.terms ?? 'read') : null),
+    holds,
+    mustHold(call: Call, tabId: string, facts: InspectFacts | null, isRead: boolean) {
+      const yes = yesOf(call, tabId);
+      // What nobody could read when they were asked is pressed as it was then.
+      const isUnknown = !yes || questionOf(call)?.terms === null;
+      if (facts ? holds(call, tabId, facts, isRead) : isUnknown) return;
+      throw new Failure('element_not_found', yes ? NOT_AGREED : CHANGED);
+    },
+
+    /** Null when it may go on. Nothing has been sent to the page then. `look` reads what they are asked about. */
+    async ask(
+      call: Call,
+      tabId: string,
+      category: OutOfBounds | null,
+      look: (agreed: 'ask') => Promise<InspectFacts | null>,
+    ): Promise<ActionResult | null> {
+      const { run, request } = call;
+      const open = notAllowed(call, tabId, category);
+      if (!open) return null;
+      const terms = (await look('ask'))?.now ?? null;
+      run.asked.set(request.toolCallId, { site: siteIn(tabId), terms, at: clock.now() });
+      runs.mark(run, tabId, request.label, 'confirm');
+      return { outcome: 'confirmation_required', tabRef: runs.tabRef(run, tabId), category: open };
+    },
+  };
+}
