@@ -10,11 +10,7 @@ import { sayThatPagesWork } from './updates/updates.ts';
 import { frameWords } from './words/frame.ts';
 import { useWords } from './words/useWords.ts';
 
-async function loadFrame() {
-  // Its first page, which it would ask for only once it is there.
-  import('./chat/ChatPage.tsx').catch(() => {});
-  return import('./frame/Frame.tsx');
-}
+const loadFrame = () => import('./frame/Frame.tsx');
 const Frame = lazy(async () => ({ default: (await loadFrame()).Frame }));
 const StorageNotice = lazy(async () => ({ default: (await import('./frame/StorageNotice.tsx')).StorageNotice }));
 const SignInPage = lazy(async () => ({ default: (await import('./sign-in/SignInPage.tsx')).SignInPage }));

@@ -1,4 +1,6 @@
-import { lazy, type ReactNode, Suspense, useEffect } from 'react';
+import { type ReactNode, Suspense, useEffect } from 'react';
+// With the window itself: grey bars would stand in its place for a moment.
+import ChatPage from '../chat/ChatPage.tsx';
 import { Drawer } from '../design/Drawer.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { TooltipProvider } from '../design/Tooltip.tsx';
@@ -25,8 +27,6 @@ import { usePageTitle } from './usePageTitle.ts';
 import { startWays } from './ways.ts';
 
 export { offerTheRest };
-
-const ChatPage = lazy(() => import('../chat/ChatPage.tsx'));
 
 /** The window of somebody who is signed in. */
 export function Frame() {

@@ -7,8 +7,8 @@ import type { BenchResult } from '../bench.ts';
 
 export async function run(): Promise<BenchResult[]> {
   const scripts = join(dirname(dirname(await builtApplication())), 'renderer', 'assets');
-  const found = globSync('{index,Frame,ChatPage}-*.js', { cwd: scripts });
-  if (found.length !== 3) throw new Error(`The first page is not in: ${found.join(', ')}`);
+  const found = globSync('{index,Frame}-*.js', { cwd: scripts });
+  if (found.length !== 2) throw new Error(`The first page is not in: ${found.join(', ')}`);
   const loaded = new Set(found);
   let bytes = 0;
   // What a script imports at once joins the set while it is gone through.
