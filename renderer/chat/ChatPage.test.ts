@@ -371,7 +371,7 @@ test('who cannot see the chat hears how an answer stands, and how it ended', asy
   await page.close();
 });
 
-test('a new chat begins with a tile, also by its keys, and with one of the folders', async () => {
+test('a new chat begins with a line of its list, also by its keys, and with one of the folders', async () => {
   const page = await pages.open({ scene: 'chat-new' });
   await page.answer('localRunner:listBindings', [
     { rootId: 'r1', projectId: 'p1', displayPath: '~/Club site', attached: true } as never,
@@ -381,11 +381,11 @@ test('a new chat begins with a tile, also by its keys, and with one of the folde
   await page.waitFor(() => document.querySelectorAll('.EmptyChat section:not([data-hidden]) li').length === 5);
   await page.evaluate(() => document.querySelector<HTMLElement>('.EmptyChat li button')?.focus());
   const seen = [await focused()];
-  for (const key of ['ArrowRight', 'ArrowDown', 'ArrowRight']) {
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp']) {
     await page.press(key);
     seen.push(await focused());
   }
-  assert.deepEqual(seen, ['A website', 'A folder', 'Your services', 'Your voice']);
+  assert.deepEqual(seen, ['A website', 'A folder', 'Files', 'A folder']);
   await page.click('.EmptyChat li:nth-child(2) button');
   await until('A chat is made', async () => (await page.asked('conversation:create')).length > 0);
   assert.deepEqual((await page.asked('conversation:create'))[0]?.slice(0, 2), ['', 'p1']);
@@ -398,6 +398,23 @@ test('a new chat begins with a tile, also by its keys, and with one of the folde
   await page.click('.EmptyChat li:nth-child(2) button');
   await page.waitForText('Nothing was changed.');
   assert.equal((await page.asked('conversation:create')).length, 1);
+  await page.close();
+});
+
+test('the greeting stays where it is while a message is written, and the field when it is sent', async () => {
+  const page = await pages.open({ scene: 'chat-new' });
+  const topOf = (selector: string) =>
+    page.evaluate(wanted => document.querySelector(wanted)?.getBoundingClientRect().top, selector);
+  await page.waitFor(() => document.querySelector('.EmptyChat section:not([data-hidden])') !== null);
+  const [greeting, field] = [await topOf('.EmptyChat h2'), await topOf(FIELD)];
+  await page.type('Hello', FIELD);
+  for (const key of ['Shift+Enter', 'Shift+Enter']) await page.press(key);
+  await page.type('there');
+  assert.ok((await topOf(FIELD))! < field!);
+  assert.equal(await topOf('.EmptyChat h2'), greeting);
+  await page.press('Enter');
+  await page.waitFor(() => document.querySelector('.Question') !== null);
+  assert.equal(await topOf(FIELD), field);
   await page.close();
 });
 

@@ -69,8 +69,11 @@ export function EmptyChat({ conversationId, field }: EmptyChatProps) {
     <div className="EmptyChat">
       <div className="EmptyChat-column">
         <h2 data-shown={greeting !== null || undefined}>{greeting ?? '\u00a0'}</h2>
-        {/* They would take the place of what is written, and come all at once. */}
-        <section data-hidden={hasText || !(isWhole || hasFailed) || undefined} aria-labelledby="begin-with">
+        {/* They would take the place of what is written, and come all at once, not before the greeting: it may take two lines. */}
+        <section
+          data-hidden={hasText || greeting === null || !(isWhole || hasFailed) || undefined}
+          aria-labelledby="begin-with"
+        >
           <h3 id="begin-with">{t.beginWith}</h3>
           <ul onKeyDown={event => stepThrough(event)}>
             {shown.map(start => (

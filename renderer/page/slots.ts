@@ -292,7 +292,7 @@ export interface SentMessage {
   answer: ChatSendAnswer;
 }
 
-/** Something to begin a chat with: a tile on the start page. */
+/** Something to begin a chat with: a line on the start page. */
 export interface Start {
   id: string;
   icon: Icon;
