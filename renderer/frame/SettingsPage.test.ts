@@ -146,6 +146,8 @@ test('what one person was told is gone before the next one looks', async () => {
   });
   await page.emit('auth:updated', madeUpSignIn('Lena Hofer', 'other-lena'));
   await page.waitFor(() => !document.body.textContent?.includes('iPhone 17'));
+  // Closed while it loads anew, the browser may never answer.
+  await page.waitForText('New chat');
   await page.close();
 });
 
