@@ -35,13 +35,18 @@ function useGroupName() {
 const SECOND_CLICK_MS = 500;
 
 /** A chat that gets an answer rises to the top, but not while somebody is about to press a row. */
-function useSteady(list: readonly Conversation[], place: RefObject<HTMLElement | null>): readonly Conversation[] {
+function useSteady(
+  list: readonly Conversation[],
+  isSearch: boolean,
+  place: RefObject<HTMLElement | null>,
+): readonly Conversation[] {
   const aim = useAim(place, SECOND_CLICK_MS);
-  const held = useRef(list);
-  if (!aim) held.current = list;
-  if (held.current === list) return list;
+  const held = useRef({ list, isSearch });
+  // What somebody has just searched, or left, is another list.
+  if (!aim || held.current.isSearch !== isSearch) held.current = { list, isSearch };
+  if (held.current.list === list) return list;
   const now = new Map(list.map(one => [one.id, one]));
-  return held.current.flatMap(({ id, updatedAt }) => {
+  return held.current.list.flatMap(({ id, updatedAt }) => {
     const one = now.get(id);
     return one ? [one.updatedAt === updatedAt ? one : { ...one, updatedAt }] : [];
   });
@@ -61,7 +66,7 @@ export function ConversationList({ list: found, isSearch }: { list: readonly Con
   const [lastFocused, setLastFocused] = useState<string | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const place = useRef<HTMLDivElement>(null);
-  const list = useSteady(found, place);
+  const list = useSteady(found, isSearch, place);
 
   function markOf({ id, unread }: Conversation): RowMark | null {
     if (waiting.some(({ chat }) => chat === id)) return 'turn';

@@ -473,3 +473,47 @@ test('what came and went under a resting pointer is not kept', async () => {
   assert.equal(left, 0);
   await page.close();
 });
+
+test('the open chat comes into sight in the list when it changes, and nothing else moves the list', async () => {
+  const page = await pages.open({ scene: 'frame', height: 400 });
+  await appears(page, row('c13'));
+  const point = (x: number) => page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y: 300 });
+  const open = (conversationId: string) => page.emit('deviceQueue:open', { conversationId });
+  const isOpen = (id: string) => appears(page, `${row(id)}[aria-current]`);
+  const top = () => page.evaluate(() => document.querySelector('.Sidebar-list')!.scrollTop);
+  const scrollTo = (to: number) =>
+    page.evaluate(
+      to =>
+        new Promise(done => {
+          const list = document.querySelector('.Sidebar-list')!;
+          list.addEventListener('scrollend', done, { once: true });
+          list.scrollTop = to;
+        }),
+      to,
+    );
+  await point(900);
+  await open('c13');
+  await isOpen('c13');
+  assert.ok((await top()) > 100);
+
+  await scrollTo(50);
+  await page.emit('app:menuCommand', { command: 'openSettings' });
+  await disappears(page, '.ConversationList');
+  await page.press('Escape');
+  await isOpen('c13');
+  assert.equal(await top(), 50, 'also after the settings');
+
+  await page.click('[type="search"]');
+  await page.type('e');
+  await disappears(page, '.ConversationList-day');
+  assert.equal(await top(), 0);
+  await page.press('Escape');
+  await appears(page, '.ConversationList-day');
+  assert.equal(await top(), 50);
+
+  await point(100);
+  await open('c12');
+  await isOpen('c12');
+  assert.equal(await top(), 50, 'not under a pointer');
+  await page.close();
+});

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type UIEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type UIEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { count } from '../../shared/reading/values.ts';
 import { focusComposer } from '../chat/composer/focusComposer.ts';
 import { Button } from '../design/Button.tsx';
@@ -165,6 +165,8 @@ function Older({ query }: { query: string }) {
 }
 
 const SCROLL = 'sidebar.scroll';
+/** The chat that was last brought into sight: whoever comes back to the list finds it as they left it. */
+let inSight: string | null = null;
 
 interface FoundProps {
   query: string;
@@ -183,9 +185,21 @@ function Found({ query, scroller, isComing }: FoundProps) {
   const failure = useStore(conversations, held => held.failure);
 
   const isThere = list !== null;
-  useEffect(() => {
-    if (isThere && scroller.current) scroller.current.scrollTop = keptValues.read(SCROLL, count) ?? 0;
-  }, [isThere, scroller]);
+  const openId = useStore(route, ({ route }) => (route.page === 'chat' ? route.conversationId : null));
+  const placedFor = useRef<string | null>(null);
+  useLayoutEffect(() => {
+    const place = scroller.current;
+    if (!isThere || !place) return;
+    // A search begins at its top, and leaves the list where it was.
+    const isOther = placedFor.current !== query;
+    placedFor.current = query;
+    if (isOther) place.scrollTop = query ? 0 : (keptValues.read(SCROLL, count) ?? 0);
+    if (query || openId === null || openId === inSight) return;
+    inSight = openId;
+    // What stands under a pointer stays there.
+    const mayMove = isOther || !place.matches(':hover');
+    if (mayMove) place.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [isThere, query, openId, scroller]);
   const onScrollEnd = ({ currentTarget }: UIEvent) => {
     if (!query) keptValues.write(SCROLL, Math.round(currentTarget.scrollTop));
   };
