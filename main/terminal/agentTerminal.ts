@@ -15,6 +15,8 @@ const SEND_TAIL_BYTES = 8 * 1024;
 const SEND_KEPT_CHARS = 32 * 1024;
 const LOOK_MS = 50;
 const STARTS_WITHIN_MS = 5_000;
+/** What runs for a moment only, such as before each prompt, is nothing that somebody works with. */
+const MOMENT_MS = 500;
 
 export interface LocalTerminalSessionSummary {
   sessionId: string;
@@ -42,7 +44,7 @@ const waitOf = int(0, 30_000);
 const quietOf = int(200, 5_000);
 
 export interface AgentTerminalOptions {
-  host: Pick<LocalTerminalHost, 'sessions' | 'writeTo' | 'tellHand' | 'asksForSecret'>;
+  host: Pick<LocalTerminalHost, 'sessions' | 'writeTo' | 'tellHand' | 'asksForSecret' | 'isInProgram' | 'letWait'>;
   home?: string;
   clock?: Clock;
 }
@@ -76,18 +78,34 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
     return Math.max(0, wait - passed());
   }
 
+  async function staysInProgram(session: TerminalSession): Promise<boolean> {
+    const until = clock.now() + MOMENT_MS;
+    while (await host.isInProgram(session)) {
+      if (clock.now() >= until) return true;
+      await pause(clock, LOOK_MS);
+    }
+    return false;
+  }
+
   async function sendNow(session: TerminalSession, line: string, wait: number, quiet: number): Promise<SendResult> {
     const { sessionId, takeover } = session;
     const ended = () => new LocalTerminalHostError('terminal_session_ended', 'Terminal ended.');
+    const isInProgram = !takeover.isLocked && (await staysInProgram(session));
     if (!isLive(session)) throw ended();
     const result = { sessionId, outputTail: TAKEOVER_MARK, bytes: 0, quiet: false, needsUserTakeover: true };
     if (takeover.isLocked) return result;
+    const refused = (message: string) => new LocalTerminalHostError('terminal_user_takeover_required', message);
+    if (isInProgram) {
+      host.letWait(session, 'program');
+      throw refused('The person works with a program there.');
+    }
     if (takeover.hasOpenLine) {
       // Its Return would run what the person has only begun to write.
-      session.waitsForLine = true;
-      host.tellHand(session);
-      throw new LocalTerminalHostError('terminal_user_takeover_required', 'The person has a line on the prompt.');
+      host.letWait(session, 'line');
+      throw refused('The person has a line on the prompt.');
     }
+    session.waitsFor = null;
+    session.isPersons = false;
     const start = clock.now();
     let [lastAt, collected] = [start, ''];
     const stop = session.onOutput.add((chunk, bytes) => {

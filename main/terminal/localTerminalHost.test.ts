@@ -375,3 +375,46 @@ test('no program takes a placed command for its own input, nor does the next per
   host.write(id, '\x03');
   await until('The shell has the keys again', () => host.isAtPrompt(host.sessions.get(id)!));
 });
+
+test('the assistant types into no program that the person works with, and answers what its own one asks', {
+  skip: !canRun,
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, printed, shows, hands } = desk;
+  const id = await open();
+  const session = host.sessions.get(id)!;
+  const wait = { waitMs: 3000, quietMs: 200 };
+  const works = async (words: string) => assert.match((await agent.send(id, words, wait)).outputTail, /\bo1k\b/);
+  const isRefused = () =>
+    assert.rejects(agent.send(id, 'echo lost', wait), { code: 'terminal_user_takeover_required' });
+  const startsCat = async (begin: () => unknown) => {
+    await begin();
+    await until('The program has the keys', async () => !(await host.isAtPrompt(session)));
+  };
+  const endsIt = async (key = '\x03') => {
+    host.write(id, key);
+    await until('The shell has the keys again', () => host.isAtPrompt(session));
+  };
+
+  await startsCat(() => host.write(id, 'cat\r'));
+  await isRefused();
+  await startsCat(() => host.write(id, 'mine\r'));
+  await isRefused();
+  assert.equal(hands.at(-1), 'program');
+  await until('The person is told no more once nobody asks again', () => hands.at(-1) === null);
+  await endsIt('\x04');
+  await works('echo o$((1))k');
+
+  // Also when the person has answered it before, and in a shell that they have started.
+  await startsCat(() => agent.send(id, 'cat', wait));
+  host.write(id, 'theirs\r');
+  await shows(id, /theirs\r\ntheirs/);
+  await works('o1k');
+  await endsIt();
+  host.write(id, "PS1='in> ' sh\r");
+  await shows(id, /in> $/);
+  await works('echo o$((1))k');
+  await startsCat(() => host.write(id, 'sleep 1 | cat\r'));
+  await isRefused();
+  assert.doesNotMatch(printed.get(id)!, /lost/);
+});

@@ -8,7 +8,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs
 import { tmpdir } from 'node:os';
 import { basename, isAbsolute, join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
-import { type Clock, systemClock } from '../../shared/clock.ts';
+import { type Clock, passedSince, systemClock } from '../../shared/clock.ts';
 import { deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -26,7 +26,7 @@ import {
 import { displayPath } from '../shared/files/fileNames.ts';
 import { buildChildEnv, defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
 import { runTool } from '../shared/platform/toolRunner.ts';
-import { createProcessTrees, descendantsOf, directChildren, isShellAtPrompt } from './processTree.ts';
+import { createProcessTrees, descendantsOf, directChildren, isProgramInFront, isShellAtPrompt } from './processTree.ts';
 import { endsInSecretPrompt, PROMPT_RAW_CHARS } from './secretPrompts.ts';
 import { createSession, isLive, type TerminalSession, viewOf } from './session.ts';
 import { refusal } from './terminalErrors.ts';
@@ -63,6 +63,8 @@ const END_LOOK_MS = 50;
 const SIZE_SEEN_MS = 200;
 /** Where a device disappears with its terminal, its end is seen this soon. */
 const DEVICE_LOOK_MS = 200;
+/** An assistant that still waits for the person has tried again by then. */
+const ASKS_AGAIN_MS = 3_000;
 
 export type LocalTerminalHost = ReturnType<typeof createLocalTerminalHost>;
 
@@ -192,10 +194,17 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
 
   const asksForSecret = ({ buffer }: TerminalSession) => endsInSecretPrompt(buffer.end(PROMPT_RAW_CHARS));
 
+  /** The assistant was refused, and the person is told why. */
+  function letWait(session: TerminalSession, waitsFor: 'line' | 'program') {
+    session.waitsFor = waitsFor;
+    session.refusedAt = clock.now();
+    tellHand(session);
+  }
+
   function tellHand(session: TerminalSession) {
     const { takeover, bytesTotal } = session;
     const isAsked = takeover.isLocked && !takeover.isAnswered(bytesTotal, asksForSecret(session));
-    const hand = session.exit ? null : takeover.hand(isAsked, session.waitsForLine);
+    const hand = session.exit ? null : takeover.hand(isAsked, session.waitsFor);
     if (hand === session.hand) return;
     session.hand = hand;
     options.onHand(session.sessionId, hand);
@@ -259,14 +268,27 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   /** Of a person: what the emulator answers by itself begins no line. */
   function write(sessionId: string, data: unknown): boolean {
     const session = sessions.get(sessionId);
-    if (!session || !writeTo(session, data)) return false;
-    if (!isTerminalAutomaticReply(data, { oldMouse: session.reportsMouse })) {
-      session.takeover.noteWritten(data as string, session.bytesTotal);
-    }
-    if (!session.takeover.hasOpenLine) session.waitsForLine = false;
+    if (!session) return false;
+    const isTyped = !isTerminalAutomaticReply(data, { oldMouse: session.reportsMouse });
+    // Before it is written: its end may start a program.
+    if (isTyped) void noteWhoseLine(session);
+    if (!writeTo(session, data)) return false;
+    if (isTyped) session.takeover.noteWritten(data as string, session.bytesTotal);
+    if (session.waitsFor === 'line' && !session.takeover.hasOpenLine) session.waitsFor = null;
     tellHand(session);
     return true;
   }
+
+  /** A line that begins while a program has the keys is an answer to that. */
+  async function noteWhoseLine(session: TerminalSession) {
+    const { child, takeover, isPersons } = session;
+    if (isPersons || takeover.isLocked || takeover.hasOpenLine || child.pid === undefined) return;
+    if (!(await isProgramInFront(child.pid))) session.isPersons = true;
+  }
+
+  /** The person works with a program: what is written there would go into their text. */
+  const isInProgram = async ({ child: { pid }, isPersons }: TerminalSession): Promise<boolean> =>
+    isPersons && pid !== undefined && isProgramInFront(pid);
 
   function writeTo(session: TerminalSession, data: unknown): boolean {
     const { stdin } = session.child;
@@ -331,10 +353,18 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
       sinceList += DEVICE_LOOK_MS;
       const isDue = sinceList >= reconcileIntervalMs;
       if (isDue) sinceList = 0;
+      for (const session of live) endOldWait(session);
       for (const session of live) if (session.tty && (isDue || !existsSync(session.tty))) void endIfShellEnded(session);
       stopReconciling = clock.after(DEVICE_LOOK_MS, look);
     };
     stopReconciling = clock.after(DEVICE_LOOK_MS, look);
+  }
+
+  /** It may have gone on elsewhere, and the person's program may run for days. */
+  function endOldWait(session: TerminalSession) {
+    if (session.waitsFor !== 'program' || passedSince(clock, session.refusedAt) < ASKS_AGAIN_MS) return;
+    session.waitsFor = null;
+    tellHand(session);
   }
 
   async function endIfShellEnded(session: TerminalSession) {
@@ -392,6 +422,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
       !takeover.isLocked && pid !== undefined && isShellAtPrompt(pid),
 
     /** For the assistant's side of it, which lies beside this. */
+    isInProgram,
+    letWait,
     sessions,
     writeTo,
     tellHand,

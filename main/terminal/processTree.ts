@@ -16,8 +16,14 @@ interface Listed {
   terminal: string;
   /** It has ended, and only its parent has not asked how. */
   isOver: boolean;
-  /** The first one of its terminal, and the keys go to it: a shell that has started nothing which takes them. */
-  isAtPrompt: boolean;
+  /** Those that work together, such as the parts of one command, have the number of their first. */
+  group: number;
+  /** The keys of its terminal go to its group. */
+  hasKeys: boolean;
+  /** The first one of its terminal: the shell that was started there. */
+  isFirst: boolean;
+  /** Of the program, without its folder. */
+  name: string;
 }
 
 const TOOL_TIMEOUT_MS = 2000;
@@ -31,8 +37,18 @@ function listByKernel(): Listed[] {
       // The name of the program stands in brackets and may hold anything.
       const facts = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
       const [state = '', parent, group, session, terminal = '0', groupInFront] = facts;
-      const isAtPrompt = session === name && group === groupInFront;
-      return [{ pid: Number(name), parent: Number(parent), terminal, isOver: state === 'Z', isAtPrompt }];
+      return [
+        {
+          pid: Number(name),
+          parent: Number(parent),
+          terminal,
+          isOver: state === 'Z',
+          group: Number(group),
+          hasKeys: group === groupInFront,
+          isFirst: session === name,
+          name: stat.slice(stat.indexOf('(') + 1, stat.lastIndexOf(')')),
+        },
+      ];
     } catch {
       return [];
     }
@@ -40,13 +56,23 @@ function listByKernel(): Listed[] {
 }
 
 async function listByTool(): Promise<Listed[]> {
-  const { stdout } = await runTool('/bin/ps', ['-A', '-o', 'pid=,ppid=,tty=,stat='], { timeoutMs: TOOL_TIMEOUT_MS });
+  const columns = 'pid=,ppid=,pgid=,tty=,stat=,ucomm=';
+  const { stdout } = await runTool('/bin/ps', ['-A', '-o', columns], { timeoutMs: TOOL_TIMEOUT_MS });
   return stdout.split('\n').flatMap(line => {
-    const [pid, parent, terminal = '', state = ''] = line.trim().split(/\s+/);
-    const isAtPrompt = /s.*\+|\+.*s/.test(state);
-    return Number(pid) > 0
-      ? [{ pid: Number(pid), parent: Number(parent), terminal, isOver: state.startsWith('Z'), isAtPrompt }]
-      : [];
+    const [pid, parent, group, terminal = '', state = '', ...name] = line.trim().split(/\s+/);
+    if (!(Number(pid) > 0)) return [];
+    return [
+      {
+        pid: Number(pid),
+        parent: Number(parent),
+        terminal,
+        isOver: state.startsWith('Z'),
+        group: Number(group),
+        hasKeys: state.includes('+'),
+        isFirst: state.includes('s'),
+        name: name.join(' '),
+      },
+    ];
   });
 }
 const processes = async () => (process.platform === 'linux' ? listByKernel() : listByTool());
@@ -55,8 +81,11 @@ export const directChildren = async (pid: number): Promise<number[]> =>
   (await processes()).filter(one => one.parent === pid && !one.isOver).map(one => one.pid);
 
 /** All below, and what has left its parent but still has their terminal. */
-export async function descendantsOf(root: number): Promise<number[]> {
-  const all = (await processes()).filter(one => !one.isOver);
+export const descendantsOf = async (root: number): Promise<number[]> =>
+  below(root, await processes()).map(one => one.pid);
+
+function below(root: number, listed: readonly Listed[]): Listed[] {
+  const all = listed.filter(one => !one.isOver);
   const own = all.find(one => one.pid === root)?.terminal;
   const found = new Set([root]);
   const terminals = new Set<string>();
@@ -69,14 +98,24 @@ export async function descendantsOf(root: number): Promise<number[]> {
       if (/[1-9a-z]/i.test(terminal) && terminal !== own) terminals.add(terminal);
     }
   }
-  found.delete(root);
-  return [...found];
+  return all.filter(({ pid }) => pid !== root && found.has(pid));
 }
 
 /** Whether a shell below waits for a command, rather than for the end of a program. */
-export async function isShellAtPrompt(root: number): Promise<boolean> {
-  const below = await descendantsOf(root);
-  return (await processes()).some(one => one.isAtPrompt && below.includes(one.pid));
+export const isShellAtPrompt = async (root: number): Promise<boolean> =>
+  below(root, await processes()).some(one => one.isFirst && one.hasKeys);
+
+/** They take commands, some of them for another computer. */
+const SHELLS = /^(?:[a-z]*sh|nu|tmux.*|screen|mosh-client|docker|podman|kubectl)$/;
+
+/** Whether the keys go to a program that takes them for its own, such as an editor. */
+export async function isProgramInFront(root: number): Promise<boolean> {
+  const listed = await processes();
+  const own = listed.find(one => one.pid === root)?.terminal;
+  const inFront = below(root, listed).filter(one => one.hasKeys && one.terminal !== own);
+  // The first of a group tells what was started: an editor may have a shell of its own beside it.
+  const first = inFront.filter(({ pid, group }) => pid === group || !inFront.some(one => one.pid === group));
+  return first.length > 0 && !first.some(one => one.isFirst || SHELLS.test(one.name));
 }
 
 export interface ProcessTreeOptions {

@@ -29,8 +29,11 @@ export interface TerminalSession extends TerminalSize {
   sendChain: Promise<unknown>;
   /** What the window was last told of who may write. */
   hand: TerminalHand;
-  /** The assistant was refused because of a line that the person has not finished. */
-  waitsForLine: boolean;
+  /** The assistant was refused because of a line that the person has not finished, or a program that they work with. */
+  waitsFor: 'line' | 'program' | null;
+  refusedAt: number;
+  /** The last command that its shell was given came from the person: so does what runs there. */
+  isPersons: boolean;
   reportsMouse: boolean;
   tty: string | null;
   pendingSize: TerminalSize | null;
@@ -51,7 +54,9 @@ export const createSession = (facts: NewSession, replayBytes: number): TerminalS
   exit: null,
   sendChain: Promise.resolve(),
   hand: null,
-  waitsForLine: false,
+  waitsFor: null,
+  refusedAt: 0,
+  isPersons: false,
   reportsMouse: false,
   tty: null,
   pendingSize: null,

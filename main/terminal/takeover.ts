@@ -9,6 +9,8 @@ const MASK = '••••';
 const MAX_INPUT = 2000;
 const INTERRUPT = '\x03';
 const CLEAR_LINE = '\x15';
+/** Ctrl+D ends what a program reads, and writes nothing. */
+const END_OF_INPUT = '\x04';
 /** A pasted text, with what a program has asked to stand around it. Where a line of it ends, such a program runs nothing. */
 const PASTED = /\x1b\[200~([\s\S]*?)(?:\x1b\[201~|$)/g;
 /** One press each, as the emulator hands it on. */
@@ -51,7 +53,7 @@ export class Takeover {
     for (const key of typed.match(KEYS) ?? []) {
       const isSubmit = key === '\r' || key === '\n';
       const endsLine = isSubmit || key === INTERRUPT || key === CLEAR_LINE;
-      this.#hasOpenLine = !endsLine;
+      if (key !== END_OF_INPUT) this.#hasOpenLine = !endsLine;
       if (this.#isLocked) this.#noteSecret(key, { isSubmit, endsLine, bytesTotal });
     }
   }
@@ -125,10 +127,10 @@ export class Takeover {
     return secrets.reduce((shown, secret) => shown.replace(overRows(secret), MASK), text);
   }
 
-  /** What the person is told. `waitsForLine`: the assistant was refused because of a line that is not complete. */
-  hand(isAsked: boolean, waitsForLine: boolean): TerminalHand {
+  /** What the person is told. `waitsFor`: why the assistant was refused. */
+  hand(isAsked: boolean, waitsFor: 'line' | 'program' | null): TerminalHand {
     if (this.#isLocked) return isAsked ? 'person' : null;
     if (this.#isSending) return 'assistant';
-    return waitsForLine && this.#hasOpenLine ? 'line' : null;
+    return waitsFor === 'line' && !this.#hasOpenLine ? null : waitsFor;
   }
 }

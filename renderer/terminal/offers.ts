@@ -13,6 +13,8 @@ function hand(ref: unknown): Hand | null {
       return { who: 'waits', doing: terminalWords.typeYourself };
     case 'line':
       return { who: 'waits', doing: terminalWords.finishLine };
+    case 'program':
+      return { who: 'waits', doing: terminalWords.endProgram };
     default:
       return null;
   }

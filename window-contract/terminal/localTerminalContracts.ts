@@ -67,9 +67,10 @@ export interface LocalTerminalShowEvent {
 }
 /**
  * Who may write: null while anybody may. `assistant`: it is typing. `person`: the program asks for a password or a code,
- * which is typed where the assistant sees nothing. `line`: the assistant waits until the person's half-written line is gone.
+ * which is typed where the assistant sees nothing. `line`, `program`: the assistant waits until the person's half-written
+ * line is gone, or the program that they work with.
  */
-export type TerminalHand = 'assistant' | 'person' | 'line' | null;
+export type TerminalHand = 'assistant' | 'person' | 'line' | 'program' | null;
 export interface LocalTerminalHandEvent {
   sessionId: string;
   hand: TerminalHand;
