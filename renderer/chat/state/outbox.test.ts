@@ -577,6 +577,55 @@ const ROWS: Record<string, () => Promise<void>> = {
     await settle();
     assert.deepEqual([sent(), outbox.textOf('c'), outbox.textOf(''), making.length], [['c: Hello'], '', 'Hello', 0]);
   },
+  async 'what follows a message goes into its answer, and not into the chat, where the window hears of that late'() {
+    const { enter, outbox, sends, sent, shown, run, adding, moment } = desk().open();
+    enter('c', 'First');
+    enter('c', 'Second');
+    await settle();
+    await sends[0]!.answer({ success: true, runId: 'r' });
+    assert.deepEqual([sent(), shown('c')], [['c: First'], ['First']]);
+    assert.deepEqual(
+      outbox.waitingIn('c').map(({ text }) => text),
+      ['Second'],
+    );
+    run('c', 'r');
+    await moment();
+    assert.deepEqual([sent().length, adding.map(({ of }) => of)], [1, ['Second']]);
+  },
+  async 'a chat that has had a message stays, also where a later one is refused before it is read again'() {
+    const { enter, making, sends, removed, chats, outbox, moment } = desk().open();
+    enter('', 'Hello');
+    await making[0]!.answer(made('c'));
+    await sends[0]!.answer({ success: true });
+    await moment();
+    // Nobody has looked at it for long.
+    chats.forget('c');
+    enter('c', 'And more');
+    await settle();
+    await sends[1]!.answer(REFUSED);
+    assert.deepEqual([removed, outbox.textOf('c')], [[], 'And more']);
+  },
+  async 'whoever stops a message has it back, and is told of no failure'() {
+    const { enter, outbox, sends, chats } = desk().open();
+    enter('c', 'Hello');
+    await settle();
+    outbox.stop('c');
+    await sends[0]!.answer({ success: false, errorCode: 'stopped', error: 'The message was stopped.' });
+    assert.deepEqual([outbox.textOf('c'), chats.of('c').problem], ['Hello', null]);
+  },
+  async 'what the last page sent stands there once, also where its chat is read before the drafts'() {
+    const drafts = Promise.withResolvers<Draft[]>();
+    const unsent = { id: 'm1', messageId: 'm1', role: 'user', content: 'Hello', status: 'unsent' };
+    const { outbox, chats, shown } = desk().open(
+      {},
+      { 'chat:drafts': () => drafts.promise, 'conversation:loadMessages': () => [unsent] as never },
+    );
+    await chats.load('c');
+    await settle();
+    drafts.resolve([{ sessionId: 'c', text: '', onTheWay: [{ id: 'm1', text: 'Hello' }] }]);
+    await settle();
+    assert.deepEqual([outbox.get().list.map(({ id }) => id), shown('c')], [['m1'], ['Hello']]);
+  },
   async 'what was refused and is sent again goes with what holds by then'() {
     let mode = 'auto';
     let isStopped = false;
