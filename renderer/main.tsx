@@ -2,7 +2,9 @@ import { createRoot } from 'react-dom/client';
 import './design/tokens.css';
 import './design/base.css';
 import { App } from './App.tsx';
+import { giveFocusBack } from './design/openerNow.ts';
 import { describeError, reportUncaughtErrors, withoutRepeats } from './errors/errorReports.ts';
+import { keepCaret } from './page/keepCaret.ts';
 import { ignoreStrayPresses } from './page/strayPresses.ts';
 // The sign-in page has links too.
 import './page/linkPlace.ts';
@@ -13,6 +15,8 @@ import { startUpdates } from './updates/updates.ts';
 const report = withoutRepeats(one => api.reportRendererError(one));
 reportUncaughtErrors(window, report);
 ignoreStrayPresses(document);
+keepCaret(document);
+giveFocusBack(document);
 startStores();
 startUpdates();
 // All that holds something back for a moment hands it over when the page is hidden or ends.

@@ -483,7 +483,7 @@ test('an answer is reported from its details, and by a right click', async () =>
     [{ targetKind: 'run', targetId: 'run-0', reason: 'harmful' }],
   );
   await page.press('Escape');
-  await page.waitFor(() => document.activeElement?.getAttribute('aria-label') === 'Details');
+  await page.waitFor(() => document.activeElement?.matches('.Composer-field'));
 
   await page.answer('contextMenu:popup', 'report');
   await page.click('[aria-label="Assistant"] p', { button: 'right' });

@@ -2,7 +2,6 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import { Button } from '../design/Button.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { Nothing } from '../page/Answered.tsx';
-import { isAtPane } from '../page/atPane.ts';
 import { chatNames } from '../page/chatNames.ts';
 import { firstWords } from '../page/firstWords.ts';
 import { startNewChat } from '../page/newChat.ts';
@@ -53,7 +52,6 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   const isGone = useIsGone(conversationId);
   const hasDraft = useHasDraft(conversationId ?? NEW_CHAT);
   useEscape(conversationId ?? NEW_CHAT, page);
-  useTyping(field);
   // There before the first message is.
   useEffect(() => void transcript.load(), []);
   useEffect(() => (conversationId === null ? undefined : chats.open(conversationId)), [conversationId]);
@@ -105,18 +103,6 @@ const useHasDraft = (chatId: string) => {
   const hasText = useStore(outbox, () => outbox.textOf(chatId) !== '');
   return useAttachedThings(chatId).count > 0 || hasText;
 };
-
-/** Whoever begins to type while nothing has the focus means the message, but for who was last at the pane. */
-function useTyping(field: RefObject<HTMLTextAreaElement | null>) {
-  useEffect(() => {
-    const onKeyDown = ({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent) => {
-      const isText = [...key].length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-      if (isText && target === document.body && !isAtPane()) field.current?.focus();
-    };
-    document.addEventListener('keydown', onKeyDown);
-    return () => document.removeEventListener('keydown', onKeyDown);
-  }, [field]);
-}
 
 /** Escape stops the answer, unless it is meant for something that is open over the page. */
 function useEscape(chatId: string, page: RefObject<HTMLDivElement | null>) {

@@ -1,5 +1,5 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
-import { type ReactNode, useMemo } from 'react';
+import type { ReactNode } from 'react';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { ButtonsAbout } from './Button.tsx';
@@ -7,7 +7,6 @@ import { coverRef } from './covers.ts';
 import './Dialog.css';
 import { IconButton } from './IconButton.tsx';
 import { CloseIcon } from './icons.tsx';
-import { openerNow } from './openerNow.ts';
 
 export interface DialogProps {
   open: boolean;
@@ -35,14 +34,12 @@ export function Dialog({
   isWritten = false,
 }: DialogProps) {
   const t = useWords(commonWords);
-  const ways = useMemo(() => (open ? openersNow() : []), [open]);
-  // Without a word of ours it would go to whatever had it some time before, once the opener is gone.
-  const finalFocus = () => document.activeElement === document.body && (ways.find(way => way?.isConnected) ?? false);
   return (
     <Base.Root open={open} onOpenChange={next => !next && onClose()} disablePointerDismissal={isWritten}>
       <Base.Portal>
         <Base.Backdrop ref={coverRef} className="Dialog-scrim" />
-        <Base.Popup className="Dialog" style={{ width }} finalFocus={finalFocus}>
+        {/* Without this the focus would go to whatever had it some time before, once what opened it is gone. */}
+        <Base.Popup className="Dialog" style={{ width }} finalFocus={false}>
           <Base.Title className="Dialog-title">{title}</Base.Title>
           {about && <Base.Description className="Dialog-about">{about}</Base.Description>}
           {/* It may belong to a row, whose name says nothing of these buttons. */}
@@ -57,7 +54,3 @@ export function Dialog({
     </Base.Root>
   );
 }
-
-/** Of the newest dialog; of one that has taken the place of another, also those of the other. */
-let openers: readonly (HTMLElement | null)[] = [];
-const openersNow = () => (openers = [openerNow(), ...(document.querySelector('.Dialog') ? openers : [])]);

@@ -12,8 +12,6 @@ export interface MenuProps {
   side?: 'top' | 'bottom' | 'left' | 'right';
   align?: 'start' | 'center' | 'end';
   className?: string;
-  /** What gets the focus at its end; true for the button. */
-  finalFocus?: () => HTMLElement | true | null;
   /** While it is open it keeps its entries: one that comes later would move the others under the pointer. */
   isSteady?: boolean;
 }
@@ -25,14 +23,13 @@ export const Menu = ({
   side = 'bottom',
   align = 'start',
   className = '',
-  finalFocus,
   isSteady = false,
 }: MenuProps) => (
   <Base.Root modal={false}>
     <Base.Trigger render={trigger} />
     <Base.Portal>
       <Base.Positioner className="Menu-place" side={side} align={align} sideOffset={4}>
-        <Base.Popup ref={coverRef} className={`Menu ${className}`} finalFocus={finalFocus}>
+        <Base.Popup ref={coverRef} className={`Menu ${className}`}>
           {isSteady ? <Steady>{children}</Steady> : children}
         </Base.Popup>
       </Base.Positioner>

@@ -13,8 +13,9 @@ const ROLES = [
   'tab',
   'button',
 ];
-const CONTROL = [
-  'button, a, summary, select, input:is([type="button"], [type="checkbox"], [type="radio"], [type="submit"])',
+const PRESSED_INPUT = '[type="button"], [type="checkbox"], [type="radio"], [type="range"], [type="submit"]';
+export const CONTROL = [
+  `button, a, summary, select, input:is(${PRESSED_INPUT})`,
   ...ROLES.map(role => `[role="${role}"]`),
 ].join();
 const controlOf = (target: EventTarget | null) => (target instanceof Element ? target.closest(CONTROL) : null);
@@ -34,7 +35,7 @@ const SEEN_AFTER_MS = 250;
 const PRESSING_KEYS: ReadonlySet<string> = new Set(['Enter', ' ']);
 /** There Enter writes. */
 const WRITES = 'textarea, [contenteditable="true"]';
-const WRITES_BLANKS = `${WRITES}, input:not([type="button"], [type="checkbox"], [type="radio"], [type="submit"])`;
+export const WRITES_BLANKS = `${WRITES}, input:not(${PRESSED_INPUT})`;
 
 function strayKeys() {
   let last: Pick<KeyboardEvent, 'key' | 'target' | 'timeStamp'> | null = null;

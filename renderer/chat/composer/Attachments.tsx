@@ -1,4 +1,4 @@
-import { Suspense, useRef } from 'react';
+import { Suspense } from 'react';
 import { IconButton } from '../../design/IconButton.tsx';
 import { PlusIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
@@ -9,7 +9,7 @@ import { useText } from '../../words/useWords.ts';
 import './Attachments.css';
 import { outbox } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
-import { composerField } from './focusComposer.ts';
+import { focusComposer } from './focusComposer.ts';
 
 const isOffered = ({ isThere }: AttachmentKind) => isThere?.() ?? true;
 
@@ -18,26 +18,20 @@ export function AddButton({ chatId }: { chatId: string }) {
   const { t } = useSpeech();
   const say = useText();
   const kinds = useOffered().attachments.filter(kind => kind.choose && isOffered(kind));
-  const isChosen = useRef(false);
   if (kinds.length === 0) return null;
   return (
     <Menu
       side="top"
       isSteady
       trigger={<IconButton className="Composer-add" icon={PlusIcon} label={t.add} side="top" />}
-      finalFocus={() => {
-        const writes = isChosen.current;
-        isChosen.current = false;
-        return writes ? composerField() : true;
-      }}
     >
       {kinds.map(({ id, icon, words, choose }) => (
         <MenuItem
           key={id}
           icon={icon}
           onClick={() => {
-            isChosen.current = true;
             choose?.(chatId);
+            focusComposer();
           }}
         >
           {say(words)}

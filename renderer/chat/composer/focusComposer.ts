@@ -1,4 +1,4 @@
-export const composerField = () => document.querySelector<HTMLElement>('.Composer-field');
+import { messageField } from '../../page/keepCaret.ts';
 
 /** For who takes away what had the focus: the next thing is mostly to write. */
-export const focusComposer = () => composerField()?.focus({ preventScroll: true });
+export const focusComposer = () => messageField()?.focus({ preventScroll: true });

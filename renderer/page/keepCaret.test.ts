@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import test, { after, before } from 'node:test';
+import type { Target } from '../../journeys/testing/page.ts';
+import { until } from '../../shared/testing/until.ts';
+import { openPages, type ScenePage } from '../testing/pages.ts';
+
+let pages: Awaited<ReturnType<typeof openPages>>;
+before(async () => {
+  pages = await openPages();
+});
+after(() => pages?.close());
+
+const FIELD = '.Composer-field';
+const WORDS = 'Please decide which photos can go';
+const hasFocus = (page: ScenePage, selector: string) =>
+  page.waitFor(wanted => document.activeElement?.matches(wanted) === true, selector);
+const written = (page: ScenePage) => page.evaluate(() => document.querySelector('textarea')!.value);
+const button = (name: string): Target => ({ role: 'button', name });
+const item = (name: string, role = 'menuitem'): Target => ({ role, name });
+
+/** What is pressed, one after the other; a key ends what that opened, or chooses there. */
+type Way = readonly (Target | { key: string })[];
+const ESCAPE = { key: 'Escape' };
+
+const WAYS: Readonly<Record<string, readonly Way[]>> = {
+  'chat-new-model': [
+    ['.ModelMenu-trigger', item('Only plan', 'menuitemradio')],
+    ['.ModelMenu-trigger', ESCAPE],
+    ['.ModelMenu-trigger', '.EmptyChat h2'],
+    ['.ModelMenu-trigger', { key: 'ArrowDown' }, { key: 'Enter' }],
+    ['.Composer-add', ESCAPE],
+    ['.Composer-add', item('Files…')],
+    ['.EmptyChat li:nth-child(1) button'],
+    [button('Speak')],
+    ['.Composer-bar'],
+    [button('Show the side pane')],
+    [button('New chat')],
+  ],
+  'chat-files': [
+    ['[data-shown] .Reply-actions button'],
+    [button('Remove “Letter.doc”')],
+    [button('Details'), ESCAPE],
+    [button('Details'), button('Report…'), button('Cancel')],
+    [button('More for this chat'), item('Pin to the top')],
+    ['.ModelMenu-trigger', item('GPT-6 Luna', 'menuitemradio')],
+    ['[data-conversation="c1"]', '[data-conversation="c0"]'],
+  ],
+};
+
+test('whoever presses something with the mouse writes on in the message', async () => {
+  for (const [scene, ways] of Object.entries(WAYS)) {
+    const page = await pages.open({ scene, width: 1280 });
+    const chosen = () => page.evaluate(() => document.querySelector('.ModelMenu-trigger')!.textContent);
+    await hasFocus(page, FIELD);
+    for (const way of ways) {
+      const told = `${scene}: ${JSON.stringify(way)}`;
+      for (const step of way) {
+        if (typeof step === 'object' && 'key' in step) await page.press(step.key);
+        else await page.click(step);
+      }
+      await hasFocus(page, FIELD).catch(error => assert.fail(`${told}\n${error}`));
+      const { role, name = '' } = Object(way.at(-1)) as { role?: string; name?: string };
+      if (role === 'menuitemradio') await until(`${name} is chosen`, async () => (await chosen()).includes(name));
+      const before = await chosen();
+      await page.type(WORDS);
+      assert.equal(await written(page), WORDS, told);
+      assert.equal(await chosen(), before, told);
+      await page.press('Control+A');
+      await page.press('Backspace');
+    }
+    assert.deepEqual(page.complaints, []);
+    await page.close();
+  }
+});
+
+test('what is used in an answer does its work, and then the next key writes in the message', async () => {
+  const page = await pages.open({ scene: 'chat', width: 1280 });
+  await page.type('/components calc', FIELD);
+  // By the mouse, and so by a button that can do nothing any more.
+  await page.click('.Composer-send');
+  const setTo = (selector: string) =>
+    page.evaluate(wanted => document.querySelector<HTMLInputElement>(wanted)?.value, selector);
+  await page.waitFor(() => document.querySelector('[type=range]') !== null);
+  const before = await setTo('[type=range]');
+  for (const way of [['[type=range]'], ['.Controls-line .Switch'], ['.Controls-line .Select', '[role=option]']]) {
+    for (const step of way) await page.click(step);
+    await hasFocus(page, FIELD);
+  }
+  assert.notEqual(await setTo('[type=range]'), before);
+  assert.equal(await page.evaluate(() => document.querySelector('.Switch')!.ariaChecked), 'true');
+  await page.close();
+});
+
+test('on text a blank turns the page, what is selected stays so, and a letter leads to the message', async () => {
+  const page = await pages.open({ scene: 'chat-long-question', width: 1280, height: 400 });
+  await page.waitFor(() => document.querySelector('.Transcript-list[data-placed]') !== null);
+  await page.click('.Reply p', { count: 3 });
+  const selected = () => page.evaluate(() => getSelection()!.toString().trim());
+  assert.match(await selected(), /^That is a long one/);
+  const top = () => page.evaluate(() => document.querySelector('.Transcript-scroller')!.scrollTop);
+  const before = await top();
+  await page.press('Shift+ ');
+  await until('The page is turned', async () => (await top()) !== before);
+  assert.match(await selected(), /^That is a long one/);
+  await page.press('a');
+  assert.equal(await written(page), 'a');
+  await page.close();
+});
+
+test('the caret stays in the field of a question, and a button reached by keyboard keeps its keys', async () => {
+  const page = await pages.open({ scene: 'approval-ssh', width: 1280 });
+  await page.type('secret', '[type=password]');
+  await page.click('.Ask .TextField button');
+  await page.type(' words');
+  assert.equal(
+    await page.evaluate(() => document.querySelector<HTMLInputElement>('.Ask input')!.value),
+    'secret words',
+  );
+  await page.evaluate(() => document.querySelector<HTMLElement>('.Composer-add')!.focus());
+  for (const key of [' ', 'Enter']) {
+    await page.press(key);
+    await hasFocus(page, '[role=menu], [role=menu] *');
+    await page.press('Escape');
+    await hasFocus(page, '.Composer-add');
+  }
+  assert.equal(await written(page), '');
+  await page.close();
+});
