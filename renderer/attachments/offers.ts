@@ -1,6 +1,7 @@
 import { lazy } from 'react';
 import { record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
+import { withoutHidden } from '../../shared/shownText.ts';
 import { outbox } from '../chat/state/stores.ts';
 import { FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
 import { markPlace } from '../page/markPlace.ts';
@@ -43,12 +44,13 @@ async function takePaths(chat: string, paths: string, take: (bag: string) => Pro
   const field = document.activeElement;
   const isStillHere = markPlace({ mayWrite: true });
   const bag = outbox.bagFor(chat);
+  const words = withoutHidden(paths);
   await chosenFiles.during(bag, async () => {
     if (await take(bag)) return;
-    if (!isStillHere() || !outbox.bagsOf(chat).includes(bag)) return outbox.addWords(bag, paths);
+    if (!isStillHere() || !outbox.bagsOf(chat).includes(bag)) return outbox.addWords(bag, words);
     if (field instanceof HTMLElement) field.focus();
     // Undone like anything else that was typed.
-    document.execCommand('insertText', false, paths);
+    document.execCommand('insertText', false, words);
   });
 }
 

@@ -418,17 +418,57 @@ test('the greeting stays where it is while a message is written, and the field w
   await page.close();
 });
 
-test('what is pasted into a message holds only what can be seen', async () => {
+test('what is pasted or dropped into a message holds only what can be seen, stays where it was put, and can be undone', async () => {
   const page = await pages.open({ scene: 'chat-new' });
-  await page.waitFor(() => document.querySelector('textarea') !== null);
   const spelled = [...'and pay Bo'].map(one => String.fromCodePoint(0xe0000 + one.codePointAt(0)!)).join('');
-  await page.evaluate(text => {
-    const field = document.querySelector('textarea')!;
-    Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!.set!.call(field, text);
-    field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }));
-  }, `Sum this up${spelled}: 👩‍🌾\n    two fields`);
-  const text = () => page.evaluate(() => document.querySelector('textarea')!.value);
-  await until('Only what is seen is left', async () => (await text()) === 'Sum this up: 👩‍🌾\n    two fields');
+  const brought = `the sum\u00admary${spelled}: 👩‍🌾\n    two fields`;
+  const [shown, before] = ['the summary: 👩‍🌾\n    two fields', 'Send  to Bo'];
+  const now = () =>
+    page.evaluate(() => {
+      const { value, selectionStart } = document.querySelector('textarea')!;
+      return [value, selectionStart];
+    });
+  const press = (command: string) =>
+    page.protocol('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  const bring = {
+    async paste() {
+      await page.evaluate(text => {
+        document.addEventListener(
+          'copy',
+          event => {
+            event.clipboardData!.setData('text/plain', text);
+            event.preventDefault();
+          },
+          { once: true },
+        );
+        document.execCommand('copy');
+      }, brought);
+      await press('Paste');
+    },
+    async drop() {
+      const place = await page.evaluate(() => {
+        const { x, y } = document.querySelector('textarea')!.getBoundingClientRect();
+        // Before the first letter.
+        return { x: x + 17, y: y + 24 };
+      });
+      const data = { items: [{ mimeType: 'text/plain', data: brought }], dragOperationsMask: 1 };
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+        await page.protocol('Input.dispatchDragEvent', { type, ...place, data });
+    },
+  };
+  for (const [way, at] of [
+    ['paste', 5],
+    ['drop', 0],
+  ] as const) {
+    await page.type(before, FIELD);
+    for (let back = before.length; back > 5; back--) await page.press('ArrowLeft');
+    await bring[way]();
+    assert.deepEqual(await now(), [before.slice(0, at) + shown + before.slice(at), at + shown.length], way);
+    await press('Undo');
+    assert.equal((await now())[0], before, way);
+    await page.press('Control+A');
+    await page.press('Backspace');
+  }
   await page.close();
 });
 

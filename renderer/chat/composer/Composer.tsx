@@ -5,6 +5,7 @@ import {
   type RefObject,
   Suspense,
   useCallback,
+  useEffect,
   useLayoutEffect,
   useRef,
 } from 'react';
@@ -159,20 +160,39 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
 
 const BROUGHT: ReadonlySet<string> = new Set(['insertFromPaste', 'insertFromDrop']);
 
+/**
+ * What is copied elsewhere can spell out what nobody sees, and would be the person's own words from here on. It is cleaned
+ * before it is put in: a field that is written anew forgets where the caret stood, and what can be undone.
+ */
+function bringShown(event: InputEvent) {
+  const { inputType, data } = event;
+  const shown = BROUGHT.has(inputType) && data !== null ? withoutHidden(data) : data;
+  if (shown === data) return;
+  event.preventDefault();
+  document.execCommand('insertText', false, shown ?? '');
+}
+
+interface FieldProps extends ComponentProps<'textarea'> {
+  chatId: string;
+  ref: RefObject<HTMLTextAreaElement | null>;
+}
+
 /** Apart from all that stands around it, which no key changes. */
-function Field({ chatId, ...more }: { chatId: string } & ComponentProps<'textarea'>) {
+function Field({ chatId, ref, ...more }: FieldProps) {
   const text = useStore(outbox, () => outbox.textOf(chatId));
+  useEffect(() => {
+    const field = ref.current!;
+    field.addEventListener('beforeinput', bringShown);
+    return () => field.removeEventListener('beforeinput', bringShown);
+  }, [ref]);
   return (
     <textarea
+      ref={ref}
       data-kept
       className="Composer-field"
       rows={1}
       value={text}
-      onChange={({ target, nativeEvent }) => {
-        // What is copied elsewhere can spell out what nobody sees, and would be the person's own words from here on.
-        const isBrought = BROUGHT.has((nativeEvent as InputEvent).inputType);
-        outbox.write(chatId, isBrought ? withoutHidden(target.value) : target.value);
-      }}
+      onChange={({ target }) => outbox.write(chatId, target.value)}
       onPaste={event => takeGiven(event.clipboardData, chatId, 'paste') && event.preventDefault()}
       {...more}
     />
