@@ -104,3 +104,15 @@ test('the field goes with the window, and tells only whom it belongs to', async 
   window.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false });
   assert.equal(state.isVisible, false, 'a page that begins anew has not asked for it');
 });
+
+test('who is to write in the field gets its keys also when it is told anew where it lies while its page loads', async () => {
+  const { main, own, popover } = setUp();
+  const show = (focus: boolean) =>
+    popover.show(main.webContents, parseSurfacePopoverShowInput({ ...request('a'), focus })!);
+  const shown = [show(true), show(false)];
+  own.state.loaded.resolve();
+  await Promise.all(shown);
+  await show(false);
+  const [content, focus] = ['surfacePopover:content', 'surfacePopover:focus'];
+  assert.deepEqual(own.webContents.sent, [content, focus, content], 'once');
+});

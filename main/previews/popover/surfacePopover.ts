@@ -39,6 +39,8 @@ export class DesktopSurfacePopoverController {
   #window: BrowserWindow | null = null;
   #loaded: Promise<void> = Promise.resolve();
   #current: SurfacePopoverRequest | null = null;
+  /** A request that was replaced before it was shown hands this on to the next one of its owner: the person types already. */
+  #wantsKeys = false;
   #height = DEFAULT_HEIGHT;
   #followed: BrowserWindow | null = null;
 
@@ -63,17 +65,21 @@ export class DesktopSurfacePopoverController {
     // The next page knows nothing of it, and would leave its buttons without an answer.
     pageLife(parent.webContents).addEventListener('abort', this.#leave, { once: true });
     const before = this.#current;
-    if (before && before.ownerId !== request.ownerId) this.#options.emit({ ownerId: before.ownerId, type: 'hidden' });
+    const isUpdate = before?.ownerId === request.ownerId;
+    if (before && !isUpdate) this.#options.emit({ ownerId: before.ownerId, type: 'hidden' });
     this.#current = request;
+    this.#wantsKeys = request.focus || (isUpdate && this.#wantsKeys);
     await this.#loaded;
     if (window.isDestroyed() || this.#current !== request) return this.#current !== null;
     window.webContents.send(SURFACE_POPOVER_CONTENT_CHANNEL, request.content);
     this.#place();
+    const takesKeys = this.#wantsKeys;
+    this.#wantsKeys = false;
     if (!window.isVisible()) {
-      if (request.focus) window.show();
+      if (takesKeys) window.show();
       else window.showInactive();
     }
-    if (request.focus) {
+    if (takesKeys) {
       window.focus();
       window.webContents.send(SURFACE_POPOVER_FOCUS_CHANNEL);
     }
