@@ -366,7 +366,8 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   /** With a screen the person moves, sizes and chooses the browser's own window. */
   #followPerson() {
     const moved = (isActive: boolean) => (isActive ? windows.focus(this) : windows.unfocus(this));
-    if (this.#page) this.#page.followPerson = moved;
+    const drawn = this.#page ?? this.#layer;
+    if (drawn) drawn.followPerson = moved;
     else for (const name of ['focus', 'blur'] as const) this.webContents.on(name, () => moved(name === 'focus'));
     const follow = () =>
       this.webContents.tell(async () => {

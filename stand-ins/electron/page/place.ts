@@ -69,6 +69,7 @@ export function inOwnWindow(session: Session, { width, height }: { width: number
 export class Layer implements PagePlace, KeyTaker {
   readonly asksBeforeUnload = false;
   readonly window: Promise<WindowPage>;
+  followPerson?: (isActive: boolean) => void;
   readonly #session: Session;
   readonly #isWhole: boolean;
   #name: string | null = null;

@@ -1,6 +1,8 @@
 /** What can get the keys of a window. */
 export interface KeyTaker {
   keysMoved(hasKeys: boolean): void;
+  /** Of a window that is drawn over another one. */
+  followPerson?: (isActive: boolean) => void;
 }
 
 /** Whom a person types to in one window. While another window is active, nobody there hears them. */

@@ -48,7 +48,7 @@ export class WindowPage {
   /** A menu lies over the window, which keeps the focus meanwhile. */
   isCovered = false;
   readonly keys = new WindowKeys();
-  /** With a screen: hears whether the person is in this window. */
+  /** With a screen: hears whether the person is in this window. One that is drawn over it hears for itself. */
   followPerson = (_isActive: boolean) => {};
   readonly #felt = new Set<KeyTaker>();
 
@@ -140,10 +140,11 @@ export class WindowPage {
     if (hasFocus) {
       this.#felt.add(page);
       this.keys.give(page);
-      this.followPerson(true);
+      (page.followPerson ?? this.followPerson)(true);
     } else if (this.#felt.delete(page)) {
+      const follow = page.followPerson ?? this.followPerson;
       // It may have gone to another page of this window.
-      setTimeout(() => this.#felt.size > 0 || this.isCovered || this.followPerson(false), FOCUS_MOVES_WITHIN_MS);
+      setTimeout(() => this.#felt.size > 0 || this.isCovered || follow(false), FOCUS_MOVES_WITHIN_MS);
     }
   }
 
