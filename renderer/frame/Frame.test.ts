@@ -88,6 +88,38 @@ test('who presses what then goes with all that was beside it goes on in the next
   await page.close();
 });
 
+test('whoever presses a button by keyboard goes on there once its work is done, or in what it has opened', async () => {
+  const cases = [
+    ['settings-models', 'Add models…', '.Dialog *', 'Escape', '.OwnModels-add button'],
+    ['knowledge-wiki', 'Restore', 'body', '', '.Pane .Row button:last-child'],
+    ['connectors-skill', 'Edit', '.ConnectorBody-form input', '', '.ConnectorBody-form input'],
+  ] as const;
+  for (const [scene, name, opened, end, back] of cases) {
+    const page = await pages.open({ scene, width: 1280, height: 1_000 });
+    if (scene === 'connectors-skill') await page.click('section:nth-of-type(2) .Row-press');
+    await page.waitFor(async wanted => {
+      const button = [...document.querySelectorAll('button')].find(one => one.textContent === wanted);
+      button?.focus();
+      // Pages that have just opened draw it anew, or give the focus to something else.
+      await new Promise(resolve => setTimeout(resolve, 200));
+      return document.activeElement === button;
+    }, name);
+    await page.evaluate(() => {
+      const answer = fake.answers['knowledgeFoundation:call']!;
+      fake.answers['knowledgeFoundation:call'] = async (...given) => {
+        await new Promise(resolve => setTimeout(resolve, 300));
+        return answer(...given);
+      };
+    });
+    await page.press('Enter');
+    await hasFocus(page, opened);
+    if (end) await page.press(end);
+    await hasFocus(page, back);
+    assert.deepEqual(page.complaints, []);
+    await page.close();
+  }
+});
+
 test('a dialog that fills an empty list, and so takes away the button it was opened with, hands the focus on', async () => {
   const page = await pages.open({ scene: 'knowledge-page' });
   await page.waitForText('The club meets');

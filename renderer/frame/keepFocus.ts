@@ -1,4 +1,4 @@
-/** Where somebody goes on by keyboard when what they pressed has gone: with a list that became a page, or for good. */
+/** Where somebody goes on by keyboard when what they pressed has gone: with a list that became a page, out of sight, or for good. */
 import { pause, systemClock } from '../../shared/clock.ts';
 
 const FOCUSABLE = 'button, input, textarea, a[href], [tabindex]';
@@ -33,12 +33,14 @@ async function handOn({ target, path, all }: Place) {
   for (const after of LOOKS_AFTER_MS) {
     await pause(systemClock, after);
     // Somebody has it by now, such as a native view.
-    if (target.isConnected || document.activeElement !== document.body || !document.hasFocus()) return;
-    // Nothing behind a dialog is used while it is open.
-    if (document.querySelector('[role="dialog"]')) continue;
-    // At last the next place outwards takes it.
+    if (document.activeElement !== document.body || !document.hasFocus()) return;
+    // It could do nothing until its work was done.
+    if (canFocus(target)) return target.focus();
     const isLastLook = after === LOOKS_AFTER_MS.at(-1);
-    const place = path.find(one => one.isConnected && (!isLastLook || focusableIn(one).length > 0));
+    // Nothing behind a dialog is used while it is open.
+    if (document.querySelector('[role="dialog"]') || (target.matches(':disabled') && !isLastLook)) continue;
+    // At last the next place outwards takes it.
+    const place = path.find(one => one.checkVisibility() && (!isLastLook || focusableIn(one).length > 0));
     if (!place) return;
     const isLeft = (one: HTMLElement) => one.isConnected && place.contains(one) && canFocus(one);
     const within = focusableIn(place);
@@ -68,7 +70,8 @@ export function keepFocus(): () => void {
       return;
     }
     const place = liesOver(target) ? opener : placeOf(target);
-    if (place) void handOn(place);
+    // What can still take it was left on purpose.
+    if (place) queueMicrotask(() => canFocus(target) || void handOn(place));
   };
   const listeners = { keydown: onInput, pointerdown: onInput, focusout: onFocusOut } as const;
   const entries = Object.entries(listeners) as [string, (event: Event) => void][];
