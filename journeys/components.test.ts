@@ -141,7 +141,18 @@ test('data that a component only names come from Core, also after a failure', as
   await page.waitForText('Show all 300 rows');
   await say(page, '/components trend');
   await wholeAnswer(page);
-  await page.waitFor(() => document.querySelector<HTMLImageElement>('.Chart img')?.naturalWidth);
+  const names = (month: string) =>
+    page.waitFor(
+      name => document.querySelector<HTMLImageElement>('.Chart img')?.src.includes(encodeURIComponent(name)),
+      month,
+    );
+  await names('April');
+  // In the language of the window.
+  await page.press('Control+,');
+  await page.click({ role: 'combobox', name: 'Language' });
+  await page.click({ role: 'option', name: '中文' });
+  await page.click({ role: 'button', name: '返回对话' });
+  await names('4月');
 });
 
 test('a form without words for its message sends what was entered', async () => {

@@ -2,7 +2,8 @@ import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRe
 import { chartData, type UiChartSpec } from '../../../../core-adapter/ui-components/specs/chartSpec.ts';
 import { BoundedMap } from '../../../../shared/boundedMap.ts';
 import { Skeleton } from '../../../design/Skeleton.tsx';
-import { useWords } from '../../../words/useWords.ts';
+import type { Language } from '../../../state/settings.ts';
+import { useLanguage, useWords } from '../../../words/useWords.ts';
 import { type ChartMark, type DrawnChart, drawChart } from '../parts/chartWorker.ts';
 import { componentWords } from '../parts/componentWords.ts';
 import { DrawLater } from '../parts/DrawLater.tsx';
@@ -28,7 +29,31 @@ export function ChartBody({ spec, envelope, fallback }: BodyProps<UiChartSpec>) 
   );
 }
 
-const configOf = ({ text, muted, line, accent, isDark }: Colours, font: string) => ({
+const DAYS = [...'日一二三四五六'];
+const MONTHS = Array.from({ length: 12 }, (_, at) => `${at + 1}月`);
+const DATE = '%Y年%-m月%-d日';
+/** How an axis and a mark name times. Without it they do so in English. */
+const TIMES: Readonly<Record<Language, object>> = {
+  en: {},
+  zh: {
+    timeFormat: DATE,
+    locale: {
+      time: {
+        dateTime: `${DATE} %H:%M:%S`,
+        date: DATE,
+        time: '%H:%M:%S',
+        periods: ['上午', '下午'],
+        days: DAYS.map(day => `星期${day}`),
+        shortDays: DAYS.map(day => `周${day}`),
+        months: MONTHS,
+        shortMonths: MONTHS,
+      },
+    },
+  },
+};
+
+const configOf = ({ text, muted, line, accent, isDark }: Colours, font: string, language: Language) => ({
+  ...TIMES[language],
   background: 'transparent',
   font,
   padding: 4,
@@ -62,13 +87,20 @@ interface ChartProps {
 /** A chart that comes into sight again stands there at once, as it was; one that failed does not take its time once more. */
 const drawnBefore = new BoundedMap<
   ChartProps['plan'],
-  { rows: ChartProps['rows']; width: number; colours: Colours; chart: DrawnChart | 'failed' | 'late' }
+  {
+    rows: ChartProps['rows'];
+    width: number;
+    colours: Colours;
+    language: Language;
+    chart: DrawnChart | 'failed' | 'late';
+  }
 >(20);
 
 export function Chart({ plan, rows, fallback }: ChartProps) {
   const place = useRef<HTMLDivElement>(null);
   const width = useWidth(place);
   const colours = useColours();
+  const language = useLanguage();
   const [drawn, setDrawn] = useState<DrawnChart | 'failed' | 'late' | 'away' | null>(() => {
     const before = drawnBefore.get(plan);
     return before?.rows === rows ? before.chart : null;
@@ -79,18 +111,19 @@ export function Chart({ plan, rows, fallback }: ChartProps) {
   useEffect(() => {
     if (width === 0) return;
     const before = drawnBefore.get(plan);
-    if (before?.rows === rows && before.width === width && before.colours === colours) {
+    const isSame = before?.width === width && before.colours === colours && before.language === language;
+    if (isSame && before.rows === rows) {
       setDrawn(before.chart);
       return;
     }
     let isHere = true;
-    const config = configOf(colours, getComputedStyle(document.body).fontFamily);
+    const config = configOf(colours, getComputedStyle(document.body).fontFamily, language);
     drawChart({ plan, rows, config, width }, () => isHere).then(
       made => {
         // Nobody wanted it any more, and so it was not even tried.
         if (!isHere && !made) return;
         const chart = made ?? 'failed';
-        drawnBefore.set(plan, { rows, width, colours, chart });
+        drawnBefore.set(plan, { rows, width, colours, language, chart });
         if (isHere) setDrawn(chart);
       },
       () => isHere && setDrawn('away'),
@@ -98,7 +131,7 @@ export function Chart({ plan, rows, fallback }: ChartProps) {
     return () => {
       isHere = false;
     };
-  }, [plan, rows, width, colours, tries]);
+  }, [plan, rows, width, colours, language, tries]);
 
   function again() {
     drawnBefore.delete(plan);
