@@ -1,5 +1,7 @@
-import { type FocusEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type FocusEvent, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { browserShortcutOf } from '../../window-contract/browser/browserShortcuts.ts';
 import { api, ask } from '../state/bridge.ts';
+import { askForAddress } from './browserStore.ts';
 
 const tell = (isHere: boolean) => void ask(api.inAppBrowser.setKeyboardScope(isHere));
 
@@ -23,6 +25,14 @@ export function BrowserKeys({ className, isOn = true, children }: BrowserKeysPro
     onFocus: () => isOn && tell(true),
     onBlur({ currentTarget, relatedTarget }: FocusEvent) {
       if (!currentTarget.contains(relatedTarget)) tell(false);
+    },
+    // The main process does all others. The address lies in this page.
+    onKeyDown(event: KeyboardEvent) {
+      const { key, metaKey: meta, ctrlKey: control, altKey: alt, shiftKey: shift } = event;
+      const shortcut = browserShortcutOf({ key, meta, control, alt, shift }, api.platform);
+      if (!isOn || shortcut?.action !== 'focus_address') return;
+      event.preventDefault();
+      askForAddress();
     },
   };
   return (

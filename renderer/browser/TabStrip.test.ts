@@ -35,6 +35,8 @@ test('the pages of the browser are tabs of the pane, and the browser goes with i
   await page.press('Enter');
   await asks(page, 'inAppBrowser:activateTab', ['t3']);
   assert.equal((await page.asked('inAppBrowser:activateTab')).length, 2);
+  await page.press('Control+l');
+  await page.waitFor(() => document.activeElement?.matches('.Address input'));
 
   await page.answer('contextMenu:popup', 'browser');
   await page.click({ role: 'button', name: 'Open…' });

@@ -35,8 +35,9 @@ export const refusedAddress = createStore(NONE_REFUSED);
 export const forgetRefused = () => refusedAddress.set(NONE_REFUSED);
 
 const addressAsked = createListeners();
-/** The shortcut for the address field was pressed within a page. */
+/** The shortcut for the address field was pressed, within a page or beside it. */
 export const onAddressAsked = addressAsked.add;
+export const askForAddress = addressAsked.tell;
 
 const others = createListeners<[Exclude<InAppBrowserEvent, { kind: 'snapshot' | 'focus_address' }>]>();
 export const onBrowserEvent = others.add;
