@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { GlobeIcon } from '../design/icons.tsx';
+import { hasRunner } from '../page/hasRunner.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
 import { api, ask } from '../state/bridge.ts';
@@ -35,7 +36,7 @@ export function BrowserBody({ chat }: ViewProps) {
         <div className="BrowserBody-start">
           <GlobeIcon size={28} />
           <b>{t.start}</b>
-          <p>{t.startAbout}</p>
+          {hasRunner && <p>{t.startAbout}</p>}
           <RemoteChoice chat={chat} />
         </div>
       )}

@@ -78,7 +78,7 @@ export const offers: Offers = {
       add: {
         at: 0,
         words: browserWords.browser,
-        about: browserWords.lookTogether,
+        ...(hasRunner && { about: browserWords.lookTogether }),
         isFull: () => isHere() && browser.get().tabs.length >= IN_APP_BROWSER_LIMITS.tabs && browserWords.noRoom,
         async ref() {
           await openBrowser(isHere() ? '' : undefined);

@@ -5,6 +5,7 @@ import { Button } from '../design/Button.tsx';
 import { InfoIcon } from '../design/icons.tsx';
 import { Link } from '../markdown/Link.tsx';
 import { Markdown } from '../markdown/Markdown.tsx';
+import { hasRunner } from '../page/hasRunner.ts';
 import { chatOf, openHome } from '../page/openView.ts';
 import { placeCommand } from '../terminal/terminals.ts';
 import { provenanceOf, unregisteredIn } from './details/provenance.ts';
@@ -80,9 +81,11 @@ function NextAction({ kind, command, cwd }: AssistantAgentNextAction) {
   return (
     <p className="NextAction">
       {t.nextInTerminal} <code>{command}</code> {cwd && t.inFolder(cwd)}{' '}
-      <Button size="small" onClick={() => void placeCommand({ command, cwd }, chatOf(openHome()))}>
-        {t.runHere}
-      </Button>
+      {hasRunner && (
+        <Button size="small" onClick={() => void placeCommand({ command, cwd }, chatOf(openHome()))}>
+          {t.runHere}
+        </Button>
+      )}
     </p>
   );
 }

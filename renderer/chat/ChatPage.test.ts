@@ -472,14 +472,24 @@ test('what is pasted or dropped into a message holds only what can be seen, stay
   await page.close();
 });
 
-test('on Windows a new chat offers nothing that needs the Local Runner', async () => {
-  const page = await pages.open({ scene: 'chat-new-windows' });
+test('on Windows nothing is offered that needs the Local Runner', async () => {
+  const page = await pages.open({ scene: 'chat-new', platform: 'win32' });
   await page.waitFor(() => document.querySelector('.EmptyChat section:not([data-hidden])') !== null);
   const offered = await page.evaluate(() =>
     [...document.querySelectorAll('.EmptyChat li b')].map(one => one.textContent),
   );
   assert.deepEqual(offered, ['Files', 'Your services', 'Your voice']);
   await page.close();
+  for (const [scene, words] of [
+    ['projects', 'Import a folder…'],
+    ['pane-empty-no-folder', 'From this chat'],
+    ['settings-devices', 'Behind it'],
+  ] as const) {
+    const other = await pages.open({ scene, platform: 'win32', width: 1_200 });
+    await other.waitForText(words);
+    assert.doesNotMatch(await other.text(), /Add a folder|Terminal|Local Runner|\bFolders\b/);
+    await other.close();
+  }
 });
 
 test('the open chat is renamed in its header, from its menu and by F2', async () => {

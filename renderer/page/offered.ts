@@ -1,5 +1,6 @@
 /** What the features have offered, for whoever draws it. `frame/offers.ts` fills it: what a chat needs first, then all the rest. */
 import { createStore, useStore } from '../state/createStore.ts';
+import { hasRunner } from './hasRunner.ts';
 import type { Offers, View, Watch } from './slots.ts';
 
 export type AddedView = View & Required<Pick<View, 'add'>>;
@@ -48,7 +49,9 @@ export const viewOf = (kind: string) => offered.views.find(view => view.kind ===
 
 /** What the person can open in the pane, in its order. */
 export const addedIn = ({ views }: Pick<Offers, 'views'>): readonly AddedView[] =>
-  (views ?? []).filter((view): view is AddedView => view.add !== undefined).toSorted((a, b) => a.add.at - b.add.at);
+  (views ?? [])
+    .filter((view): view is AddedView => view.add !== undefined && (hasRunner || view.add.of !== 'folder'))
+    .toSorted((a, b) => a.add.at - b.add.at);
 
 /** For who only looks up what there is: drawn again when more of it comes. */
 export const useOffers = (): All => useStore(changes, () => offered);

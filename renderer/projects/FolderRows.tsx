@@ -4,6 +4,7 @@ import { ChevronDownIcon, FolderIcon } from '../design/icons.tsx';
 import { Row, Rows } from '../design/Rows.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { hasRunner } from '../page/hasRunner.ts';
 import type { AddedView } from '../page/offered.ts';
 import { chooseFolder, folders, pickFolder, useProjectBeside } from '../runner/folders/chooseFolder.ts';
 import { FolderRefused } from '../runner/folders/FolderRefused.tsx';
@@ -38,6 +39,7 @@ export function FolderRows({ chat, views, onOpen }: FolderRowsProps) {
     if (next !== null && !isRefusal(next)) setChosen(next);
     return next;
   });
+  if (projectId === null && !hasRunner) return null;
   const hasNone = projectId === null && list !== null;
   const choose = (name: string) => (
     <Button size="small" aria-haspopup="menu" icon={FolderIcon} onClick={() => void choosing.run(chooseFolder)}>

@@ -6,6 +6,7 @@ import { FolderIcon, GlobeIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Row, Rows } from '../design/Rows.tsx';
 import { Answered, codeOf, Nothing } from '../page/Answered.tsx';
+import { hasRunner } from '../page/hasRunner.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
 import { AddFolder } from '../runner/folders/AddFolder.tsx';
 import { isReady, isTroubled } from '../runner/folders/FolderState.tsx';
@@ -54,7 +55,7 @@ export default function ProjectsPage({ at }: { at: string | null }) {
         {list => (
           <section className="ProjectsPage">
             {list.length + cloud.length === 0 ? (
-              <Nothing action={<AddFolder />}>{t.about}</Nothing>
+              <Nothing action={<AddFolder />}>{hasRunner ? t.about : t.none}</Nothing>
             ) : (
               <Rows>
                 {list.map(folder => (
@@ -86,7 +87,7 @@ export default function ProjectsPage({ at }: { at: string | null }) {
           {t.notListed}
         </Notice>
       )}
-      <NewFolders />
+      {hasRunner && <NewFolders />}
       <SavedResults />
     </PlacePage>
   );

@@ -4,6 +4,7 @@ import { PhoneIcon, ShieldIcon } from '../design/icons.tsx';
 import { OpeningRow, Row, Rows } from '../design/Rows.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
+import { hasRunner } from '../page/hasRunner.ts';
 import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { useChanges } from '../page/useChanges.ts';
@@ -42,20 +43,22 @@ export function RemoteSection() {
         <Row icon={PhoneIcon} title={t.allowRemoteControl} about={t.from}>
           {switchOf('allowRemoteControl')}
         </Row>
-        <OpeningRow
-          icon={ShieldIcon}
-          title={t.others}
-          about={t.othersAbout}
-          end={shown && t.allowed(OTHERS.filter(isAllowed).length, OTHERS.length)}
-        >
-          <Rows isWhole>
-            {OTHERS.map(name => (
-              <Row key={name} title={t[name]} isThin>
-                {switchOf(name)}
-              </Row>
-            ))}
-          </Rows>
-        </OpeningRow>
+        {hasRunner && (
+          <OpeningRow
+            icon={ShieldIcon}
+            title={t.others}
+            about={t.othersAbout}
+            end={shown && t.allowed(OTHERS.filter(isAllowed).length, OTHERS.length)}
+          >
+            <Rows isWhole>
+              {OTHERS.map(name => (
+                <Row key={name} title={t[name]} isThin>
+                  {switchOf(name)}
+                </Row>
+              ))}
+            </Rows>
+          </OpeningRow>
+        )}
       </Rows>
       {held.refusal && <Answered of={held}>{() => null}</Answered>}
       <Refused refusal={refusal}>{t.notSaved}</Refused>

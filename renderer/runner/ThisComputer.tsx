@@ -16,7 +16,7 @@ import './ThisComputer.css';
 const { localRunner } = api;
 
 /** As it should be, or on its way there. */
-const CALM: readonly Readiness[] = ['inCloud', 'starting', 'restarting'];
+const CALM: readonly Readiness[] = ['inCloud', 'starting', 'restarting', 'unsupported_platform'];
 
 /** The name of this computer, whether VeskBrell can work here, and what helps when it can't. */
 export function ThisComputer({ name, runner }: { name: string; runner: AskedAnswer<LocalRunnerStatus> }) {

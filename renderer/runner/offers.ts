@@ -45,6 +45,7 @@ export const offers: Offers = {
       group: 'computer',
       icon: FolderIcon,
       words: folderWords.folders,
+      isThere: () => hasRunner,
       Page: lazy(async () => ({ default: (await import('./folders/FoldersPage.tsx')).FoldersPage })),
     },
   ],

@@ -16,11 +16,15 @@ export const runnerWords = {
   onlyRefused: { zh: '现在只能拒绝高风险操作，不能批准。', en: 'Anything of high risk can only be refused now.' },
 } as const;
 
-/** Of this computer, while the Local Runner runs. */
+/** Of this computer, where the state of the Local Runner says too little. */
 export const readinessWords = {
   ready: { zh: '已就绪：Vesk 可以在这里工作', en: 'Ready: VeskBrell can work here' },
   away: { zh: '现在收不到任务', en: 'Tasks can’t reach it right now' },
   notNow: { zh: 'Vesk 现在不能在这里工作', en: 'VeskBrell can’t work here now' },
+  unsupported_platform: {
+    zh: '在这个系统上，Vesk 不在文件夹里工作',
+    en: 'On this system VeskBrell doesn’t work in folders',
+  },
   inCloud: { zh: '任务在云端执行，不在这里', en: 'Tasks run in the cloud, not here' },
   paused: {
     zh: '需要更新，任务已暂停。更新完成后可以继续。',

@@ -4,7 +4,8 @@ import { useWords } from '../words/useWords.ts';
 import { useRunnerStatus } from './folders/useRunnerStatus.ts';
 import { lifecycleWords, runnerWords } from './runnerWords.ts';
 
-const GOES_ON = ['running', 'starting', 'restarting'];
+/** Where there can be none, nothing that needs it is offered. */
+const GOES_ON = ['running', 'starting', 'restarting', 'unsupported_platform'];
 /** Where starting it again can help. */
 const GIVEN_UP = ['stopped', 'crash_loop', 'degraded'];
 

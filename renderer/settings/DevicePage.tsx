@@ -3,6 +3,7 @@ import { ListIcon, TerminalIcon } from '../design/icons.tsx';
 import { Rows } from '../design/Rows.tsx';
 import { AppsRow } from '../desktop-control/AppsRow.tsx';
 import { Answered } from '../page/Answered.tsx';
+import { hasRunner } from '../page/hasRunner.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { DocumentsRow } from '../runner/DocumentsRow.tsx';
 import { FoldersRow } from '../runner/folders/FoldersRow.tsx';
@@ -39,7 +40,7 @@ export function DevicePage() {
       {settings.refusal && <Answered of={settings}>{() => null}</Answered>}
       <Section title={t.mayDo}>
         <Rows isWhole>
-          <FoldersRow />
+          {hasRunner && <FoldersRow />}
           <AppsRow />
           {/* Other systems have no such scripts. */}
           {api.platform === 'darwin' && (
@@ -52,22 +53,30 @@ export function DevicePage() {
               startedAt={startedAt}
             />
           )}
-          <FileSwitch
-            icon={TerminalIcon}
-            label={s.network}
-            about={s.networkAbout}
-            of={network}
-            write={on => localRunner.setNetworkDefaultOutbound(on)}
-            startedAt={startedAt}
-          />
-          <DocumentsRow settings={settings} startedAt={startedAt} />
+          {hasRunner && (
+            <>
+              <FileSwitch
+                icon={TerminalIcon}
+                label={s.network}
+                about={s.networkAbout}
+                of={network}
+                write={on => localRunner.setNetworkDefaultOutbound(on)}
+                startedAt={startedAt}
+              />
+              <DocumentsRow settings={settings} startedAt={startedAt} />
+            </>
+          )}
         </Rows>
       </Section>
       <RemoteSection />
       <Section title={t.behind}>
         <Rows isWhole>
-          <RunnerRow status={runner.answer} settings={settings} />
-          <LocalModelRow />
+          {hasRunner && (
+            <>
+              <RunnerRow status={runner.answer} settings={settings} />
+              <LocalModelRow />
+            </>
+          )}
           <IdentityRow />
         </Rows>
       </Section>

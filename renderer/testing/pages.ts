@@ -24,6 +24,8 @@ export interface PageOptions {
   scene: string;
   language?: 'en' | 'zh';
   theme?: 'light' | 'dark';
+  /** Another one than the scene has. */
+  platform?: NodeJS.Platform;
   width?: number;
   height?: number;
 }
@@ -213,8 +215,9 @@ export async function openPages() {
     openUrl,
     hold: pages.hold,
     /** A scene of `scenes.ts`, before its steps. */
-    async open({ scene, language = 'en', ...rest }: PageOptions) {
-      const page = await openUrl(`${pages.address}?${new URLSearchParams({ scene, language })}`, rest);
+    async open({ scene, language = 'en', platform, ...rest }: PageOptions) {
+      const asked = new URLSearchParams({ scene, language, ...(platform && { platform }) });
+      const page = await openUrl(`${pages.address}?${asked}`, rest);
       await page.waitFor(() => document.querySelector('#root > *') !== null);
       return page;
     },

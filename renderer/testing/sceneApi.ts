@@ -25,7 +25,7 @@ if (!now) {
   }
 }
 
-const { platform = 'linux' } = scene;
+const platform = (asked.get('platform') as NodeJS.Platform | null) ?? scene.platform ?? 'linux';
 globalThis.fake = createFakeApi({ ...everydayAnswers(language), ...scene.answers?.(language) }, { platform });
 const settings = { ...madeUpSettings, language, theme };
 const state = madeUpState(now ? Boolean(now.user) : scene.isSignedIn !== false, settings);

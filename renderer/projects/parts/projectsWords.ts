@@ -4,6 +4,7 @@ export const projectsWords = {
     zh: '在项目的文件夹里，Vesk 可以读写文件和运行命令。',
     en: 'In a project’s folder, the assistant can work with files and run commands.',
   },
+  none: { zh: '还没有项目。', en: 'No projects yet.' },
   gone: { zh: '这个项目已不在这台电脑上。', en: 'This project is no longer on this computer.' },
   all: { zh: '所有项目', en: 'All projects' },
   outdated: { zh: '有些权限已不再生效', en: 'Some permissions no longer hold' },

@@ -1,5 +1,6 @@
 import { Button, type ButtonProps } from '../../design/Button.tsx';
 import { useAction } from '../../page/answers.ts';
+import { hasRunner } from '../../page/hasRunner.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -10,6 +11,7 @@ import { folderWords } from './folderWords.ts';
 export function AddFolder({ kind }: Pick<ButtonProps, 'kind'>) {
   const t = useWords(folderWords);
   const adding = useAction(() => operationAnswer(api.localRunner.bindFolder({ title: t.add.replace('…', '') })));
+  if (!hasRunner) return null;
   return (
     <>
       <Button {...(kind && { kind })} busy={adding.isBusy} onClick={() => void adding.run()}>

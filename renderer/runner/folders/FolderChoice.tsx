@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { Nothing } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
+import { hasRunner } from '../../page/hasRunner.ts';
 import { isRefusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -24,6 +25,7 @@ export function FolderChoice({ title, children, onChosen }: FolderChoiceProps) {
     if (projectId !== null && !isRefusal(projectId)) await onChosen(projectId);
     return projectId;
   });
+  if (!hasRunner) return <Nothing>{t.noProject}</Nothing>;
   return (
     <Nothing
       title={title ?? t.noneHere}

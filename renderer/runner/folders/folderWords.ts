@@ -14,6 +14,8 @@ export const folderWords = {
   notSeen: { zh: '这个对话看不到该文件夹。', en: 'This chat doesn’t see the folder.' },
   startIn: { zh: (name: string) => `在 ${name} 中开始对话`, en: (name: string) => `Start a chat in ${name}` },
   noneHere: { zh: '这里还没有文件夹', en: 'No folder is open here yet' },
+  /** Where none can be added. */
+  noProject: { zh: '这个对话不属于任何项目。', en: 'This chat isn’t part of a project.' },
   chooseOne: { zh: '选择文件夹…', en: 'Choose a folder…' },
   newChat: { zh: '在这里开始对话', en: 'New chat here' },
   notStarted: { zh: '没有创建对话，请再试一次。', en: 'The chat couldn’t be created. Please try again.' },

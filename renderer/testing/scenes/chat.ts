@@ -189,7 +189,6 @@ const IN_PROJECT: FakeAnswers = {
 export const chatScenes: Readonly<Record<string, Scene>> = {
   chat: chat(),
   'chat-new': chat([], {}, { kept: {} }),
-  'chat-new-windows': chat([], {}, { kept: {}, platform: 'win32' }),
   /** Files in the field, as a page finds them that was loaded anew. */
   'chat-files': chat([], {}, { kept: { ...open, 'files.lena': [['c0', filesInField]] } }),
   /** Documents that stay on this computer, one of them open. */
