@@ -40,7 +40,12 @@ async function chooseProgram(): Promise<Program & { says: string }> {
   return {
     says: `Running on the stand-in for Electron, over the installed Chromium, ${where}${hasDisplay ? '' : ': there is no display'}.`,
     command: process.execPath,
-    options: [join(root, 'stand-ins/electron/run.mjs'), '--mac-desktop', ...(isHeadless ? ['--headless'] : [])],
+    options: [
+      join(root, 'stand-ins/electron/run.mjs'),
+      // What plays it are scripts of a shell.
+      ...(platform === 'win32' ? [] : ['--mac-desktop']),
+      ...(isHeadless ? ['--headless'] : []),
+    ],
   };
 }
 

@@ -1,8 +1,9 @@
 // The companion, or with a path and arguments one of the tools of macOS, on the desktop of the process that started it.
 import { connect } from 'node:net';
+import { socketOf } from './socket.ts';
 
 const [tool, ...args] = process.argv.slice(2);
-const socket = connect(`/tmp/played-desktop-${process.ppid}.sock`);
+const socket = connect(socketOf(process.ppid));
 socket.on('error', error => {
   console.error(`There is no desktop to act on: ${error.message}`);
   process.exit(1);

@@ -10,6 +10,7 @@ import { answerAsAdministrator } from './administrator.ts';
 import type { PlayedDesktop } from './desktop/desktop.ts';
 import { MAC_TOOLS } from './macTools.ts';
 import { answerRequest, COMPANION_FEATURES, type CompanionMethod, needs, recordOf } from './requests.ts';
+import { socketOf } from './socket.ts';
 
 /** What a test makes go wrong. */
 export interface CompanionSwitches {
@@ -36,9 +37,6 @@ export interface ServedDesktop {
   endCompanion(): void;
   close(): void;
 }
-
-/** Where the companion finds the desktop of the process that started it. */
-export const socketOf = (pid: number) => `/tmp/played-desktop-${pid}.sock`;
 
 export async function serveDesktop(
   desktop: PlayedDesktop,
@@ -105,9 +103,9 @@ export async function serveDesktop(
   function close() {
     server.close();
     for (const socket of companions.keys()) socket.destroy();
-    rmSync(path, { force: true });
   }
-  rmSync(path, { force: true });
+  // A crash leaves it behind, but no pipe of Windows.
+  if (process.platform !== 'win32') rmSync(path, { force: true });
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(path, resolve));
   server.unref();
   return served;

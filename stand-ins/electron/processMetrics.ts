@@ -4,10 +4,12 @@ import { pages } from './page/pages.ts';
 
 /**
  * The processes of the application. The browser does not tell which of its processes a page runs in, so every page
- * counts as sandboxed only while the kernel says so of all of them.
+ * counts as sandboxed only while the kernel says so of all of them. Other systems tell nothing of it: there it counts how
+ * the browser was started.
  */
 export function processMetrics(): Electron.ProcessMetric[] {
-  const sandboxed = process.platform === 'linux' ? areRenderersSandboxed() : undefined;
+  const sandboxed =
+    process.platform === 'linux' ? areRenderersSandboxed() : isStartedSandboxed(runningChromium()?.process.spawnargs);
   const usage = process.memoryUsage.rss() / 1024;
   const metric = (pid: number, type: Electron.ProcessMetric['type']): Electron.ProcessMetric => ({
     pid,
@@ -25,6 +27,10 @@ export function processMetrics(): Electron.ProcessMetric[] {
       .map(pid => ({ ...metric(pid, 'Tab'), ...(sandboxed !== undefined && { sandboxed }) })),
   ];
 }
+
+/** Chromium has its sandbox on unless a switch says otherwise, in any way of writing it. Undefined: nobody knows. */
+export const isStartedSandboxed = (commandLine: readonly string[] | undefined): boolean | undefined =>
+  commandLine && !commandLine.some(one => /^(--?|\/)(no-sandbox|single-process)(=|$)/i.test(one));
 
 function areRenderersSandboxed(): boolean | undefined {
   const browser = runningChromium()?.process.pid;
