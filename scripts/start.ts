@@ -1,9 +1,10 @@
 // npm start [-- OPTION…] [argument…]
-//   --stand-in   runs on the installed Chromium also where Electron could be had
-//   --headless   opens no window, also where there is a display
-//   --new-pages  lets the window renew its pages: half a minute after the start, once nobody would notice
+//   --stand-in     runs on the installed Chromium also where Electron could be had
+//   --headless     opens no window, also where there is a display
+//   --new-pages    lets the window renew its pages: half a minute after the start, once nobody would notice
+//   --new-version  offers a new version of the application; a restart then finds the one that is here
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CORE_RENDERER_ORIGIN } from '../core-contracts/previews/origins.ts';
 import { CONNECTOR_HOST, ISSUER, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
@@ -18,7 +19,7 @@ import { makeReleaseKey, readPages, signedPages, signedRelease } from './release
 import { type Program, runUntilEnd } from './runUntilEnd.ts';
 
 const root = join(import.meta.dirname, '..');
-const own = ['--stand-in', '--headless', '--new-pages'];
+const own = ['--stand-in', '--headless', '--new-pages', '--new-version'];
 const given = process.argv.slice(2);
 const options = new Set(given.filter(argument => own.includes(argument)));
 const { env, platform } = process;
@@ -73,7 +74,13 @@ async function findCore() {
 async function openReleases() {
   const key = makeReleaseKey();
   const host = await openReleaseServer();
-  const { description, application } = signedRelease('99.0.0', Buffer.alloc(60_000_000), key);
+  const isNewer = options.has('--new-version');
+  const { version: current } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const { description, application } = signedRelease(
+    isNewer ? '99.0.0' : current,
+    Buffer.alloc(isNewer ? 60_000_000 : 0),
+    key,
+  );
   host.publish(description);
   host.publish(application, { bytesPerSecond: 3_000_000 });
   if (options.has('--new-pages')) {
