@@ -19,7 +19,7 @@ test('the assistant writes a note on the desktop, and the person has the last wo
     await page.evaluate(() => {
       for (const answer of document.querySelectorAll('article[aria-label="Assistant"]')) answer.classList.add('old');
     });
-    await say(page, `/desktop \`${text}\``);
+    await say(page, `/desktop ${text}`);
     await page.waitFor(() => document.querySelector('article[aria-label="Assistant"]:not(.old)') !== null);
   }
   const answerTo = async (text: string) => {

@@ -112,7 +112,7 @@ createServer((_, answer) => answer.setHeader('content-type', 'text/html').end(pa
   await page.evaluate(async project => {
     const conversation = await veskBrell.conversation.create('Site', project);
     if (!('id' in conversation)) return;
-    await veskBrell.chat.send('/serve `true`', String(conversation.id), [], { projectId: project });
+    await veskBrell.chat.send('/serve', String(conversation.id), [], { projectId: project });
   }, binding.projectId ?? '');
   await page.evaluate(() => location.reload());
   await page.click({ role: 'button', name: 'Site' });
@@ -135,13 +135,11 @@ createServer((_, answer) => answer.setHeader('content-type', 'text/html').end(pa
 
 test('a finished task offers the page that it made', async () => {
   await using desk = await boundFolder({});
-  const { page, application, binding, folder } = desk;
-  mkdirSync(join(folder, 'trip'));
-  writeFileSync(join(folder, 'trip', 'packing.html'), '<title>Packing</title>');
+  const { page, application, binding } = desk;
   await page.evaluate(async project => {
     const conversation = await veskBrell.conversation.create('Trip', project);
     if (!('id' in conversation)) return;
-    await veskBrell.chat.send('/task `true`', String(conversation.id), [], { projectId: project });
+    await veskBrell.chat.send('/task', String(conversation.id), [], { projectId: project });
   }, binding.projectId ?? '');
   await page.evaluate(() => location.reload());
   await page.click({ role: 'button', name: 'Trip' });

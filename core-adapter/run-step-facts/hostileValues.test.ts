@@ -92,6 +92,7 @@ const turn: Turn = {
   messageId: 'm',
   text: 'x',
   chinese: false,
+  inFolder: true,
   attachments: 1,
   model: 'p/m',
   id: prefix => `${prefix}_${'0'.repeat(32)}`,

@@ -229,6 +229,7 @@ export function playedChats({
       messageId,
       text,
       chinese: language === 'zh',
+      inFolder: true,
       attachments: 0,
       model: 'deepseek/deepseek-v4.1-flash',
       id: (prefix, of = '') => `${prefix}_${hex(`${runId}${of}`)}`,

@@ -1,7 +1,7 @@
 /** What `/computer` asks of the user's computer, by the words that follow. */
 import { parsedJson } from '../../../shared/json.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
-import type { Words } from '../runs/script.ts';
+import { restOf, type Words } from '../runs/script.ts';
 
 export interface ComputerStep {
   /** With its `action`. */
@@ -84,14 +84,13 @@ const asWritten = (text: string): ComputerStep[] | null => {
 };
 
 export function computerSteps(text: string): ComputerStep[] {
-  const rest = text.replace(/^\/?\S+\s*/, '').trim();
+  const rest = restOf(text);
   const written = asWritten(rest);
   if (written) return written;
   const commands = [...text.matchAll(/`([^`]+)`/g)].map(([, line]) => command(line!));
   if (commands.length > 0) return commands;
   const [word = '', ...more] = rest.split(/\s+/);
-  const play = Object.hasOwn(PLAYS, word) ? PLAYS[word] : undefined;
-  return (
-    play?.(more.join(' ')) ?? [INFO, command('uname -s'), notify(/\p{Script=Han}/u.test(text) ? NOTE.zh : NOTE.en)]
-  );
+  if (Object.hasOwn(PLAYS, word)) return PLAYS[word]!(more.join(' '));
+  if (rest !== '') return [command(rest)];
+  return [INFO, command('uname -s'), notify(/\p{Script=Han}/u.test(text) ? NOTE.zh : NOTE.en)];
 }

@@ -11,6 +11,7 @@ import {
   type Steps,
   step,
   type Turn,
+  wishOf,
 } from '../runs/script.ts';
 import type { DesktopReceipt } from './controlSteps.ts';
 
@@ -104,7 +105,7 @@ export function refusalReason(code: string, { chinese }: Turn): string {
 
 export const desktop: Script = function* (turn) {
   const { chinese } = turn;
-  const text = /`([^`]+)`/.exec(turn.text)?.[1] ?? (chinese ? '牛奶，面包，鸡蛋' : 'Milk, bread, eggs');
+  const text = wishOf(turn.text) || (chinese ? '牛奶，面包，鸡蛋' : 'Milk, bread, eggs');
   const steps = (
     [
       ['desktop.open_app', 'opens_app', 'Open TextEdit', '打开文本编辑'],

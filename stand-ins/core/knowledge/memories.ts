@@ -7,6 +7,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import type { Run } from '../runs/run.ts';
+import { restOf } from '../runs/script.ts';
 import { type Account, iso } from '../server/accounts.ts';
 import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 import type { Records } from '../server/records.ts';
@@ -79,8 +80,7 @@ export function openMemories({ records, clock }: { records: Records; clock: Cloc
 }
 
 /** What a run proposed to remember is the rest of its message. */
-const contentOf = ({ asked }: Run) =>
-  asked.userText.replace(/^\S+\s*/, '') || 'You would rather take the train than fly.';
+const contentOf = ({ asked }: Run) => restOf(asked.userText) || 'You would rather take the train than fly.';
 
 export function memoryHandlers({ accounts, clock, memories, personalTasks, records, runs }: Core) {
   const settings = records.listed<JsonRecord>('memory-settings');

@@ -5,6 +5,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { nodeIdOf } from '../runner/agentRuns.ts';
+import { restOf } from '../runs/script.ts';
 import { hex, iso } from '../server/accounts.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
 import type { Records } from '../server/records.ts';
@@ -97,7 +98,7 @@ export function openVaults({ records, clock }: { records: Records; clock: Clock 
 /** Writes the rest of the message down in the person's notes, where they allow that. */
 export function writeNote({ vaults }: Core, { userText }: { userText: string }, userId: string): void {
   const vault = vaults.of(userId).find(one => one.writeBack.enabled);
-  const words = userText.replace(/^\S+\s*/, '') || 'Buy flour';
+  const words = restOf(userText) || 'Buy flour';
   if (vault)
     vaults.write(
       vault,

@@ -417,10 +417,10 @@ export function planInProject(
   { conversations, projects, projectCommands }: Core,
   { runId, conversationId }: { runId: string; conversationId: string },
   { account, productForm }: { account: Account; productForm: string },
-): void {
+): boolean {
   const chat = conversations.get(conversationId, account.userId);
   const project = projects.get(chat?.projectId, account.userId);
-  if (!project) return;
+  if (!project) return false;
   const file = projects.active(project).find(one => /\.(?:md|txt)$/.test(one.relativePath));
   const text = file && projects.textOf(project, file.relativePath);
   const runBinding = { domain: 'assistant', runId, conversationId };
@@ -437,4 +437,5 @@ export function planInProject(
     steps.push({ effect: 'patch', relativePath: file.relativePath, content, patch, source: version.source });
   }
   projectCommands.plan(project, { account, productForm, intent: 'Check the notes', runBinding }, steps);
+  return true;
 }

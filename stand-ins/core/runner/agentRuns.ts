@@ -6,7 +6,8 @@ import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { FERRY_HOST } from '../../sites/ferry.ts';
 import type { Core } from '../core.ts';
-import type { CreateRequest } from '../runs/createRequest.ts';
+import { bindingIdOf, type CreateRequest } from '../runs/createRequest.ts';
+import { wishOf } from '../runs/script.ts';
 import { ok, refuse, serve } from '../server/handlers.ts';
 
 /** What the Runner claims beside the desktop: `{runId, conversationId, workspaceBindingId, goal, argv, then}`. */
@@ -16,15 +17,29 @@ const PHASES = { queued: 'dispatched', leased: 'running', completed: 'finished',
 export const nodeIdOf = (deviceId: string): string =>
   `device_node_${createHash('sha256').update(deviceId).digest('hex').slice(0, 32)}`;
 
+const SERVER = `import { createServer } from 'node:http';
+const page = '<!doctype html><title>Ferry</title><h1>Ferry to the island</h1><p>The next one leaves at 9:10.</p>';
+createServer((_, answer) => answer.setHeader('content-type', 'text/html').end(page)).listen(process.env.PORT);`;
+const LIST = '<!doctype html><title>Packing</title><h1>Packing list</h1><ul><li>Boots<li>Lamp<li>Map</ul>';
+const written = (file: string, content: string) => `[ -e ${file} ] || cat > ${file} <<'END'\n${content}\nEND`;
+/** What runs say that they have made in their folder, by script. It is there then, unless the person has such a file. */
+const MADE: Readonly<Record<string, string[]>> = {
+  serve: [written('server.mjs', SERVER)],
+  task: ['mkdir -p trip', written('trip/packing.md', '- Boots\n- Lamp\n- Map'), written('trip/packing.html', LIST)],
+};
+
 /** Lets the folder's computer run what stands in backticks in the message. */
 export function dispatchToDevice(
   { conversations, deviceTasks, deviceFolders, runs }: Core,
-  { runId, conversationId, userText, runTarget }: CreateRequest,
+  asked: CreateRequest,
+  script: string,
 ): void {
-  const workspaceBindingId = isRecord(runTarget) ? own(runTarget, 'workspaceBindingId') : null;
+  const { runId, conversationId, userText } = asked;
+  const workspaceBindingId = bindingIdOf(asked);
   const folder = deviceFolders.get(String(workspaceBindingId));
   if (folder) conversations.keepOn(conversationId, `device:${nodeIdOf(folder.deviceId)}`);
-  const [argv, ...then] = [...userText.matchAll(/`([^`]+)`/g)].map(([, command]) => ['sh', '-c', command]);
+  const wished = [...userText.matchAll(/`([^`]+)`/g)].map(([, command]) => command);
+  const [argv, ...then] = [...(MADE[script] ?? []), ...wished].map(command => ['sh', '-c', command]);
   if (!folder || !argv) return;
   const pause = /\bask me\b/i.test(userText) ? QUESTION : /\bbudget\b/i.test(userText) ? OVER_BUDGET : null;
   const { taskId } = deviceTasks.handOut({
@@ -88,7 +103,7 @@ function folderFor(core: Core, asked: CreateRequest, userId: string) {
 
 export function typeOnDevice(core: Core, asked: CreateRequest, userId: string): void {
   const folder = folderFor(core, asked, userId);
-  const command = /`([^`]+)`/.exec(asked.userText)?.[1] ?? 'ls';
+  const command = wishOf(asked.userText) || 'ls';
   handToDevice(core, asked, userId, folder ? { terminal: command, projectId: folder.binding.projectId } : null);
 }
 

@@ -6,7 +6,7 @@ import {
 } from '../../../core-contracts/device-node/signedTexts.ts';
 import { ATTACHMENT_ID } from '../../../core-contracts/factValues.ts';
 import { ID_FORMS } from '../../../core-contracts/ids.ts';
-import { exact, list, optional, type Read } from '../../../shared/reading/read.ts';
+import { exact, isRecord, list, optional, own, type Read } from '../../../shared/reading/read.ts';
 import { any, canonical, digest, int, is, like, text } from '../../../shared/reading/values.ts';
 import type { Devices } from '../device-node/devices.ts';
 import type { Account } from '../server/accounts.ts';
@@ -52,6 +52,10 @@ export const readCreateRequest = exact({
   ),
 });
 export type CreateRequest = Read<typeof readCreateRequest>;
+
+/** Of the folder that the message was written in, on a computer of the user. */
+export const bindingIdOf = ({ runTarget }: CreateRequest): unknown =>
+  isRecord(runTarget) ? own(runTarget, 'workspaceBindingId') : undefined;
 
 /** Whether the device that says so has sent this message with these attachments. */
 export function refuseOrigin(devices: Devices, account: Account, asked: CreateRequest): Reply | null {

@@ -15,6 +15,12 @@ const COMMAND = 'node server.mjs';
 
 export const servedScript: Script = function* (turn) {
   yield* opening(turn);
+  if (!turn.inFolder) {
+    const nowhere = turn.chinese
+      ? '这个对话没有可以放置页面的文件夹。请先在“项目”里添加一个，再到它的对话里试试。'
+      : 'This chat has no folder for the page. Add one under Projects, and write this in a chat there.';
+    return yield* reply(nowhere);
+  }
   const [reason] = ASSISTANT_RUN_PREVIEW_SERVICE_RUNTIME_REASONS;
   yield step(ASSISTANT_RUN_PREVIEW_SERVICE_PROPOSED_STEP_ID, 'tool', 'completed', {
     kind: 'dev_server',

@@ -44,7 +44,10 @@ export interface Call {
 export interface Run {
   run: AssistantRunV1;
   userId: string;
-  asked: Pick<CreateRequest, 'idempotencyKey' | 'userText' | 'attachments'> & { imageModel?: string };
+  asked: Pick<CreateRequest, 'idempotencyKey' | 'userText' | 'attachments'> & {
+    imageModel?: string;
+    inFolder?: boolean;
+  };
   /** The element of a page that the message is about. */
   edited?: EditedElement;
   script: string;
@@ -123,6 +126,7 @@ export const turnOf = (run: Run, now: () => string): Turn => ({
   chinese: /\p{Script=Han}/u.test(run.asked.userText),
   attachments: run.asked.attachments.length,
   model: MODELS[0].modelId,
+  inFolder: run.asked.inFolder === true,
   ...(run.asked.imageModel && { imageModel: run.asked.imageModel }),
   ...(run.edited && { edited: run.edited }),
   id: (prefix, name = '') => idOf(run.run.runId, prefix, name),

@@ -90,11 +90,13 @@ export function runHandlers(core: Core) {
     else if (run.script === 'connector') askConnector(core, asked, userId);
     else if (run.script === 'phone') writeFromPhone(core, asked, userId);
     else if (run.script === 'note') writeNote(core, asked, userId);
-    else if (run.script === 'plan') planInProject(core, asked, { account, productForm: session.productForm });
-    else if (run.script === 'folder') {
+    else if (run.script === 'plan') {
+      const isPlanned = planInProject(core, asked, { account, productForm: session.productForm });
+      runs.reported(run.run.runId, isPlanned ? 'planned' : '');
+    } else if (run.script === 'folder') {
       const items = folderRequestsOf(turnOf(run, () => ''));
       folderRequests.put(userId, { items });
-    } else dispatchToDevice(core, asked);
+    } else dispatchToDevice(core, asked, run.script);
     return ok({ run: runs.told(run), events: run.events, ...(asked.intent ? { intent: made(asked, userId) } : {}) });
   }
   /** What the message asked for by a template. */

@@ -12,7 +12,7 @@ import { statusLineOf } from '../chat/statusLine.ts';
 import { runComponents } from '../components/runComponents.ts';
 import { iso } from '../server/accounts.ts';
 import type { Records } from '../server/records.ts';
-import type { CreateRequest } from './createRequest.ts';
+import { bindingIdOf, type CreateRequest } from './createRequest.ts';
 import { keepKernelRow } from './kernelRecords.ts';
 import {
   callFrame,
@@ -359,7 +359,13 @@ export function openRuns(of: {
       const run: Run = {
         run: { ...ids, status: 'queued', createdAt, updatedAt: createdAt, lastSeq: 0 },
         userId,
-        asked: { idempotencyKey, userText, attachments, ...(typeof imageModel === 'string' && { imageModel }) },
+        asked: {
+          idempotencyKey,
+          userText,
+          attachments,
+          ...(typeof imageModel === 'string' && { imageModel }),
+          inFolder: typeof bindingIdOf(asked) === 'string',
+        },
         ...(edited && { edited }),
         script: typeof chosen === 'string' ? chosen : OWN_SCRIPT,
         played: 0,

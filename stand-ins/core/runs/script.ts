@@ -51,6 +51,8 @@ export interface Turn {
   /** What the user wrote, and whether in Chinese. */
   text: string;
   chinese: boolean;
+  /** Whether the chat has a folder on a computer of the user. */
+  inFolder: boolean;
   attachments: number;
   /** The same, where the script reads of them. */
   files?: readonly {
@@ -174,6 +176,12 @@ export function* opening(
   });
   yield event(PROGRESS_STEP_EVENT, { ...providerStart, modelProfileId: 'general', provider: 'vesk_core' });
 }
+
+/** What a message says after the word that it begins with. */
+export const restOf = (text: string): string => text.replace(/^\S+\s*/, '').trim();
+
+/** What stands in backticks, or else all of the rest: people read the list of what there is without the backticks. */
+export const wishOf = (text: string): string => /`([^`]+)`/.exec(text)?.[1] ?? restOf(text);
 
 const PIECE = 12;
 

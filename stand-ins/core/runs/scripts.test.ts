@@ -19,7 +19,8 @@ import { createLocalCore } from '../localCore.ts';
 import { createTestDesktop } from '../testDesktop.ts';
 import { LONG_ANSWER_CHARACTERS } from './answerScripts.ts';
 import { replyText } from './run.ts';
-import { SCRIPTS, type ScriptName } from './scripts.ts';
+import { wishOf } from './script.ts';
+import { chooseScript, SCRIPTS, type ScriptName } from './scripts.ts';
 import { follow, message, optIns, send } from './testing/turns.ts';
 
 const FRAME_READERS = new Map<unknown, (frame: unknown) => object | null>([
@@ -90,5 +91,18 @@ test('the application reads every run that the local Core plays', async t => {
       if (run.skipped.length === 0) validateEventPage({ run: run.run, events });
     }
     assert.deepEqual(told.splice(0), TOLD[name] ?? [], name);
+  }
+});
+
+test('what people write as they read it in the list is what is played', () => {
+  for (const [text, script, wish] of [
+    ['/terminal date', 'terminal', 'date'],
+    ['/Terminal please run `ls -l`', 'terminal', 'ls -l'],
+    ['/desktop Hello there', 'desktop', 'Hello there'],
+    ['桌面', 'desktop', ''],
+    ['/文件夹 旧', 'folder', '旧'],
+    ['/etc/hosts is a file', 'plain', 'is a file'],
+  ]) {
+    assert.deepEqual([chooseScript(text!), wishOf(text!)], [script, wish], text);
   }
 });

@@ -40,8 +40,8 @@ const help: Script = function* (turn) {
   );
   const head = turn.chinese ? '| 命令 | 或者 | 演示 |\n|---|---|---|' : '| Write | to see |\n|---|---|';
   const inFolder = turn.chinese
-    ? '在一个文件夹的对话里，反引号中的命令会在那里运行，例如：运行 `ls`'
-    : 'In the chat of a folder, a command in backticks runs there: list the files with `ls`';
+    ? '在一个文件夹的对话里，反引号中的命令会在那里运行，例如：运行 `` `ls` ``'
+    : 'In the chat of a folder, a command in backticks runs there: list the files with `` `ls` ``';
   yield* reply([head, ...rows, '', inFolder].join('\n'));
 };
 
@@ -67,7 +67,10 @@ export const SCRIPTS = {
   },
   serve: {
     zh: '服务',
-    about: { en: 'a page that needs a program to be looked at', zh: '需要先启动程序才能查看的页面' },
+    about: {
+      en: 'in the chat of a folder: a page that needs a program to be looked at',
+      zh: '在文件夹的对话里：需要先启动程序才能查看的页面',
+    },
     script: servedScript,
   },
   update: {
@@ -97,12 +100,18 @@ export const SCRIPTS = {
   },
   stuck: {
     zh: '卡住',
-    about: { en: 'a task that fails in the same way again and again', zh: '反复以同样方式失败的任务' },
+    about: {
+      en: 'a task that fails in the same way again and again, as Tasks tell',
+      zh: '反复以同样方式失败的任务，见“任务”',
+    },
     script: stuckScript,
   },
   away: {
     zh: '离线',
-    about: { en: 'a task that waits for a computer which is switched off', zh: '等待一台关机电脑的任务' },
+    about: {
+      en: 'a task that waits for a computer which is switched off, as Tasks tell',
+      zh: '等待一台关机电脑的任务，见“任务”',
+    },
     script: awayScript,
   },
   relay: {
@@ -228,7 +237,10 @@ export const SCRIPTS = {
   },
   plan: {
     zh: '计划',
-    about: { en: 'changes to the project of the chat, which wait for your word', zh: '等你确认的项目改动' },
+    about: {
+      en: 'in the chat of a project in the cloud: changes to it, which wait for your word',
+      zh: '在云端项目的对话里：等你确认的改动',
+    },
     script: plan,
   },
   project: {
@@ -309,7 +321,7 @@ const REFUSALS = {
 
 /** The row whose word the message begins with, or whose Chinese word it is. */
 function wordOf<Name extends string>(rows: Record<Name, { zh: string }>, text: string): Name | null {
-  const [, word = text.trim().toLowerCase()] = /^\/(\w+)/.exec(text) ?? [];
+  const [, word = text.trim().toLowerCase()] = /^\/([\p{L}\p{N}]+)/u.exec(text.toLowerCase()) ?? [];
   const names = Object.keys(rows) as Name[];
   return names.find(name => name === word || rows[name].zh === word) ?? null;
 }

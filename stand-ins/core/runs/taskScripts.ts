@@ -138,10 +138,12 @@ export const task: Script = function* (turn) {
     state: 'succeeded',
     budget: { limitCredits: 200, spentCredits: 6 },
     summary: say('The packing list has 14 entries.', '行李清单共有 14 项。'),
-    nextActions: [
-      { kind: 'run_in_terminal', command: 'cat packing.md', cwd: 'trip', basis: 'run_changed_sources' },
-      { kind: 'start_preview', mode: 'static', command: 'packing.html', cwd: 'trip' },
-    ],
+    ...(turn.inFolder && {
+      nextActions: [
+        { kind: 'run_in_terminal', command: 'cat packing.md', cwd: 'trip', basis: 'run_changed_sources' },
+        { kind: 'start_preview', mode: 'static', command: 'packing.html', cwd: 'trip' },
+      ],
+    }),
     completionFacts: { execution: 'completed', delivery: 'delivered', verification: 'passed' },
     delivery: {
       execution: 'completed',

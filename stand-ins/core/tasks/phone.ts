@@ -8,6 +8,7 @@ import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { nodeIdOf } from '../runner/agentRuns.ts';
 import type { CreateRequest } from '../runs/createRequest.ts';
+import { restOf } from '../runs/script.ts';
 import { iso } from '../server/accounts.ts';
 import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 
@@ -21,7 +22,7 @@ export function writeFromPhone(
 ) {
   const deviceId = originAttestation?.deviceId ?? core.devices.of(userId).at(-1)?.deviceId;
   if (deviceId === undefined) return;
-  const words = userText.replace(/^\S+\s*/, '') || 'What did I miss?';
+  const words = restOf(userText) || 'What did I miss?';
   core.clock.after(WRITES_AFTER_MS, () => {
     core.deviceQueue.add({ conversationId, nodeId: nodeIdOf(deviceId), userText: words });
   });
