@@ -44,7 +44,7 @@ const waitOf = int(0, 30_000);
 const quietOf = int(200, 5_000);
 
 export interface AgentTerminalOptions {
-  host: Pick<LocalTerminalHost, 'sessions' | 'writeTo' | 'tellHand' | 'asksForSecret' | 'isInProgram' | 'letWait'>;
+  host: Pick<LocalTerminalHost, 'sessions' | 'writeTo' | 'tellHand' | 'asksForSecret' | 'hasProgram' | 'letWait'>;
   home?: string;
   clock?: Clock;
 }
@@ -78,9 +78,10 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
     return Math.max(0, wait - passed());
   }
 
-  async function staysInProgram(session: TerminalSession): Promise<boolean> {
+  /** The person works with a program: what is written there would go into their text. */
+  async function isPersonInProgram(session: TerminalSession): Promise<boolean> {
     const until = clock.now() + MOMENT_MS;
-    while (await host.isInProgram(session)) {
+    while (session.commandOf === 'person' && (await host.hasProgram(session))) {
       if (clock.now() >= until) return true;
       await pause(clock, LOOK_MS);
     }
@@ -90,7 +91,7 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
   async function sendNow(session: TerminalSession, line: string, wait: number, quiet: number): Promise<SendResult> {
     const { sessionId, takeover } = session;
     const ended = () => new LocalTerminalHostError('terminal_session_ended', 'Terminal ended.');
-    const isInProgram = !takeover.isLocked && (await staysInProgram(session));
+    const isInProgram = !takeover.isLocked && (await isPersonInProgram(session));
     if (!isLive(session)) throw ended();
     const result = { sessionId, outputTail: TAKEOVER_MARK, bytes: 0, quiet: false, needsUserTakeover: true };
     if (takeover.isLocked) return result;
@@ -105,7 +106,7 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
       throw refused('The person has a line on the prompt.');
     }
     session.waitsFor = null;
-    session.isPersons = false;
+    session.commandOf = 'assistant';
     const start = clock.now();
     let [lastAt, collected] = [start, ''];
     const stop = session.onOutput.add((chunk, bytes) => {
@@ -132,6 +133,8 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
       takeover.sending(false);
       host.tellHand(session);
     }
+    // What begins there next is nothing of the assistant's.
+    if (!(await host.hasProgram(session))) session.commandOf = null;
     if (takeover.isLocked) return result;
     const outputTail = utf8Tail(shown(session, collected), SEND_TAIL_BYTES).text;
     return { ...result, outputTail, needsUserTakeover: false };

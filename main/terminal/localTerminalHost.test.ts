@@ -414,7 +414,11 @@ test('the assistant types into no program that the person works with, and answer
   host.write(id, "PS1='in> ' sh\r");
   await shows(id, /in> $/);
   await works('echo o$((1))k');
-  await startsCat(() => host.write(id, 'sleep 1 | cat\r'));
+  // The first part has ended when the other takes the keys.
+  host.write(id, 'true | cat /dev/tty');
+  await shows(id, /dev\/tty$/);
+  host.write(id, '\r');
+  await until('It has the keys', () => host.hasProgram(session));
   await isRefused();
   assert.doesNotMatch(printed.get(id)!, /lost/);
 });

@@ -279,16 +279,15 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     return true;
   }
 
-  /** A line that begins while a program has the keys is an answer to that. */
+  /** A line that begins while a program of the assistant has the keys is an answer to that. */
   async function noteWhoseLine(session: TerminalSession) {
-    const { child, takeover, isPersons } = session;
-    if (isPersons || takeover.isLocked || takeover.hasOpenLine || child.pid === undefined) return;
-    if (!(await isProgramInFront(child.pid))) session.isPersons = true;
+    const { takeover, commandOf } = session;
+    if (commandOf === 'person' || takeover.isLocked || takeover.hasOpenLine) return;
+    if (commandOf === null || !(await hasProgram(session))) session.commandOf = 'person';
   }
 
-  /** The person works with a program: what is written there would go into their text. */
-  const isInProgram = async ({ child: { pid }, isPersons }: TerminalSession): Promise<boolean> =>
-    isPersons && pid !== undefined && isProgramInFront(pid);
+  const hasProgram = async ({ child: { pid } }: TerminalSession): Promise<boolean> =>
+    pid !== undefined && isProgramInFront(pid);
 
   function writeTo(session: TerminalSession, data: unknown): boolean {
     const { stdin } = session.child;
@@ -422,7 +421,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
       !takeover.isLocked && pid !== undefined && isShellAtPrompt(pid),
 
     /** For the assistant's side of it, which lies beside this. */
-    isInProgram,
+    hasProgram,
     letWait,
     sessions,
     writeTo,

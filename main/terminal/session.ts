@@ -32,8 +32,8 @@ export interface TerminalSession extends TerminalSize {
   /** The assistant was refused because of a line that the person has not finished, or a program that they work with. */
   waitsFor: 'line' | 'program' | null;
   refusedAt: number;
-  /** The last command that its shell was given came from the person: so does what runs there. */
-  isPersons: boolean;
+  /** Who began what runs there. Null when nothing does, or nobody of them. */
+  commandOf: 'person' | 'assistant' | null;
   reportsMouse: boolean;
   tty: string | null;
   pendingSize: TerminalSize | null;
@@ -56,7 +56,7 @@ export const createSession = (facts: NewSession, replayBytes: number): TerminalS
   hand: null,
   waitsFor: null,
   refusedAt: 0,
-  isPersons: false,
+  commandOf: null,
   reportsMouse: false,
   tty: null,
   pendingSize: null,
