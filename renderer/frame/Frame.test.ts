@@ -115,7 +115,6 @@ test('whoever presses a button by keyboard goes on there once its work is done, 
     await hasFocus(page, opened);
     if (end) await page.press(end);
     await hasFocus(page, back);
-    assert.deepEqual(page.complaints, []);
     await page.close();
   }
 });

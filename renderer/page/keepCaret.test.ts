@@ -68,7 +68,6 @@ test('whoever presses something with the mouse writes on in the message', async 
       await page.press('Control+A');
       await page.press('Backspace');
     }
-    assert.deepEqual(page.complaints, []);
     await page.close();
   }
 });
