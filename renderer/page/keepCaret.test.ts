@@ -106,6 +106,29 @@ test('on text a blank turns the page, what is selected stays so, and a letter le
   await page.close();
 });
 
+test('a press beside a dialog leaves the caret in it, and one on a scroll bar leaves it in the message', async () => {
+  const page = await pages.open({ scene: 'chat', width: 1280, height: 500 });
+  await page.waitFor(() => document.querySelector('.Transcript-list[data-placed]') !== null);
+  await hasFocus(page, FIELD);
+  const end = await page.evaluate(() => {
+    const { right, bottom } = document.querySelector('.Transcript-scroller')!.getBoundingClientRect();
+    return { x: right - 4, y: bottom - 30 };
+  });
+  await page.pressAt(await page.drawn(), end);
+  await page.type(WORDS);
+  assert.equal(await written(page), WORDS);
+  await page.click(button('Details'));
+  await page.click(button('Report…'));
+  await page.type('It', '.Dialog textarea');
+  await page.pressAt(await page.drawn(), { x: 20, y: 450 });
+  await page.type(' is wrong');
+  assert.equal(
+    await page.evaluate(() => document.querySelector<HTMLTextAreaElement>('.Dialog textarea')!.value),
+    'It is wrong',
+  );
+  await page.close();
+});
+
 test('the caret stays in the field of a question, and a button reached by keyboard keeps its keys', async () => {
   const page = await pages.open({ scene: 'approval-ssh', width: 1280 });
   await page.type('secret', '[type=password]');

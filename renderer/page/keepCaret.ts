@@ -13,6 +13,8 @@ const WRITTEN_ON = 'textarea, [type="search"], .TextField-input';
 const PRESSED = `${CONTROL}, label, .Composer-box`;
 /** They have to feel the press. */
 const DRAGGED = 'a, [type="range"], [draggable="true"]';
+/** Whoever presses there leaves nothing: beside a dialog, or what parts two places. */
+const BETWEEN = '.Dialog-scrim, [role="separator"]';
 
 /** Of the open chat. */
 export const messageField = () => document.querySelector<HTMLElement>('.Composer-field');
@@ -20,6 +22,12 @@ export const messageField = () => document.querySelector<HTMLElement>('.Composer
 const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([data-closed])') ? null : messageField());
 
 const isWriting = (element: Element | null) => element?.closest(WRITES_BLANKS) != null;
+
+/** What stands in a line has no such size. */
+const isScrollBar = ({ target, offsetX, offsetY }: MouseEvent) =>
+  target instanceof HTMLElement &&
+  target.clientWidth > 0 &&
+  (offsetX >= target.clientWidth || offsetY >= target.clientHeight);
 
 function pressedAt(target: Element): Element | null {
   const pressed = isWriting(target) ? null : target.closest(PRESSED);
@@ -60,10 +68,11 @@ export function keepCaret(page: Document): void {
       caret = isMeant ? caretFrom(target) : null;
     },
     mousedown(event: MouseEvent) {
-      const pressed = caret && pressedAt(event.target as Element);
-      if (!pressed) return;
-      focus(caret);
-      if (!pressed.closest(DRAGGED)) event.preventDefault();
+      const target = event.target as Element;
+      const pressed = caret && pressedAt(target);
+      if (pressed) focus(caret);
+      const isKept = pressed ? !pressed.closest(DRAGGED) : target.matches(BETWEEN) || isScrollBar(event);
+      if (isKept) event.preventDefault();
     },
     pointerup: goBack,
     click: goBack,
