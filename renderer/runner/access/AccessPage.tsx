@@ -9,6 +9,7 @@ import { Section } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Row, Rows } from '../../design/Rows.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
+import { hasRunner } from '../../page/hasRunner.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
@@ -35,7 +36,7 @@ export function AccessPage() {
         <Answered of={log}>
           {({ runs, local, cloud }) => (
             <>
-              {local.state === 'failed' && (
+              {hasRunner && local.state === 'failed' && (
                 <Notice kind="warning" action={retry}>
                   {t.notLocal}
                 </Notice>
