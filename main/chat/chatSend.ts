@@ -1,4 +1,10 @@
-/** Turns a message of the window into a run at Core, and sees to it that every run is followed or stopped. */
+/**
+ * Turns a message into a run at Core, and sees to it that every run is followed or stopped.
+ *
+ * Whoever sends it, a message goes one way: it takes its turn in the conversation (`handleChatSendInContext`), its files go up
+ * (`prepare`), and the run is asked for (`start`). Where nobody can tell whether Core has that, it is stopped
+ * (`stopUnconfirmedRun`), and the message comes back.
+ */
 import { randomUUID } from 'node:crypto';
 import { AssistantAttachmentValidationError } from '../../core-adapter/attachments/attachmentDrafts.ts';
 import { ANSWERED } from '../../core-adapter/conversation-facts/progress/waitingUser.ts';
@@ -102,18 +108,42 @@ const KNOWN_MESSAGE = /_idempotency_conflict$/;
 const isPassing = (error: unknown) =>
   !(error instanceof RunCreateHttpError) || error.status >= 500 || [408, 425, 429].includes(error.status);
 
+/** All that differs between those who send. */
+interface Sender {
+  /** Nobody waits who could send the message again: while Core gives no clear answer, it is asked again. */
+  isPatient: boolean;
+  /** Keeps the message itself, and asks for the same run again, whatever came in between: only the person stops it. */
+  comesBack: boolean;
+}
+const WINDOW: Sender = { isPatient: false, comesBack: false };
+/** What the last process left on its way. */
+const RESUMED: Sender = { isPatient: true, comesBack: false };
+/** What was written on the phone, and waited for this computer. */
+const QUEUE: Sender = { isPatient: true, comesBack: true };
+
 /** A message on its way. */
 interface Sending {
+  message: UnsentMessage;
+  by: Sender;
   conversation: HeldConversation;
   token: string;
   target: AssistantRunCancelTarget;
-  assistantMessageId: string;
-  /** Set for a message that has to arrive: while Core gives no clear answer, it is sent again. */
-  untilAnswered?: AbortSignal;
-  /** The agent that keeps it in view as a task of the person; null for an ordinary message. */
-  taskOf: string | null;
-  /** Its sender asks for the same run again, whatever came in between: only the person stops it. */
-  isDelivered: boolean;
+  /** Aborts with a stop, a newer message, or the end of the conversation. */
+  givenUp: AbortSignal;
+}
+
+/** What a page sends, with the ids that it keeps however often Core is asked. */
+export function newMessage(text: unknown, sessionId: string, attachments: unknown, options: unknown): UnsentMessage {
+  const choices = isRecord(options) ? options : {};
+  return {
+    sessionId,
+    text: String(text ?? ''),
+    attachments: Array.isArray(attachments) ? attachments : [],
+    choices,
+    clientMessageId: readMessageId(own(choices, 'clientMessageId')) ?? randomUUID(),
+    runId: randomUUID(),
+    assistantMessageId: randomUUID(),
+  };
 }
 
 export type ChatSend = ReturnType<typeof createChatSend>;
@@ -128,8 +158,7 @@ export function createChatSend(options: ChatSendOptions) {
   const outcomes = new BoundedMap<string, ChatSendAnswer>(50);
 
   /** A message is sent once at a time, whoever asks for it. */
-  function once(clientMessageId: unknown, send: () => Promise<ChatSendAnswer>): Promise<ChatSendAnswer> {
-    if (typeof clientMessageId !== 'string') return send();
+  function once(clientMessageId: string, send: () => Promise<ChatSendAnswer>): Promise<ChatSendAnswer> {
     const known = underWay.get(clientMessageId);
     if (known) {
       known.isAwaited = true;
@@ -150,37 +179,35 @@ export function createChatSend(options: ChatSendOptions) {
 
   let isOver = false;
   async function handleChatSend(
-    message: unknown,
-    sessionId: unknown,
+    text: unknown,
+    conversationId: unknown,
     attachments?: unknown,
     choices?: unknown,
   ): Promise<ChatSendAnswer> {
-    const conversationId = typeof sessionId === 'string' ? sessionId.trim() : '';
-    const id = isRecord(choices) && own(choices, 'clientMessageId');
-    const send = () =>
-      options.inConversation(conversationId, () =>
-        handleChatSendInContext(message, conversationId, attachments, choices),
-      );
-    const isUnderWay = typeof id === 'string' && own(choices as JsonRecord, 'isUnderWay') === true;
-    const answer = await (isUnderWay ? outcomeOf(id) : once(id, send));
+    const sessionId = typeof conversationId === 'string' ? conversationId.trim() : '';
+    const message = newMessage(text, sessionId, attachments, choices);
+    const id = message.clientMessageId;
+    const send = () => options.inConversation(sessionId, () => handleChatSendInContext(message, WINDOW));
+    const answer = await (own(message.choices, 'isUnderWay') === true ? outcomeOf(id) : once(id, send));
     // The next process sends it: in the field of a page that lives a moment longer, it would be there twice.
     return isOver && !answer.success ? new Promise(() => {}) : answer;
   }
 
   /** Of what no page sends. */
-  const begin = (sessionId: string, send: () => Promise<ChatSendAnswer>) =>
-    options.started(() => options.inConversation(sessionId, send));
+  const begin = (message: UnsentMessage, by: Sender) =>
+    options.started(() => options.inConversation(message.sessionId, () => handleChatSendInContext(message, by)));
 
   /** Sends what was on its way when the last process ended, in each conversation one after another. */
   function resumeUnsent(): void {
     const last = new Map<string, Promise<unknown>>();
     for (const left of options.unsent.messages()) {
+      // Only the device queue knows when those of the phone may go.
       if (left.origin !== undefined) continue;
-      const { clientMessageId, sessionId, text, attachments, choices } = left;
+      const { clientMessageId, sessionId } = left;
       const before = last.get(sessionId);
       const answer = once(clientMessageId, async () => {
         await before;
-        return begin(sessionId, () => handleChatSendInContext(text, sessionId, attachments, choices, left));
+        return begin(left, RESUMED);
       });
       last.set(
         sessionId,
@@ -230,7 +257,7 @@ export function createChatSend(options: ChatSendOptions) {
 
   const deliverOnce = (message: UnsentMessage): Promise<ChatSendAnswer> =>
     once(message.clientMessageId, async () => {
-      const { sessionId, text, attachments, choices } = message;
+      const { sessionId } = message;
       const { ended } = held.of(sessionId);
       const wait = patience(ended);
       for (;;) {
@@ -240,28 +267,20 @@ export function createChatSend(options: ChatSendOptions) {
           await pause(clock, LOOK_AGAIN_MS, ended);
         }
         if (ended.aborted) return stoppedAnswer(ended);
-        const answer = await begin(sessionId, () =>
-          handleChatSendInContext(text, sessionId, attachments, choices, message),
-        );
+        const answer = await begin(message, QUEUE);
         if (answer.success || !TAKEN.has(answer.errorCode) || !(await wait())) return answer;
       }
     });
 
   /** One send at a time for a conversation: a newer one takes the place of one that Core does not have yet. */
-  async function handleChatSendInContext(
-    message: unknown,
-    sessionId: string,
-    attachments: unknown,
-    choices: unknown,
-    left?: UnsentMessage,
-  ): Promise<ChatSendAnswer> {
-    const key = sessionId || STANDALONE;
+  async function handleChatSendInContext(message: UnsentMessage, by: Sender): Promise<ChatSendAnswer> {
+    const key = message.sessionId || STANDALONE;
     activeChatRequests.get(key)?.abort('replaced');
     const controller = new AbortController();
     activeChatRequests.set(key, controller);
     try {
-      if (sessionId === '') return { success: false, error: 'A VeskBrell conversation is required.' };
-      return await handleCanonicalAssistantRunSend(message, sessionId, attachments, choices, controller.signal, left);
+      if (message.sessionId === '') return { success: false, error: 'A VeskBrell conversation is required.' };
+      return await handleCanonicalAssistantRunSend(message, controller.signal, by);
     } finally {
       if (activeChatRequests.get(key) === controller) activeChatRequests.delete(key);
       options.nudgeDeviceQueue();
@@ -270,86 +289,55 @@ export function createChatSend(options: ChatSendOptions) {
 
   /** Answers once Core has the run. Until the request for it is out, the signal and a stop end the send. */
   async function handleCanonicalAssistantRunSend(
-    message: unknown,
-    sessionId: string,
-    attachments: unknown,
-    choices: unknown,
+    message: UnsentMessage,
     signal: AbortSignal,
-    left?: UnsentMessage,
+    by = WINDOW,
   ): Promise<ChatSendAnswer> {
+    const { sessionId, runId, clientMessageId } = message;
     const conversation = held.of(sessionId);
+    const { ended } = conversation;
     // What waited for an answer that was just stopped must not begin the next one.
-    while (options.isLeaving() && !conversation.ended.aborted) await pause(clock, LOOK_AGAIN_MS, conversation.ended);
-    if (conversation.ended.aborted) return stoppedAnswer(conversation.ended);
+    while (options.isLeaving() && !ended.aborted) await pause(clock, LOOK_AGAIN_MS, ended);
+    if (ended.aborted) return stoppedAnswer(ended);
     const token = userToken();
     if (token === '') return failedAnswer('auth_required', 'Sign in before sending a message.');
-    const chosen = isRecord(choices) ? choices : {};
-    const text = String(message ?? '');
-    const files = Array.isArray(attachments) ? attachments : [];
-    const ids = left ?? {
-      clientMessageId: readMessageId(own(chosen, 'clientMessageId')) ?? randomUUID(),
-      runId: randomUUID(),
-      assistantMessageId: randomUUID(),
-    };
-    const { clientMessageId, runId, assistantMessageId } = ids;
     const target = { sessionId, runId, clientMessageId, ownerKey: ownerKey() };
     const { stopped, done } = cancel.prepare(sessionId);
-    const given = AbortSignal.any([signal, stopped, conversation.ended]);
-    const isDelivered = left?.origin !== undefined;
-    const sending = {
-      conversation,
-      token,
-      target,
-      assistantMessageId,
-      isDelivered,
-      taskOf: readAgentId(own(chosen, 'personalAgentId')) ?? null,
-      ...(left && { untilAnswered: given }),
-    };
-    const unsent = { ...ids, sessionId, text, attachments: files, choices: chosen };
-    const letGo = isDelivered ? () => {} : options.unsent.keep(unsent);
+    const givenUp = AbortSignal.any([signal, stopped, ended]);
+    const sending = { message, by, conversation, token, target, givenUp };
+    const letGo = by.comesBack ? () => {} : options.unsent.keep(message);
     try {
-      const wait = left && patience(given);
-      let prepared = await prepare(sending, text, files, given);
-      while ('success' in prepared && prepared.errorCode === UNREACHABLE && (await wait?.())) {
-        prepared = await prepare(sending, text, files, given);
+      const wait = patience(givenUp);
+      let prepared = await prepare(sending);
+      while (by.isPatient && 'success' in prepared && prepared.errorCode === UNREACHABLE && (await wait())) {
+        prepared = await prepare(sending);
       }
       if ('success' in prepared) return prepared;
-      const place = { projectId: own(chosen, 'projectId'), folders: folderChipPaths(files) };
-      const runTarget = own(chosen, 'runTarget') ?? options.runTargetFor(place);
-      if (!given.aborted)
-        return await start(sending, prepared, {
-          ...chosen,
-          runTarget,
-          deviceLocalRefIds: options.documentsOf(sessionId),
-        });
+      if (!givenUp.aborted) return await start(sending, prepared);
       giveBack(token, { ...target, newlyRegisteredRefs: [...prepared.newlyRegisteredRefs] });
-      return stoppedAnswer(given);
+      return stoppedAnswer(givenUp);
     } finally {
       letGo();
       done();
     }
   }
 
-  async function prepare(
-    { token, target }: Sending,
-    content: string,
-    attachments: readonly unknown[],
-    signal: AbortSignal,
-  ): Promise<PreparedMessage | ChatSendAnswer> {
-    const { sessionId, clientMessageId } = target;
+  /** Takes to Core what has to be there before the run. */
+  async function prepare({ message, token, target, givenUp }: Sending): Promise<PreparedMessage | ChatSendAnswer> {
+    const { sessionId, clientMessageId, text: content, attachments } = message;
     const sent = { conversationId: sessionId, clientMessageId, attachments: realAttachmentCount(attachments) };
     const registration = createAttachmentRegistration({
       askBff,
       scopes,
       token,
       sessionId,
-      signal,
+      signal: givenUp,
       rejected: rejection => logAttachmentSendRejection('core', { ...sent, ...rejection }, sendFailures),
     });
     const { register, chunks } = registration;
     try {
-      const message = { conversationId: sessionId, clientMessageId, content, attachments, register };
-      const prepared = await options.prepareAttachments(message);
+      const given = { conversationId: sessionId, clientMessageId, content, attachments, register };
+      const prepared = await options.prepareAttachments(given);
       if (sent.attachments > 0 || chunks() > 0) {
         const newlyRegistered = prepared.newlyRegisteredRefs.length;
         const facts = { ...sent, newlyRegistered, references: prepared.refs.length, chunks: chunks() };
@@ -360,7 +348,7 @@ export function createChatSend(options: ChatSendOptions) {
       const facts = isRecord(error) ? error : {};
       const registered = own(facts, 'newlyRegisteredRefs');
       if (Array.isArray(registered)) giveBack(token, { ...target, newlyRegisteredRefs: registered });
-      if (signal.aborted) return stoppedAnswer(signal);
+      if (givenUp.aborted) return stoppedAnswer(givenUp);
       if (neverSent(own(facts, 'cause') ?? error)) return unclearAnswer(error);
       const code = own(facts, 'code');
       const issues = own(facts, 'issues');
@@ -387,20 +375,24 @@ export function createChatSend(options: ChatSendOptions) {
   }
 
   /** From here on nobody takes the send back. Whoever wants the run stopped waits until Core has it, and stops it then. */
-  async function start(
-    { target, assistantMessageId, ...of }: Sending,
-    { userText, refs, attachments, newlyRegisteredRefs }: PreparedMessage,
-    chosen: JsonRecord,
-  ): Promise<ChatSendAnswer> {
-    const { sessionId, runId, clientMessageId } = target;
-    const sending = {
-      ...of,
-      assistantMessageId,
-      target: { ...target, newlyRegisteredRefs: [...newlyRegisteredRefs] },
-    };
+  async function start(given: Sending, prepared: PreparedMessage): Promise<ChatSendAnswer> {
+    const { message, by, givenUp } = given;
+    const { sessionId, runId, clientMessageId, assistantMessageId, choices } = message;
+    const { userText, refs, attachments, newlyRegisteredRefs } = prepared;
+    const sending = { ...given, target: { ...given.target, newlyRegisteredRefs: [...newlyRegisteredRefs] } };
     attempts.begin(sending.target);
-    const ids = { conversationId: sessionId, runId, clientMessageId, assistantMessageId };
-    const body = buildDesktopAssistantRunCreateBody({ ...chosen, ...ids, userText, attachments: refs });
+    const place = { projectId: own(choices, 'projectId'), folders: folderChipPaths(message.attachments) };
+    const body = buildDesktopAssistantRunCreateBody({
+      ...choices,
+      runTarget: own(choices, 'runTarget') ?? options.runTargetFor(place),
+      deviceLocalRefIds: options.documentsOf(sessionId),
+      conversationId: sessionId,
+      runId,
+      clientMessageId,
+      assistantMessageId,
+      userText,
+      attachments: refs,
+    });
     const withFiles = (answer: ChatSendAnswer) =>
       answer.success ? { ...answer, attachments: [...attachments] } : answer;
     let sent: JsonRecord = body;
@@ -408,11 +400,9 @@ export function createChatSend(options: ChatSendOptions) {
       sent = options.attestOrigin(body, newlyRegisteredRefs);
       return withFiles(await cancel.create(runId, createAtLast(sending, sent)));
     } catch (error) {
-      const { untilAnswered, isDelivered } = of;
-      const isGivenUp = untilAnswered?.aborted && untilAnswered.reason !== 'stopped';
-      return isDelivered && isGivenUp
-        ? stoppedAnswer(untilAnswered)
-        : withFiles(await stopUnconfirmedRun(sending, sent, error));
+      // Its sender asks for this run again, and follows it then.
+      if (by.comesBack && givenUp.aborted && givenUp.reason !== 'stopped') return stoppedAnswer(givenUp);
+      return withFiles(await stopUnconfirmedRun(sending, sent, error));
     }
   }
 
@@ -427,20 +417,22 @@ export function createChatSend(options: ChatSendOptions) {
   }
 
   async function createAtLast(sending: Sending, body: JsonRecord): Promise<ChatSendAnswer> {
-    const wait = sending.untilAnswered && patience(sending.untilAnswered);
+    const wait = patience(sending.givenUp);
     for (;;) {
       try {
         return await create(sending, body);
       } catch (error) {
-        if (!wait) throw error;
+        if (!sending.by.isPatient) throw error;
         if (error instanceof RunCreateHttpError && KNOWN_MESSAGE.test(error.code ?? '')) return { success: true };
         if (!isPassing(error) || !(await wait())) throw error;
       }
     }
   }
 
-  async function create({ conversation, token, target, taskOf }: Sending, body: JsonRecord): Promise<ChatSendAnswer> {
-    const { sessionId, runId, clientMessageId } = target;
+  async function create({ message, conversation, token }: Sending, body: JsonRecord): Promise<ChatSendAnswer> {
+    const { sessionId, runId, clientMessageId, choices } = message;
+    // The agent that keeps it in view as a task of the person; an ordinary message has none.
+    const taskOf = readAgentId(own(choices, 'personalAgentId')) ?? null;
     const asked = personalTaskCreateTransport(body, taskOf);
     const answer = await askBff(asked.path, {
       token,

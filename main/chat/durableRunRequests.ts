@@ -8,7 +8,7 @@ import type { IpcAnswer } from '../../window-contract/requests/request.ts';
 import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
 import type { JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 import { retryAfterOf } from '../shared/core-requests/userRequests.ts';
-import type { ChatSend } from './chatSend.ts';
+import { type ChatSend, newMessage } from './chatSend.ts';
 import { normalizeDesktopCloudArtifact, readObjectString } from './cloudArtifact.ts';
 import type { DurableJsonResult, FetchDurableJson } from './durableRuns.ts';
 
@@ -56,13 +56,8 @@ export function createDurableRunRequests({ fetchCoreDurableJson, send, userToken
       if (conversationId === '') return { success: false, error: 'sessionId is required.' };
       const never = new AbortController().signal;
       try {
-        return await send.handleCanonicalAssistantRunSend(
-          userText,
-          conversationId,
-          attachments,
-          { clientMessageId },
-          never,
-        );
+        const message = newMessage(userText, conversationId, attachments, { clientMessageId });
+        return await send.handleCanonicalAssistantRunSend(message, never);
       } catch (error) {
         return { success: false, error: messageOf(error) };
       }

@@ -1,6 +1,7 @@
 // What the window, the last process and the phone leave to be sent, where it comes to an end in different ways.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { TestClock } from '../../shared/testClock.ts';
 import { until } from '../../shared/testing/until.ts';
@@ -76,4 +77,12 @@ test('a message of the phone waits for an answer that only Core knows of', async
   hub.core.steer(runRoutes.create, { status: 409, body: { ok: false, error }, times: 1 });
   const { answer } = await clock.runUntil(hub.chat.sending.deliver(ofPhone));
   assert.deepEqual([answer.success, created(hub).length], [true, 2]);
+});
+
+test('a message of the phone whose files are lost on the way takes them to Core again', async t => {
+  const clock = new TestClock();
+  const hub = await startTestChat(t, { clock });
+  hub.core.steer(attachmentRoutes.register, { drop: true, times: 4 });
+  const { answer } = await clock.runUntil(hub.chat.sending.deliver({ ...ofPhone, text: 'word '.repeat(20_000) }));
+  assert.deepEqual([answer.success, created(hub).length], [true, 1]);
 });
