@@ -125,6 +125,12 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   await page.waitFor(() => /waiting for you.*Payment/.test(document.querySelector('.HandLine')?.textContent ?? ''));
   // Who is asked may look around in the page first.
   await electron.clickWindow({ x: 900, y: 700 });
+  // What they write there themselves was not asked about: nothing is sent before they have seen the question again.
+  const booking = await running.pageAt('ferry.example.com/book');
+  await booking.type(' One more', 'textarea');
+  await decide(page, 'Allow once');
+  await page.waitFor(() => document.querySelector('.Ask') === null);
+  await page.waitForText('Pay on ferry.example.com?');
   await decide(page, 'Allow once');
   assert.match(await wholeAnswer(page), /9:10 is booked/);
   // What was paid stands in the chat; the steps on the way there open.

@@ -62,7 +62,11 @@ function areSameTerms(before: Terms, now: Terms, seconds: number | null): boolea
   const isSamePage = before.url === now.url || (before.entry !== null && before.entry === now.entry);
   // The person may have filled in what was empty.
   const isFilledAlike = before.fields.every((value, at) => value === '' || value === now.fields[at]);
-  return isSamePage && isFilledAlike && (seconds === null || isSameBill(before.bill, now.bill, seconds));
+  return (
+    isSamePage &&
+    isFilledAlike &&
+    (seconds === null || before.bill === null || isSameBill(before.bill, now.bill ?? '', seconds))
+  );
 }
 
 export type Agreement = ReturnType<typeof createAgreement>;

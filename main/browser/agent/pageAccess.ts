@@ -75,8 +75,8 @@ export interface Terms {
   url: string;
   /** What stands in the fields of its form, or of the nearest part that has a text field. */
   fields: string[];
-  /** The nearest part that tells a price. */
-  bill: string;
+  /** The nearest part that tells a price. Null where nobody knows what it told. */
+  bill: string | null;
   /** Where it was read to be asked about: the element, as the page knows it again. */
   thing?: unknown;
 }

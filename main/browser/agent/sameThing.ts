@@ -246,13 +246,14 @@ export const SAME_THING = `const same = (() => {
         const reading = newReading();
         return !then || isSame(then, reading.standing(reading.of(element), then.place));
       };
-      const found = { isStill, isSame: isStill(), before: null, now: null };
+      // Who was asked about a page that nobody had read agreed to nothing that could be found again.
+      const found = { isStill, isSame: (agreed !== 'read' || Boolean(kept)) && isStill(), before: null, now: null };
       if (!agreed) return found;
       const now = agreed === 'ask' ? readAll() : newReading();
       const thing = now.of(element);
       found.now = { ...now.terms(thing), ...pageNow(), ...(agreed === 'ask' && { thing: now.standing(thing) }) };
       if (agreed.thing) found.before = agreed;
-      else if (agreed === 'read' && kept) found.before = { ...(seen ? kept.terms(seen) : { fields: [], bill: '' }), ...kept.page };
+      else if (agreed === 'read' && kept) found.before = { ...(seen ? kept.terms(seen) : { fields: [], bill: null }), ...kept.page };
       return found;
     },
   };
