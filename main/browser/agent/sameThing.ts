@@ -208,7 +208,8 @@ export const SAME_THING = `const same = (() => {
   const pageNow = () => ({ entry: globalThis.navigation?.currentEntry?.key ?? null, url: location.href });
   const readAll = () => {
     const reading = newReading();
-    reading.note(reading.of(document.documentElement), 'first');
+    // What can't be read must not keep the assistant from all the rest.
+    try { reading.note(reading.of(document.documentElement), 'first'); } catch {}
     return reading;
   };
   return {
@@ -220,7 +221,10 @@ export const SAME_THING = `const same = (() => {
       const kept = globalThis[KEPT];
       if (!kept) return;
       kept.page = pageNow();
-      for (const { first, node } of kept.all.values()) if (first?.value !== undefined) first.value = valueOf(node);
+      for (const one of kept.all.values()) {
+        one.then = undefined;
+        if (one.first?.value !== undefined) one.first.value = valueOf(one.node);
+      }
       const seen = kept.all.get(element);
       const part = seen?.place && kept.climb(seen, seen.place.steps);
       if (part) kept.note(part, 'latest');
@@ -241,13 +245,13 @@ export const SAME_THING = `const same = (() => {
     compare(element, agreed) {
       const kept = globalThis[KEPT];
       const seen = kept?.all.get(element);
-      const then = agreed?.thing || (seen && kept.standing(seen));
+      const then = agreed?.thing || (seen && (seen.then ??= kept.standing(seen)));
       const isStill = () => {
         const reading = newReading();
         return !then || isSame(then, reading.standing(reading.of(element), then.place));
       };
-      // Who was asked about a page that nobody had read agreed to nothing that could be found again.
-      const found = { isStill, isSame: (agreed !== 'read' || Boolean(kept)) && isStill(), before: null, now: null };
+      // The page forgets what was read once nobody controls it any more, as after a long question.
+      const found = { isStill, isSame: Boolean(kept || agreed?.thing) && isStill(), before: null, now: null };
       if (!agreed) return found;
       const now = agreed === 'ask' ? readAll() : newReading();
       const thing = now.of(element);
