@@ -75,7 +75,7 @@ const STARTS: readonly LocalRunnerLifecycle[] = ['starting', 'restarting'];
 /** A quit waits no longer for each answer of a Runner that it has yet to reach. */
 const QUIT_ANSWER_MS = 700;
 
-type Adopted = { pid: number | null };
+type Adopted = { pid: number | null; isLegacy: boolean };
 
 export class LocalRunnerHost implements RunnerLink {
   readonly #options: LocalRunnerHostOptions;
@@ -90,7 +90,6 @@ export class LocalRunnerHost implements RunnerLink {
   #socket: SocketVerdict | null = null;
 
   #connection: RunnerConnection | null = null;
-  #isLegacy = false;
   #health: HealthWatch | null = null;
   /** Started by this process. It stays here until it has ended, also when it should have long ago. */
   #process: RunnerProcess | null = null;
@@ -273,7 +272,8 @@ export class LocalRunnerHost implements RunnerLink {
   }
 
   reattachableNextSession(): boolean {
-    return this.#options.pairing?.mode === 'secure_storage' || (this.#isLegacy && this.#install?.mode === 'dev');
+    const isLegacy = this.#adopted?.isLegacy === true;
+    return this.#options.pairing?.mode === 'secure_storage' || (isLegacy && this.#install?.mode === 'dev');
   }
 
   /** Every wait and every way to a next start gives up. */
@@ -369,8 +369,7 @@ export class LocalRunnerHost implements RunnerLink {
       adoption.rpc.close();
       return true;
     }
-    this.#adopted = { pid: adoption.hello.pid };
-    this.#isLegacy = adoption.isLegacy;
+    this.#adopted = { pid: adoption.hello.pid, isLegacy: adoption.isLegacy };
     this.#use(link.establish(adoption.hello));
     return true;
   }
@@ -409,7 +408,6 @@ export class LocalRunnerHost implements RunnerLink {
     }
     if (outcome.kind === 'failed') return this.#scheduleRestart(outcome.reason);
     if (outcome.kind === 'over') return;
-    this.#isLegacy = false;
     this.#use(link.establish(outcome.hello));
   }
 
