@@ -9,7 +9,7 @@ const PASSING = [
   '^(?:(?:(?:auto)?sav(?:ed|ing)|draft|loading|sending|sent|delivered|seen|read|unread|new|online|offline|away|active|last',
   'just|now|ago|at|am|pm|today|yesterday|tomorrow|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?',
   '(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?|jan|feb|mar|apr|may|jun|jul|aug|sept?|oct|nov|dec)(?: |$))+$',
-  '^(?:刚刚|已?保存中?|加载中?|已?发送中?|已?送达|已读|未读|在线|离线|昨天|今天|上午|下午|星期.|周.|秒|分钟?|小时|天|个?月|日|年|前| )+$',
+  '^(?:刚刚|正在|自动|已?保存[中于]?|加载中?|已?发送中?|已?送达|已读|未读|在线|离线|昨天|今天|上午|下午|星期.|周.|秒|分钟?|小时|天|个?月|日|年|前| )+$',
   '(?:^| )typing(?: |$)|正在输入',
 ].join('|');
 
