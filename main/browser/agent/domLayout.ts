@@ -36,8 +36,6 @@ export interface LayoutDocument {
   own(at: number): Box | null;
   /** It listens for presses. */
   isClickable(at: number): boolean;
-  /** A shadow tree that no script of others can look into. */
-  isClosedTree(at: number): boolean;
   /** The pointer becomes a hand over it. */
   isPointedAt(at: number): boolean;
   /** Around everything in it that has a size; null when nothing of it is drawn. */
@@ -92,8 +90,6 @@ function readDocument(
   const text = (at: number | undefined) => (at === undefined || at < 0 ? '' : (strings[at] ?? ''));
   const layoutOf = new Int32Array(size).fill(-1);
   const clickable = new Set(nodes.isClickable?.index);
-  const trees = nodes.shadowRootType;
-  const closed = new Set(trees?.index.filter((_, at) => text(trees.value[at]) !== 'open'));
   const hand = strings.indexOf('pointer');
   const unions: (Span | null)[] = new Array(size).fill(null);
   for (const [at, node] of layout.nodeIndex.entries()) {
@@ -133,7 +129,6 @@ function readDocument(
     },
     own: at => (layoutOf[at]! < 0 ? null : ((layout.bounds[layoutOf[at]!] as unknown as Box | undefined) ?? null)),
     isClickable: at => clickable.has(at),
-    isClosedTree: at => closed.has(at),
     isPointedAt: at => hand >= 0 && layoutOf[at]! >= 0 && layout.styles[layoutOf[at]!]?.[CURSOR] === hand,
     union: at => unions[at] ?? null,
   };

@@ -157,13 +157,15 @@ const READING = `
       const form = seen.node.form || seen.node.closest('form');
       let fields = form ? fieldsIn(of(form)) : [];
       for (let part = seen; !form && part && !fields.some(isWritten); part = outer(part)) fields = fieldsIn(part);
+      const isPriced = text => /${CURRENCY}\\s*\\d|\\d\\s*${CURRENCY}/iu.test(text);
       const own = gather(seen, { most: ROW }).join(' ');
-      let bill = '';
-      for (let part = seen; part && !bill; part = outer(part)) {
+      let bill = isPriced(own) ? own : '';
+      for (let part = outer(seen); part; part = outer(part)) {
         const text = gather(part, { most: 300 }).join(' ');
-        // So much as a whole page tells of more.
-        if (text.length > 2000) break;
-        if (/${CURRENCY}\\s*\\d|\\d\\s*${CURRENCY}/iu.test(text) && letters(text) !== letters(own)) bill = text;
+        const saysMore = isPriced(text) && letters(text) !== letters(own);
+        // So much as a whole page tells of more than is paid.
+        if (saysMore && text.length <= 2000) bill = text;
+        if (saysMore || text.length > 2000) break;
       }
       return { fields: fields.map(field => field.first.value), bill };
     };
