@@ -47,10 +47,15 @@ export interface Messages {
   readonly list: readonly Message[];
   /** The run that was stopped last in each chat. */
   readonly stopped: ReadonlyMap<string, { run: string; isHeard: boolean }>;
+  /**
+   * Chats that look free and are not: a message has arrived there, and the window hears of its run in a moment; or they are
+   * being taken back.
+   */
+  readonly settling: ReadonlyMap<string, string | null>;
   /** Under which the new chat is made: the same as long as nobody knows whether it was. */
   readonly key: string | null;
 }
-export const NOTHING: Messages = { list: [], stopped: new Map(), key: null };
+export const NOTHING: Messages = { list: [], stopped: new Map(), settling: new Map(), key: null };
 
 interface Sent {
   place: string;
@@ -79,6 +84,10 @@ export type MessageEvent =
   /** `run`: it is to take the message in. */
   | { is: 'leaves'; id: string; run?: string }
   | { is: 'arrived'; id: string; run?: string | undefined }
+  /** The chat is being taken back. */
+  | { is: 'settles'; place: string }
+  /** The window knows by now what goes on there. */
+  | { is: 'settled'; place: string }
   /** `isNew`: the service knows the id by now, and would take it for what it has. */
   | { is: 'refused'; id: string; isNew: boolean }
   /** Words that belong to a message which is still here. */
@@ -164,7 +173,7 @@ function changed(list: readonly Message[], id: string, phase: Message['phase'], 
 
 /** An event that names a message that is no more changes nothing: late answers need no more than that. */
 export function after(state: Messages, event: MessageEvent): Messages {
-  const { list, stopped, key } = state;
+  const { list, stopped, settling, key } = state;
   const to = (next: readonly Message[], more: Partial<Messages> = {}): Messages =>
     next === list && Object.keys(more).length === 0 ? state : { ...state, list: next, ...more };
   const stop = (place: string, run: string) => new Map(stopped).set(place, { run, isHeard: false });
@@ -203,7 +212,8 @@ export function after(state: Messages, event: MessageEvent): Messages {
         isIn(place, 'leaves')(one) && !one.stop ? { ...one, stop: 'wanted' as const } : one,
       );
       const next = back(marked, marked.filter(isIn(place, 'waits')));
-      return to(next, { stopped: run === null ? stopped : stop(place, run) });
+      const meant = run ?? settling.get(place) ?? null;
+      return to(next, { stopped: meant === null ? stopped : stop(place, meant) });
     }
     case 'newChat':
       if (key === null || !list.some(isIn(NEW_CHAT, 'waits'))) return state;
@@ -226,8 +236,19 @@ export function after(state: Messages, event: MessageEvent): Messages {
     case 'arrived': {
       const gone = list.find(one => one.id === event.id && one.phase === 'leaves');
       if (!gone) return state;
-      const next = list.filter(one => one !== gone);
-      return to(next, gone.stop && event.run ? { stopped: stop(gone.place, event.run) } : {});
+      return to(
+        list.filter(one => one !== gone),
+        {
+          settling: new Map(settling).set(gone.place, event.run ?? null),
+          ...(gone.stop && event.run && { stopped: stop(gone.place, event.run) }),
+        },
+      );
+    }
+    case 'settles':
+      return to(list, { settling: new Map(settling).set(event.place, null) });
+    case 'settled': {
+      const others = new Map(settling);
+      return others.delete(event.place) ? to(list, { settling: others }) : state;
     }
     case 'refused': {
       const first = list.find(one => one.id === event.id && (one.phase === 'leaves' || one.phase === 'waits'));
@@ -351,7 +372,7 @@ export type Order =
   /** Decided at once. */
   | { do: 'tell'; event: MessageEvent };
 
-function dueIn({ list, stopped, key }: Messages, place: string, { chat, bags }: Surroundings): Order[] {
+function dueIn({ list, stopped, settling, key }: Messages, place: string, { chat, bags }: Surroundings): Order[] {
   const leaving = list.filter(isIn(place, 'leaves'));
   const now = chat(place);
   const { run, waitsFor } = now;
@@ -380,7 +401,7 @@ function dueIn({ list, stopped, key }: Messages, place: string, { chat, bags }: 
     const { missed } = first;
     if (isNothing || (missed && along.misses.some(one => !missed.includes(one))))
       return { do: 'tell', event: { is: 'refused', id: first.id, isNew: false } };
-    if (run === null || asks !== null) return { do: 'send', message: first };
+    if (run === null || asks !== null) return settling.has(place) ? null : { do: 'send', message: first };
     return waitsFor || first.run === run || first.isOwn || !along.isEmpty ? null : { do: 'add', message: first, run };
   })();
   return order ? [...orders, order] : orders;

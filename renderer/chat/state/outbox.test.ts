@@ -592,6 +592,16 @@ const ROWS: Record<string, () => Promise<void>> = {
     await moment();
     assert.deepEqual([sent().length, adding.map(({ of }) => of)], [1, ['Second']]);
   },
+  async 'the field is told that it can send again, also where the window hears nothing of the answer'() {
+    const { enter, outbox, sends, moment } = desk().open();
+    enter('c', 'Hello');
+    await settle();
+    await sends[0]!.answer({ success: true });
+    const told: string[] = [];
+    outbox.now.subscribe(() => told.push(outbox.stateOf('c')));
+    await moment();
+    assert.deepEqual(told, ['ready']);
+  },
   async 'a chat that has had a message stays, also where a later one is refused before it is read again'() {
     const { enter, making, sends, removed, chats, outbox, moment } = desk().open();
     enter('', 'Hello');

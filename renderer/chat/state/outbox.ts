@@ -111,8 +111,6 @@ export function createOutbox(options: OutboxOptions) {
   const underWay = new Set<string>();
   /** Messages that their chat shows before Core has them, by id. */
   const inChat = new Map<string, string>();
-  /** Chats that have a message, with the run that answers it, which the window doesn't know yet; and those that are being taken back. */
-  const settling = new Map<string, string | null>();
   /** Chats that were made for their first message. */
   const fresh = new Set<string>();
   /** Messages whose answer was heard here, or whose chat is gone. A reading of the chat that began before may still call them unsent. */
@@ -173,8 +171,6 @@ export function createOutbox(options: OutboxOptions) {
     const waitsFor = !run?.turn?.waitingUser ? null : isAsking(run) ? 'words' : 'decision';
     return { run: run?.runId ?? null, waitsFor, isLost: run?.outage?.lost === true, isGone: isGone(place) };
   }
-  /** Also one that the window has not heard of yet. */
-  const runIn = (place: string) => chatNow(place).run ?? settling.get(place) ?? null;
   const surroundings = {
     chat: chatNow,
     bags(bags: readonly string[]) {
@@ -186,7 +182,7 @@ export function createOutbox(options: OutboxOptions) {
 
   /** The message that stands in its chat already: it is on its way, or nothing is before it. */
   function headOf(place: string): Message | undefined {
-    const { list } = store.get();
+    const { list, settling } = store.get();
     const leaving = list.find(one => isIn(place, 'leaves')(one) && !one.run);
     // What an earlier page sent may have arrived long ago.
     if (leaving || settling.has(place)) return leaving?.isAwaited ? leaving : undefined;
@@ -261,8 +257,7 @@ export function createOutbox(options: OutboxOptions) {
   }
   function start(order: Exclude<Order, { do: 'tell' }>) {
     const name = nameOf(order);
-    const isHeld = order.do === 'send' && settling.has(order.message.place);
-    if (underWay.has(name) || isHeld) return;
+    if (underWay.has(name)) return;
     underWay.add(name);
     const end = () => {
       underWay.delete(name);
@@ -393,7 +388,6 @@ export function createOutbox(options: OutboxOptions) {
     inChat.delete(id);
     fresh.delete(place);
     for (const bag of bags) wentTo.set(bag, place);
-    settling.set(place, runId ?? null);
     tell({ is: 'arrived', id, run: runId });
     along.drop(bags, { id, chat: place, answer });
     // From now on they can be looked at and fetched again.
@@ -401,20 +395,21 @@ export function createOutbox(options: OutboxOptions) {
     conversations.touch(place);
     const isKnown = () => runId !== undefined && chats.of(place).runs.has(runId);
     if (!isKnown()) await pause(clock, MOMENT_MS);
-    settling.delete(place);
+    tell({ is: 'settled', place });
   }
 
   /** A conversation without a message is of no use to anybody: the person is in a new chat again. */
   async function takeBack(place: string) {
     const { messages, problem } = chats.of(place);
     if (!fresh.has(place) || messages.length > 0) return;
-    settling.set(place, null);
+    tell({ is: 'settles', place });
     const refusal = await conversations.remove(place);
-    settling.delete(place);
     fresh.delete(place);
     // Also what was sent there in the meantime.
-    if (refusal || !store.get().list.some(isIn(place, 'written', 'waits'))) return;
-    tell({ is: 'moved', from: place });
+    const isMoved = !refusal && store.get().list.some(isIn(place, 'written', 'waits'));
+    if (isMoved) tell({ is: 'moved', from: place });
+    tell({ is: 'settled', place });
+    if (!isMoved) return;
     chats.change(NEW_CHAT, () => ({ problem }));
     chats.forget(place);
     options.onTakenBack?.(place);
@@ -512,14 +507,14 @@ export function createOutbox(options: OutboxOptions) {
 
     /** What the message field can do now: an answer that is being written is stopped, and one that asks is answered. */
     stateOf(chat: string): 'ready' | 'sending' | 'running' | 'asked' {
-      if (headOf(chat) || settling.has(chat)) return 'sending';
+      if (headOf(chat) || store.get().settling.has(chat)) return 'sending';
       const { run, waitsFor } = chatNow(chat);
       return run === null ? 'ready' : waitsFor === 'words' ? 'asked' : 'running';
     },
     isStopping(chat: string): boolean {
-      const { list, stopped } = store.get();
-      const run = runIn(chat);
-      return list.some(one => one.place === chat && one.stop) || (run !== null && stopped.get(chat)?.run === run);
+      const { list, stopped, settling } = store.get();
+      const run = chatNow(chat).run ?? settling.get(chat);
+      return list.some(one => one.place === chat && one.stop) || (Boolean(run) && stopped.get(chat)?.run === run);
     },
     /** Those that wait behind something, in their order. */
     waitingIn: (chat: string): readonly Message[] =>
@@ -554,7 +549,7 @@ export function createOutbox(options: OutboxOptions) {
       return promise;
     },
     /** Ends the answer that is being written, and takes back what is still on its way. */
-    stop: (chat: string): void => tell({ is: 'stop', place: chat, run: runIn(chat) }),
+    stop: (chat: string): void => tell({ is: 'stop', place: chat, run: chatNow(chat).run }),
 
     /** The person begins another new chat, before the one that they have written in has got its conversation. */
     newChat(): void {
