@@ -13,7 +13,7 @@ export interface PhoneMessagesOptions {
   asks: { put(ask: Ask): void; drop(id: string): void };
   now: { put(now: OngoingWork): void; drop(id: string): void };
   /** Shows a message that is on its way. */
-  show(conversationId: string, message: { id: string; text: string; files: readonly unknown[] }): Promise<void>;
+  show(conversationId: string, message: { id: string; text: string; files: readonly unknown[] }): void;
   /** Something was sent there by the main process alone. */
   reload(conversationId: string): void;
   /** The nodes of the person's other computers: what waits for them is told elsewhere. */
@@ -49,7 +49,7 @@ export function createPhoneMessages({ api, asks, now, show, reload, others }: Ph
     if (claimed === true) return null;
     const { clientMessageId: id, userText, attachments } = claimed.item;
     const files = attachments.flatMap(one => queuedAttachmentForSend(one, conversationId) ?? []);
-    if (id !== null) void show(conversationId, { id, text: userText ?? '', files });
+    if (id !== null) show(conversationId, { id, text: userText ?? '', files });
     return null;
   }
   async function remove(conversationId: string, queueId: string): Promise<Refusal | null> {

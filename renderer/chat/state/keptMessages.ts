@@ -1,6 +1,9 @@
 /** The form in which the main process keeps messages: it outlives this page, and a crash. */
+import type { Cancel, Clock } from '../../../shared/clock.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
 import type { Draft } from '../../../window-contract/requests/chat.ts';
 import { bagNamed } from '../../page/bags.ts';
+import { ask } from '../../state/bridge.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { back, isIn, joined, type Message, type Messages } from './messages.ts';
 import { isConversation } from './places.ts';
@@ -34,4 +37,49 @@ export function withKept(now: Messages, drafts: readonly Draft[], makeId: () => 
     list = back(list, left.filter(isIn(place, 'written')), place);
   }
   return { ...now, list, key: now.key ?? drafts.find(({ key }) => key)?.key ?? null };
+}
+
+const KEPT_AFTER_MS = 100;
+
+export interface KeepingOptions {
+  api: Pick<WindowApi, 'chat'>;
+  messages(): Messages;
+  isFilled(bag: string): boolean;
+  clock: Clock;
+}
+
+/** Has the main process keep each place a moment after something changed there. */
+export function createKeeping({ api, messages, isFilled, clock }: KeepingOptions) {
+  let account: string | null = null;
+  const changed = new Set<string>();
+  let cancel: Cancel | null = null;
+
+  /** At once what would be kept soon. */
+  function flush() {
+    cancel?.();
+    cancel = null;
+    if (account !== null) {
+      for (const place of changed) void ask(api.chat.keepDraft(account, draftOf(messages(), place, isFilled)));
+    }
+    changed.clear();
+  }
+  function soon(...places: readonly string[]) {
+    for (const place of places) changed.add(place);
+    if (changed.size > 0) cancel ??= clock.after(KEPT_AFTER_MS, flush);
+  }
+
+  return {
+    flush,
+    soon,
+    /** Soon each place in which these differ. */
+    noteChange(before: Messages, now: Messages): void {
+      const [held, has] = [new Set(before.list), new Set(now.list)];
+      soon(...[...held.symmetricDifference(has)].map(({ place }) => place));
+      if (before.key !== now.key) soon(NEW_CHAT);
+    },
+    /** Until somebody is here, nothing is kept. */
+    enterAs(owner: string): void {
+      account = owner;
+    },
+  };
 }

@@ -805,8 +805,8 @@ test('a message that the main process still sends is shown, and comes back when 
   const { type, chats, outbox, sends, sent, shown } = desk().open();
   chats.change('c', () => ({ isLoaded: true }));
   type('c', 'Next');
-  await outbox.show('c', { id: 'old', text: 'Left' });
-  await outbox.show('c', { id: 'old', text: 'Left' });
+  outbox.show('c', { id: 'old', text: 'Left' });
+  outbox.show('c', { id: 'old', text: 'Left' });
   assert.deepEqual([shown('c'), outbox.textOf('c')], [['Left'], 'Next']);
   assert.deepEqual(sent(), ['c: Left {"isUnderWay":true}']);
   await sends[0]!.answer(REFUSED);

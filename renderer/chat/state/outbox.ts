@@ -1,5 +1,10 @@
-/** Carries out what is due for the messages of this window, and tells how each of it ended. All that is shown of them is asked here. */
-import { type Cancel, type Clock, pause, systemClock } from '../../../shared/clock.ts';
+/**
+ * Carries out what is due for the messages of this window. All that is shown of them is asked here.
+ *
+ * Whatever happens is an event: `tell` changes the records by it (`messages.ts`), and `look` gives out all orders that are due
+ * then. Each is carried out by a function of its own, once at a time, and tells how it ended as an event again.
+ */
+import { type Clock, pause, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { ChatSendAnswer, ChatSendOptions, WindowMessage } from '../../../window-contract/requests/chat.ts';
 import { type BagHolder, bagNamed, returnedFiles } from '../../page/bags.ts';
@@ -11,7 +16,7 @@ import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import type { Additions } from './additions.ts';
 import { type ChatMessage, isAsking, runningIn, type SendProblem } from './chatState.ts';
 import type { ChatsStore } from './chats.ts';
-import { draftOf, withKept } from './keptMessages.ts';
+import { createKeeping, withKept } from './keptMessages.ts';
 import {
   after,
   type ChatNow,
@@ -30,7 +35,6 @@ import { asideOf, isConversation } from './places.ts';
 
 /** The person stopped the message before it left: there is nothing to explain. */
 const ASKED_FOR: ReadonlySet<unknown> = new Set(['stopped', 'replaced']);
-const KEPT_AFTER_MS = 100;
 /** Core has taken a message a moment before the window hears of its answer: until then the chat looks free. */
 const MOMENT_MS = 300;
 const READ_AGAIN_MS = 3_000;
@@ -113,56 +117,43 @@ export function createOutbox(options: OutboxOptions) {
   const inChat = new Map<string, string>();
   /** Chats that were made for their first message. */
   const fresh = new Set<string>();
-  /** Messages whose answer was heard here, or whose chat is gone. A reading of the chat that began before may still call them unsent. */
+  /** Messages whose answer was heard here. A reading of the chat that began before may still call them unsent. */
   const answered = new Set<string>();
   /** Where bags went that have arrived. */
   const wentTo = new Map<string, string>();
-  /** Additions that the window tells of. */
-  const told = new Set<string>();
-  /** Who waits for the end of what a button said, by message. */
-  const spoken = new Map<string, () => void>();
-
-  let account: string | null = null;
+  /** Resolves once all that this account left is here. */
   let entered = Promise.resolve();
-  const changed = new Set<string>();
-  let cancelKeeping: Cancel | null = null;
   /** Bags of an earlier page. */
   const left = new Set<string>();
   const isUnknown = (bag: string) => left.has(bag) && along.isKnown?.() === false;
   const isFilled = (bag: string) => isUnknown(bag) || along.in([bag]).count > 0;
-  /** Keeps at once what would be kept soon. */
-  function flush() {
-    cancelKeeping?.();
-    cancelKeeping = null;
-    if (account !== null) {
-      for (const place of changed) void ask(api.chat.keepDraft(account, draftOf(store.get(), place, isFilled)));
-    }
-    changed.clear();
-  }
-  function note(before: Messages, now: Messages) {
-    const [held, has] = [new Set(before.list), new Set(now.list)];
-    for (const one of before.list) if (!has.has(one)) changed.add(one.place);
-    for (const one of now.list) if (!held.has(one)) changed.add(one.place);
-    if (before.key !== now.key) changed.add(NEW_CHAT);
-    keepSoon();
-  }
-  function keepSoon(...places: readonly string[]) {
-    for (const place of places) changed.add(place);
-    if (changed.size > 0) cancelKeeping ??= clock.after(KEPT_AFTER_MS, flush);
-  }
+  const keeping = createKeeping({ api, messages: store.get, isFilled, clock });
 
   function tell(event: MessageEvent) {
     const before = store.get();
     const now = after(before, event);
     if (now === before) return;
-    note(before, now);
+    keeping.noteChange(before, now);
     store.set(now);
+    tellOfAdditions(before, now);
     if (RETURNS.has(event.is)) {
       for (const one of now.list) {
         if (one.phase === 'written' && !before.list.includes(one)) options.onReturned?.(one.place);
       }
     }
     look();
+  }
+
+  /** The window tells of them for as long as their answer is being worked on. */
+  function tellOfAdditions(before: Messages, now: Messages) {
+    const addedIn = ({ list }: Messages) => list.filter(one => one.phase === 'added');
+    const [told, added] = [addedIn(before), addedIn(now)];
+    for (const { id } of told) if (!added.some(one => one.id === id)) options.ongoing?.drop(`added:${id}`);
+    for (const { id, place, text } of added) {
+      if (told.some(one => one.id === id)) continue;
+      const words = { zh: `已补充：${short(text.trim())}`, en: `Added: ${short(text.trim())}` };
+      options.ongoing?.put({ id: `added:${id}`, chat: place, words });
+    }
   }
 
   function chatNow(place: string): ChatNow {
@@ -212,23 +203,6 @@ export function createOutbox(options: OutboxOptions) {
       if (!head || inChat.has(head.id)) continue;
       inChat.set(head.id, place);
       show(head);
-    }
-    const { ongoing } = options;
-    for (const id of told) {
-      if (list.some(one => one.id === id && one.phase === 'added')) continue;
-      told.delete(id);
-      ongoing?.drop(`added:${id}`);
-    }
-    for (const { id, place, text, phase } of list) {
-      if (phase !== 'added' || told.has(id)) continue;
-      told.add(id);
-      const words = { zh: `已补充：${short(text.trim())}`, en: `Added: ${short(text.trim())}` };
-      ongoing?.put({ id: `added:${id}`, chat: place, words });
-    }
-    for (const [id, resolve] of spoken) {
-      if (list.some(one => one.id === id && (one.phase === 'waits' || one.phase === 'leaves'))) continue;
-      spoken.delete(id);
-      resolve();
     }
   }
 
@@ -301,7 +275,6 @@ export function createOutbox(options: OutboxOptions) {
     if (isGone(place)) {
       // What was on its way there is for the person again.
       const ids = unclearIn(place);
-      for (const id of ids) answered.add(id);
       tell({ is: 'found', place, ids, has: () => false, unsent: [], run: null, late: [] });
     }
     await pause(clock, READ_AGAIN_MS);
@@ -361,7 +334,7 @@ export function createOutbox(options: OutboxOptions) {
     if (!given) return tell({ is: 'refused', id, isNew: false });
     tell({ is: 'leaves', id });
     // After a crash it is asked for by its id.
-    flush();
+    keeping.flush();
     if (bags.length > 0) show(message);
     await deliver(message, chosen, given);
   }
@@ -418,7 +391,7 @@ export function createOutbox(options: OutboxOptions) {
   async function add(message: Message, run: string) {
     const { id, place } = message;
     tell({ is: 'leaves', id, run });
-    flush();
+    keeping.flush();
     const isTaken = await additions.add(place, message);
     tell({ is: isTaken === null ? 'unheard' : isTaken ? 'taken' : 'notTaken', id });
   }
@@ -453,7 +426,7 @@ export function createOutbox(options: OutboxOptions) {
   function bagFor(chat: string): string {
     tell({ is: 'write', place: chat, id: makeId() });
     // Only bags with something in them are kept.
-    keepSoon(chat);
+    keeping.soon(chat);
     return bagsOf(chat).at(-1)!;
   }
   function holderOf(bag: string): BagHolder | null {
@@ -480,7 +453,7 @@ export function createOutbox(options: OutboxOptions) {
         return () => stops.forEach(stop => void stop());
       },
     },
-    flush,
+    flush: keeping.flush,
 
     textOf: (chat: string): string => fieldOf(store.get(), chat)?.text ?? '',
     write: (chat: string, text: string): void =>
@@ -543,10 +516,17 @@ export function createOutbox(options: OutboxOptions) {
       const chosen = choose(chat, NONE);
       const choices: Choices = async conversationId => ({ ...(await chosen(conversationId)), ...more });
       const said = sent(chat, text, NONE);
-      const { promise, resolve } = Promise.withResolvers<void>();
-      spoken.set(said.id, resolve);
       tell({ is: 'say', ...said, text, choices, isOwn: more !== undefined });
-      return promise;
+      return new Promise(resolve => {
+        const isOnItsWay = ({ id, phase }: Message) => id === said.id && (phase === 'waits' || phase === 'leaves');
+        const look = () => {
+          if (store.get().list.some(isOnItsWay)) return;
+          stop();
+          resolve();
+        };
+        const stop = store.subscribe(look);
+        look();
+      });
     },
     /** Ends the answer that is being written, and takes back what is still on its way. */
     stop: (chat: string): void => tell({ is: 'stop', place: chat, run: chatNow(chat).run }),
@@ -566,8 +546,7 @@ export function createOutbox(options: OutboxOptions) {
     },
 
     /** Shows a message that the main process sends by itself, and waits for what becomes of it. */
-    async show(chat: string, { id, text, files = [] }: ShownMessage): Promise<void> {
-      await entered;
+    show(chat: string, { id, text, files = [] }: ShownMessage): void {
       if (answered.has(id)) return;
       const { isLoaded, messages } = chats.of(chat);
       const isKnown = !store.get().list.some(one => one.id === id) && messages.some(one => one.clientMessageId === id);
@@ -581,7 +560,7 @@ export function createOutbox(options: OutboxOptions) {
       return async (messages: readonly ChatMessage[], unsent: readonly WindowMessage[]): Promise<void> => {
         await entered;
         for (const { id, content, attachments } of unsent) {
-          await this.show(chat, { id, text: content, ...(Array.isArray(attachments) && { files: attachments }) });
+          this.show(chat, { id, text: content, ...(Array.isArray(attachments) && { files: attachments }) });
         }
         const has = new Set(messages.map(one => one.messageId));
         const left = unclearIn(chat).filter(id => ids.includes(id) && !has.has(id));
@@ -601,16 +580,16 @@ export function createOutbox(options: OutboxOptions) {
 
     /** What this account left comes back. */
     enterAs(owner: string): void {
-      account = owner;
+      keeping.enterAs(owner);
       entered = (async () => {
         const kept = await ask(api.chat.drafts(owner));
         if (isRefusal(kept)) return;
         const before = store.get();
         const now = withKept(before, kept, makeId);
         for (const { bags = [] } of kept) for (const bag of bags) left.add(bag);
-        note(before, now);
+        keeping.noteChange(before, now);
         const inNew = kept.filter(({ sessionId }) => !isConversation(sessionId));
-        for (const { sessionId } of inNew) changed.add(sessionId);
+        keeping.soon(...inNew.map(({ sessionId }) => sessionId));
         store.set(now);
         look();
         if (inNew.some(one => one.key || one.onTheWay.length > 0 || one.sessionId !== NEW_CHAT))
