@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { ChatProblem } from '../chat/ChatProblem.tsx';
 import { pinChat, removeChat, renameChat } from '../chat/chatDeeds.ts';
 import { useAim } from '../chat/useAim.ts';
@@ -77,6 +77,16 @@ export function ConversationList({ list: found, isSearch }: { list: readonly Con
 
   const groups = isSearch ? [{ key: 'today' as const, items: [...list] }] : groupConversations(list, Date.now());
   const order = groups.flatMap(({ items }) => items);
+  const openAt = order.findIndex(({ id }) => id === openId);
+  const risesFrom = useRef({ openId, openAt, updatedAt: 0 });
+  const updatedAt = order[openAt]?.updatedAt ?? 0;
+  useLayoutEffect(() => {
+    const before = risesFrom.current;
+    risesFrom.current = { openId, openAt, updatedAt };
+    // Whoever goes on in an old chat still finds it in the list, now at its top.
+    const hasRisen = openId === before.openId && openAt < before.openAt && updatedAt > before.updatedAt;
+    if (hasRisen && !isSearch) place.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [openId, openAt, updatedAt, isSearch]);
   const tabStop = [lastFocused, openId].find(id => order.some(one => one.id === id)) ?? order[0]?.id;
 
   const buttons = () => [...(place.current?.querySelectorAll<HTMLElement>('[data-conversation]') ?? [])];

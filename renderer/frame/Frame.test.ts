@@ -546,5 +546,16 @@ test('the open chat comes into sight in the list when it changes, and nothing el
   await open('c12');
   await isOpen('c12');
   assert.equal(await top(), 50, 'not under a pointer');
+
+  await point(900);
+  await scrollTo(1_000);
+  await page.emit('conversation:metadata', {
+    session: { id: 'c12', label: 'Gone on', titleSource: 'user', updatedAt: Date.now() } as never,
+  });
+  await page.waitFor(() => {
+    const risen = document.querySelector('.Sidebar-list [aria-current]')!;
+    const { top } = document.querySelector('.Sidebar-list')!.getBoundingClientRect();
+    return risen.textContent.includes('Gone on') && risen.getBoundingClientRect().top >= top;
+  });
   await page.close();
 });
