@@ -44,7 +44,6 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   useRenameKey(conversation !== null, () => setRenaming(true));
   function renamed(wished: string | null) {
     setRenaming(false);
-    field.current?.focus();
     if (wished && conversation) void renameChat(conversation, title, wished);
   }
   const field = useRef<HTMLTextAreaElement>(null);

@@ -90,18 +90,20 @@ export function ConversationList({ list: found, isSearch }: { list: readonly Con
   const tabStop = [lastFocused, openId].find(id => order.some(one => one.id === id)) ?? order[0]?.id;
 
   const buttons = () => [...(place.current?.querySelectorAll<HTMLElement>('[data-conversation]') ?? [])];
-  // After the next picture: what is to be focused may only be coming.
+  /** For whoever went by keyboard: others are back where they write, or have gone elsewhere. */
   const focus = (id: string | undefined) =>
-    requestAnimationFrame(() =>
+    // After the next picture: what is to be focused may only be coming.
+    requestAnimationFrame(() => {
+      if (document.activeElement !== document.body) return;
       buttons()
         .find(button => button.dataset['conversation'] === id)
-        ?.focus(),
-    );
+        ?.focus();
+    });
 
   async function remove(one: Conversation) {
     const at = order.indexOf(one);
-    if (!(await removeChat(one, titleOf(one)))) return focus(one.id);
-    if (document.activeElement === document.body) focus((order[at + 1] ?? order[at - 1])?.id);
+    const isGone = await removeChat(one, titleOf(one));
+    focus((isGone ? (order[at + 1] ?? order[at - 1]) : one)?.id);
   }
 
   function renamed(one: Conversation, title: string | null) {

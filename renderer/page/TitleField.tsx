@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { openerNow } from '../design/openerNow.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './TitleField.css';
@@ -14,7 +15,11 @@ export function TitleField({ title, onDone }: TitleFieldProps) {
   const t = useWords(frameWords);
   const [value, setValue] = useState(title);
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.select(), []);
+  const before = useRef<HTMLElement>(null);
+  useEffect(() => {
+    before.current = openerNow();
+    field.current?.select();
+  }, []);
   const isDone = useRef(false);
   const finish = (next: string | null) => {
     // Leaving the field by a key also takes the focus from it, which would finish a second time.
@@ -30,6 +35,7 @@ export function TitleField({ title, onDone }: TitleFieldProps) {
     // What gets the focus next would take the key for its own.
     event.preventDefault();
     finish(event.key === 'Enter' ? value : null);
+    before.current?.focus({ preventScroll: true });
   };
   return (
     <input

@@ -44,6 +44,7 @@ const WAYS: Readonly<Record<string, readonly Way[]>> = {
     [button('More for this chat'), item('Pin to the top')],
     ['.ModelMenu-trigger', item('GPT-6 Luna', 'menuitemradio')],
     ['[data-conversation="c1"]', '[data-conversation="c0"]'],
+    ['.ConversationRow-more', item('Title', 'textbox'), { key: 'Enter' }],
   ],
 };
 
@@ -51,6 +52,7 @@ test('whoever presses something with the mouse writes on in the message', async 
   for (const [scene, ways] of Object.entries(WAYS)) {
     const page = await pages.open({ scene, width: 1280 });
     const chosen = () => page.evaluate(() => document.querySelector('.ModelMenu-trigger')!.textContent);
+    await page.answer('contextMenu:popup', 'rename');
     await hasFocus(page, FIELD);
     for (const way of ways) {
       const told = `${scene}: ${JSON.stringify(way)}`;
@@ -90,6 +92,32 @@ test('what is used in an answer does its work, and then the next key writes in t
   await page.close();
 });
 
+test('words that can be pressed are selected like others, and pasted into the message', async () => {
+  const page = await pages.open({ scene: 'chat', width: 1280 });
+  await page.type('/components checklist', FIELD);
+  await page.click('.Composer-send');
+  // Brings it into sight, and the pointer there.
+  await page.click('.Lists-text');
+  await page.waitFor(() => document.querySelector<HTMLInputElement>('.Lists-item input')?.checked);
+  await hasFocus(page, FIELD);
+  const { x, y } = await page.evaluate(() => {
+    const { x, y } = document.querySelector('.Lists-text')!.getBoundingClientRect();
+    return { x, y };
+  });
+  const mouse = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', by: number) =>
+    page.protocol('Input.dispatchMouseEvent', { type, x: x + by, y: y + 8, button: 'left', buttons: 1, clickCount: 1 });
+  await mouse('mousePressed', 2);
+  await mouse('mouseMoved', 60);
+  await mouse('mouseReleased', 60);
+  const selected = await page.evaluate(() => getSelection()!.toString());
+  assert.notEqual(selected, '');
+  assert.equal(await page.evaluate(() => document.querySelector<HTMLInputElement>('.Lists-item input')!.checked), true);
+  await page.press('Control+c');
+  await page.press('Control+v');
+  await until('What was copied is in the message', async () => (await written(page)) === selected);
+  await page.close();
+});
+
 test('on text a blank turns the page, what is selected stays so, and a letter leads to the message', async () => {
   const page = await pages.open({ scene: 'chat-long-question', width: 1280, height: 400 });
   await page.waitFor(() => document.querySelector('.Transcript-list[data-placed]') !== null);
@@ -103,6 +131,9 @@ test('on text a blank turns the page, what is selected stays so, and a letter le
   assert.match(await selected(), /^That is a long one/);
   await page.press('a');
   assert.equal(await written(page), 'a');
+  const turned = await top();
+  await page.press(turned > 0 ? 'PageUp' : 'PageDown');
+  await until('The page is turned from the message, too', async () => (await top()) !== turned);
   await page.close();
 });
 

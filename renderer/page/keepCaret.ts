@@ -11,8 +11,8 @@ const APART = `.Pane, .Sidebar-search, ${OVER}`;
 /** All others, such as that of a title, are done with once they lose the focus. */
 const WRITTEN_ON = 'textarea, [type="search"], .TextField-input';
 const PRESSED = `${CONTROL}, label, .Composer-box`;
-/** They have to feel the press. */
-const DRAGGED = 'a, [type="range"], [draggable="true"]';
+/** They have to feel the press, and what is selected may begin in the words of a label. */
+const DRAGGED = 'a, label, [type="range"], [draggable="true"]';
 /** Whoever presses there leaves nothing: beside a dialog, or what parts two places. */
 const BETWEEN = '.Dialog-scrim, [role="separator"]';
 
@@ -47,6 +47,19 @@ function caretFrom(target: Element): HTMLElement | null {
   const place = target.closest(APART);
   if (at?.matches(WRITTEN_ON) && at.closest(APART) === place) return at as HTMLElement;
   return place ? null : fieldInReach();
+}
+
+const PAGES: Readonly<Record<string, number>> = { PageUp: -1, PageDown: 1 };
+/** After most presses the caret is in the message, where these keys would do nothing while it is short. */
+function turnPage(event: KeyboardEvent) {
+  const { key, target, shiftKey, ctrlKey, metaKey, altKey, defaultPrevented } = event;
+  const by = PAGES[key];
+  if (!by || shiftKey || ctrlKey || metaKey || altKey || defaultPrevented) return;
+  const chat = document.querySelector('.Transcript-scroller');
+  if (!chat || !(target instanceof HTMLElement) || target !== messageField()) return;
+  if (target.scrollHeight > target.clientHeight) return;
+  event.preventDefault();
+  chat.scrollBy({ top: by * 0.9 * chat.clientHeight });
 }
 
 export function keepCaret(page: Document): void {
@@ -90,9 +103,10 @@ export function keepCaret(page: Document): void {
   page.addEventListener('keydown', ({ key, ctrlKey, metaKey, altKey, target, defaultPrevented }) => {
     isByMouse = false;
     caret = null;
-    // On text a blank turns the page, and other keys move in it.
-    const isLetter = [...key].length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+    // On text a blank turns the page, and other keys move in it. What was copied there is pasted into the message.
+    const isLetter = [...key].length === 1 && key !== ' ' && !altKey && (/v/i.test(key) || !(ctrlKey || metaKey));
     if (!isLetter || defaultPrevented || isAtPane() || !(target instanceof Element) || isWriting(target)) return;
     if (!target.closest(`${APART}, ${CONTROL}, video, audio`)) focus(fieldInReach());
   });
+  page.addEventListener('keydown', turnPage);
 }
