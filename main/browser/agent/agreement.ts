@@ -60,8 +60,9 @@ export function isSameBill(before: string, now: string, seconds: number): boolea
 function areSameTerms(before: Terms, now: Terms, seconds: number | null): boolean {
   // A page that gives a draft an address of its own stays the same; who comes back to it is where they were.
   const isSamePage = before.url === now.url || (before.entry !== null && before.entry === now.entry);
-  // The person may have filled in what was empty.
-  const isFilledAlike = before.fields.every((value, at) => value === '' || value === now.fields[at]);
+  // The person may have filled in what was empty, and a list with a field in each row may have got another one.
+  let next = 0;
+  const isFilledAlike = before.fields.every(value => value === '' || (next = now.fields.indexOf(value, next) + 1) > 0);
   return (
     isSamePage &&
     isFilledAlike &&

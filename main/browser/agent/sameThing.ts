@@ -154,6 +154,8 @@ const READING = `
     const isWritten = ({ node }) => node.isContentEditable || node.localName === 'textarea' || (node.localName === 'input' && !/^(checkbox|radio|range|color|file)$/.test(node.type));
     /** What a yes is given for beside the element itself: the fields of its form, or around it, and the nearest prices. */
     const terms = seen => {
+      // Nothing is agreed to by going elsewhere.
+      if (first(seen).leadsTo) return { fields: [], bill: null };
       const form = seen.node.form || seen.node.closest('form');
       let fields = form ? fieldsIn(of(form)) : [];
       for (let part = seen; !form && part && !fields.some(isWritten); part = outer(part)) fields = fieldsIn(part);
