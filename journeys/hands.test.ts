@@ -76,6 +76,8 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['type', 'Comment', { text: 'Hi' }, null],
     ['press_key', 'a new line', { key: 'Shift+Enter' }, null],
     ['press_key', 'the comment', { key: 'Control+Enter' }, null, /publish/],
+    ['type', 'Message Ann', { text: 'Hi' }, null],
+    ['press_key', 'the message', { key: 'Enter' }, null, /publish/],
     ['type', 'Amount', { text: '50' }, null],
     ['press_key', 'the amount', { key: 'Enter' }, null, /payment/],
     ['click', 'Details', {}, null, /Buy now.* lies over it/],

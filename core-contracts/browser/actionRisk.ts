@@ -21,11 +21,14 @@ export const IN_APP_BROWSER_TOOL_RISK_V1: Readonly<Record<string, 'auto'>> = Obj
 
 /** What binds whoever presses it, as shops, booking sites and banks write it. "Order history" and "My bookings" bind nobody. */
 const ORDERS = [
-  '(?:complete|confirm|finish|finali[sz]e|submit|send|make|place|authori[sz]e|approve)(?: and \\w+)? (?:(?:an?|my|your|the|this) )?(?:pre-?)?(?:order|booking|reservation|purchase|bid|bet|offer|trade|deposit)',
+  '(?:complete|confirm|finish|finali[sz]e|submit|send|make|place|authori[sz]e|approve)(?: and \\w+)? (?:(?:an?|my|your|the|this) )?(?:pre-?)?(?:order|booking|reservation|purchase|payments?|bid|bet|offer|trade|deposit)',
   '(?:start|begin) (?:(?:my|your|the) )?(?:\\S+ )?(?:trial|subscription|membership)',
   'top up|(?:add|send|withdraw|deposit) (?:funds|money|cash)|standing order',
 ].join('|');
 const ORDERS_ZH = '(?:提交|确认)订单|确认收货|买单|缴费|还款|汇款|续费|捐款|捐赠|打赏|拍下|开通会员|立即开通';
+
+/** What is written in a field of these words is sent with Enter. A button of them may only open such a field. */
+export const MESSAGES = /(?<!搜索)消息|私信|回复|评论|\b(?:message|reply|comment)\b/i;
 
 /**
  * English words count as whole words: "display" pays for nothing. Words that invite as often as they bind, such as "Book now",
@@ -36,11 +39,11 @@ const OUT_OF_BOUNDS_WORDS: readonly (readonly [OutOfBounds, RegExp])[] = [
   [
     'payment',
     new RegExp(
-      `支付|付款|购买|下单|充值|转账|${ORDERS_ZH}|\\b(?:pay|payments?|buy|purchase|subscribe|donate|transfer|${ORDERS})(?!\\w)`,
+      `支付|付款|购买|下单|充值|转账|${ORDERS_ZH}|\\b(?<!^new )(?:pay|payment(?! (?:history|methods?|options?|details|settings))|buy|purchase|subscribe|donate|transfer|${ORDERS})(?!\\w)`,
       'i',
     ),
   ],
-  ['publish', /发送|发布|发表|分享|回复|评论|\b(?:send|publish|post|share|reply|comment|tweet)\b/i],
+  ['publish', /发送|发布|发表|分享|\b(?<!^new )(?:send|publish|post|share|tweet)\b/i],
   ['upload', /上传|选择文件|\b(?:upload|choose (?:a )?files?|attach)\b/i],
   ['download', /下载|导出|\b(?:download|export)\b/i],
   ['submit_form', /提交|确认|保存|\b(?:submit|confirm|save)\b/i],
@@ -95,10 +98,8 @@ export function classifyInAppBrowserActionV1(of: {
   const submits = tool === 'browser.type' && args['submit'] === true;
   const presses = tool === 'browser.click' || tool === 'browser.press_key' || submits;
   const worded = presses ? inAppBrowserOutOfBoundsOfNameV1(name) : null;
-  const category = [worded, submits ? ('submit_form' as const) : null, detected.outOfBounds ?? null].reduce(
-    stricter,
-    declared,
-  );
+  const submitted: OutOfBounds | null = submits ? (MESSAGES.test(name) ? 'publish' : 'submit_form') : null;
+  const category = [worded, submitted, detected.outOfBounds ?? null].reduce(stricter, declared);
   if (category)
     return { decision: 'confirm_once', category, sensitiveField: null, reason: `out_of_bounds:${category}` };
   const decision = IN_APP_BROWSER_TOOL_RISK_V1[tool] ?? 'auto';

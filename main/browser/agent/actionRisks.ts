@@ -1,6 +1,7 @@
 /** What an input would set off, by what it lands on. */
 import {
   inAppBrowserOutOfBoundsOfNameV1,
+  MESSAGES,
   type OutOfBounds,
   stricter,
 } from '../../../core-contracts/browser/actionRisk.ts';
@@ -11,13 +12,14 @@ const ORDERS_ALONE = "(?:the )?(?:i['’]ll )?(?:order|book|reserve|bid)(?: butt
 const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
   '(?:order|book|reserve|bid|rent)\\W{1,3}(?:for )?(?:[€$£¥] ?\\d|\\d[\\d.,]* ?[€$£¥])',
-  'request to book|instant book|pre-?order|check\\s?out',
+  'request to book|instant book|pre-?order|(?<!to )check\\s?out',
 ].join('|');
 const ORDERS_ZH =
-  '结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
+  '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
 /** On a button they bind; a link of these words only leads to where one may. */
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*${ORDERS_ALONE}\\W*$`, 'i')],
+  ['publish', /回复|评论|\b(?:reply|comment)\b/i],
   ['submit_form', /注册|\b(?:apply|register|sign up)\b/i],
 ];
 
@@ -47,7 +49,15 @@ export function formOutOfBounds(facts: InspectFacts | null): OutOfBounds | null 
 /** Enter in a field presses the first button of its form. "Save" there asks nothing by its own words alone. */
 export function enterOutOfBounds(facts: InspectFacts | null): OutOfBounds | null {
   const named = outOfBoundsOfName(facts?.submits);
-  return strictest(formOutOfBounds(facts), named === 'submit_form' ? null : named);
+  // Chats have no form: a script sends what is written.
+  const isChat = facts && !facts.inForm && facts.isFilled && MESSAGES.test(`${facts.words} ${facts.hint}`);
+  return strictest(isChat ? 'publish' : null, formOutOfBounds(facts), named === 'submit_form' ? null : named);
+}
+
+/** "Reply" opens a field before it sends what is written there. */
+export function onlyBegins({ editable, words, told, now }: InspectFacts): boolean {
+  const said = `${words} ${told}`;
+  return !editable && now?.isBlank === true && MESSAGES.test(said) && inAppBrowserOutOfBoundsOfNameV1(said) === null;
 }
 
 export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutOfBounds | null {

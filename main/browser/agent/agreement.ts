@@ -1,7 +1,7 @@
 /** What the person is asked before it is done, and whether their yes still holds when it is. */
 import type { OutOfBounds } from '../../../core-contracts/browser/actionRisk.ts';
 import type { Clock } from '../../../shared/clock.ts';
-import { needsConfirmation } from './actionRisks.ts';
+import { needsConfirmation, onlyBegins } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type ActionResult, type Call, Failure } from './calls.ts';
 import type { Agreed, InspectFacts, Terms } from './pageAccess.ts';
@@ -116,7 +116,9 @@ export function createAgreement({ runs, host, clock }: { runs: BrowserRuns; host
       const { run, request } = call;
       const open = notAllowed(call, tabId, category);
       if (!open) return null;
-      const terms = (await look('ask'))?.now ?? null;
+      const facts = await look('ask');
+      if (open === 'publish' && facts && onlyBegins(facts)) return null;
+      const terms = facts?.now ?? null;
       run.asked.set(request.toolCallId, { site: siteIn(tabId), terms, at: clock.now() });
       runs.mark(run, tabId, request.label, 'confirm');
       return { outcome: 'confirmation_required', tabRef: runs.tabRef(run, tabId), category: open };

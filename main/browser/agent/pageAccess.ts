@@ -79,6 +79,8 @@ export interface Terms {
   bill: string | null;
   /** Where it was read to be asked about: the element, as the page knows it again. */
   thing?: unknown;
+  /** Nothing is written in any field of the page. */
+  isBlank?: boolean;
 }
 /** `read`: the person was asked about what the assistant had read. `ask`: they are to be asked now. */
 export type Agreed = Terms | 'read' | 'ask' | null;

@@ -152,6 +152,10 @@ const READING = `
       return into;
     };
     const isWritten = ({ node }) => node.isContentEditable || node.localName === 'textarea' || (node.localName === 'input' && !/^(checkbox|radio|range|color|file)$/.test(node.type));
+    const isBlank = page => {
+      const fields = fieldsIn(of(page));
+      return fields.length < 50 && !fields.some(field => isWritten(field) && field.first.value.trim());
+    };
     /** What a yes is given for beside the element itself: the fields of its form, or around it, and the nearest prices. */
     const terms = seen => {
       // Nothing is agreed to by going elsewhere.
@@ -171,7 +175,7 @@ const READING = `
       }
       return { fields: fields.map(field => field.first.value), bill };
     };
-    return { all, of, note, climb, standing, terms };
+    return { all, of, note, climb, standing, isBlank, terms };
   };`;
 
 const COMPARING = `
@@ -259,7 +263,8 @@ export const SAME_THING = `const same = (() => {
       if (!agreed) return found;
       const now = agreed === 'ask' ? readAll() : newReading();
       const thing = now.of(element);
-      found.now = { ...now.terms(thing), ...pageNow(), ...(agreed === 'ask' && { thing: now.standing(thing) }) };
+      found.now = { ...now.terms(thing), ...pageNow() };
+      if (agreed === 'ask') Object.assign(found.now, { thing: now.standing(thing), isBlank: now.isBlank(document.documentElement) });
       if (agreed.thing) found.before = agreed;
       else if (agreed === 'read' && kept) found.before = { ...(seen ? kept.terms(seen) : { fields: [], bill: null }), ...kept.page };
       return found;

@@ -209,9 +209,13 @@ export function createWriting(options: WritingOptions) {
       const isPlain = parsed!.modifiers === 0;
       // Written over several lines, a text gets a new one with any Enter that sends nothing.
       const isNewLine = isShiftAlone(parsed!) && (facts?.tag === 'textarea' || facts?.isRich);
-      const sends = isEnter && facts?.inForm && !presses && !isNewLine;
+      const sends = isEnter && !presses && !isNewLine;
       const form = sends ? enterOutOfBounds(facts) : null;
-      const sent = isPlain ? (form ?? (field ? 'submit_form' : null)) : form === 'submit_form' ? null : form;
+      const sent = isPlain
+        ? (form ?? (field && facts?.inForm ? 'submit_form' : null))
+        : form === 'submit_form'
+          ? null
+          : form;
       const category = presses ? clickOutOfBounds(facts, '') : sends ? sent : null;
       agreement.mustHold(call, tabId, facts, false);
       return agreement.ask(call, tabId, category, look);
