@@ -46,7 +46,11 @@ const OUT_OF_BOUNDS_WORDS: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['publish', /发送|发布|发表|分享|\b(?<!^new )(?:send|publish|post|share|tweet)\b/i],
   ['upload', /上传|选择文件|\b(?:upload|choose (?:a )?files?|attach)\b/i],
   ['download', /下载|导出|\b(?:download|export)\b/i],
-  ['submit_form', /提交|确认|保存|\b(?:submit|confirm|save)\b/i],
+  // Nobody gets a deleted account back.
+  [
+    'submit_form',
+    /提交|确认|保存|(?:注销|删除)账|\b(?:submit|confirm|save|(?:delete|close) (?:(?:my|your|this) )?account)\b/i,
+  ],
 ];
 const SENSITIVE_WORDS: readonly (readonly [SensitiveField, RegExp])[] = [
   ['password', /密码|口令|\b(?:password|passcode|passphrase|pin(?: code)?)\b/i],

@@ -54,21 +54,13 @@ test('what pays, sends or submits asks the person, and secrets are theirs to typ
 test('what pays, orders or transfers by its name asks wherever it stands, and what may only invite does not yet', () => {
   const binds = [
     ...['Complete order', 'Complete booking', 'Place bid', 'Confirm your booking', 'Confirm and place order', 'Top up'],
-    ...['Start my free trial', 'Send money', 'Make a payment', 'Buy it now', 'Pay now', '提交订单', '确认收货', '还款'],
+    ...['Start my free trial', 'Send money', 'Make a payment', 'Buy it now', 'Pay now', 'Delete my account'],
+    ...['提交订单', '确认收货', '还款'],
   ];
   const free = [
     ...['Book flights', 'Rent a car', 'Order online', 'Book now', 'Order', 'Sign up', 'Order history', 'Sort order'],
-    ...[
-      'In order to go on',
-      'New transfer',
-      'Payment methods',
-      'Reply',
-      'My bookings',
-      'Display',
-      '我的订单',
-      '立即预订',
-      '预订须知',
-    ],
+    ...['In order to go on', 'New transfer', 'Payment methods', 'Reply', 'My bookings', 'Display'],
+    ...['我的订单', '立即预订', '预订须知'],
   ];
   const asked = (element: string) =>
     classifyInAppBrowserActionV1({ tool: 'browser.click', args: { element } }).decision === 'confirm_once';

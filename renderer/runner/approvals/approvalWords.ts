@@ -55,8 +55,8 @@ export const actWords: Readonly<
     effect: { zh: '别人会看到。', en: 'Others can read it.' },
   },
   submit_form: {
-    question: host => ({ zh: `向 ${host} 提交表单？`, en: `Send this form to ${host}?` }),
-    effect: { zh: '网站会收到表单内容。', en: 'The site gets what the form holds.' },
+    question: host => ({ zh: `在 ${host} 上提交？`, en: `Submit this on ${host}?` }),
+    effect: { zh: '网站会照此执行，并收到填写的内容。', en: 'The site carries it out, and gets what is filled in.' },
   },
   upload: {
     question: host => ({ zh: `把文件交给 ${host}？`, en: `Give ${host} a file?` }),
