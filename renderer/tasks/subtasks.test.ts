@@ -66,8 +66,8 @@ function opened() {
       outdated = times;
     },
     say: () => core.said.put('1', { conversationId: 'c', clientMessageId: 'm', text: 'and boots', at: at() }),
-    refuse: (status: number, payload?: unknown) => {
-      refusal = { success: false, status, payload };
+    refuse: (status: number | null, payload?: unknown) => {
+      refusal = status === null ? null : { success: false, status, payload };
     },
   };
 }
@@ -124,12 +124,15 @@ test('what an answer has begun is found at its end, though nobody told of it', a
   assert.deepEqual(words(), ['Compare the trains', 'Look at the weather']);
 });
 
-test('what goes on beside chats that nobody has opened is found, and each chat is asked about once', async () => {
-  const { subtasks, words, asked } = opened();
+test('what goes on beside chats that nobody has opened is found, and each chat is asked about until Core has told', async () => {
+  const { subtasks, words, asked, refuse } = opened();
+  refuse(503);
+  await subtasks.lookAround(['c']);
+  refuse(null);
   await subtasks.lookAround(['quiet', 'c', 'c']);
   assert.deepEqual(words(), ['Compare the trains', 'Look at the weather']);
   await subtasks.lookAround(['quiet', 'c']);
-  assert.deepEqual(asked, ['quiet', 'c']);
+  assert.deepEqual(asked, ['c', 'quiet', 'c']);
 });
 
 test('a task of an answer is told of until it ends', async () => {

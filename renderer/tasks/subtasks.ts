@@ -176,9 +176,9 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
       const isMissing = answer.status === 404;
       if (isMissing && coreErrorCode(answer.payload) === null) route.record({ ok: false, status: 404 });
       else if (isMissing) goals(chat, [], false);
-      // A conversation that Core doesn't know yet, or no longer, has none.
-      if (isMissing) leave(chat);
-      else if (held.going.length + held.ofRuns.length > 0) again();
+      // A conversation that Core doesn't know yet, or no longer, has none. One of which nothing is known is asked after anew.
+      if (isMissing || held.going.length + held.ofRuns.length === 0) leave(chat);
+      else again();
       return;
     }
     route.record({ ok: true, status: 200 });
