@@ -101,15 +101,14 @@ export type MessageEvent =
   /** What the run took in is part of its answer, but for `late`: that is for the run that works by now, if there is one. */
   | { is: 'ended'; run: string; late: readonly string[]; next: string | null }
   /**
-   * The chat was read: which messages it has, which are still being sent there, and which a run is about to take in. `ids`:
-   * those of which nobody knew what became of them when it was asked for.
+   * The chat was read: which messages it has, and which a run is about to take in. `ids`: those of which nobody knew what
+   * became of them when it was asked for. What is still being sent there has been `shown` before.
    */
   | {
       is: 'found';
       place: string;
       ids: readonly string[];
       has(id: string): boolean;
-      unsent: readonly string[];
       run: string | null;
       late: readonly string[];
     }
@@ -298,14 +297,13 @@ export function after(state: Messages, event: MessageEvent): Messages {
       );
     }
     case 'found': {
-      const { place, ids, has, unsent, run, late } = event;
+      const { place, ids, has, run, late } = event;
       const left = list.filter(one => isUnclearIn(place)(one) && ids.includes(one.id));
       if (left.length === 0) return state;
       const next = list
         .filter(one => !left.includes(one) || !has(one.id))
         .map((one): Message => {
           if (!left.includes(one)) return one;
-          if (unsent.includes(one.id)) return { ...one, isUnderWay: true };
           return run !== null && late.includes(one.id) ? { ...one, phase: 'added', run, stop: undefined } : one;
         });
       return to(

@@ -275,7 +275,7 @@ export function createOutbox(options: OutboxOptions) {
     if (isGone(place)) {
       // What was on its way there is for the person again.
       const ids = unclearIn(place);
-      tell({ is: 'found', place, ids, has: () => false, unsent: [], run: null, late: [] });
+      tell({ is: 'found', place, ids, has: () => false, run: null, late: [] });
     }
     await pause(clock, READ_AGAIN_MS);
   }
@@ -571,7 +571,6 @@ export function createOutbox(options: OutboxOptions) {
           place: chat,
           ids,
           has: id => has.has(id) || added?.get(id)?.isLate === false,
-          unsent: [],
           run: runSince(),
           late: left.filter(id => added?.get(id)?.isLate),
         });

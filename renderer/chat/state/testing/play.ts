@@ -227,9 +227,12 @@ export function play(steps: readonly Step[]): void {
         const has = new Set(arrived);
         const late = run?.added.map(({ id }) => id) ?? [];
         const ids = state.list.filter(isUnclearIn(order.place)).map(({ id }) => id);
-        const unsent = [...underWay].flatMap(([id, sent]) => (sent.chat === order.place ? id : []));
+        const shown = ids.flatMap((id): MessageEvent[] => {
+          const sent = underWay.get(id);
+          return sent?.chat === order.place ? [{ is: 'shown', place: order.place, id, text: sent.message.text }] : [];
+        });
         request.answer = isDone
-          ? [{ is: 'found', place: order.place, ids, has: id => has.has(id), unsent, run: run?.id ?? null, late }]
+          ? [...shown, { is: 'found', place: order.place, ids, has: id => has.has(id), run: run?.id ?? null, late }]
           : [];
         return;
       }
