@@ -48,8 +48,8 @@ export interface Messages {
   /** The run that was stopped last in each chat. */
   readonly stopped: ReadonlyMap<string, { run: string; isHeard: boolean }>;
   /**
-   * Chats that look free and are not: a message has arrived there, and the window hears of its run in a moment; or they are
-   * being taken back.
+   * Chats that look free and are not: a message has arrived there, and the window hears of its run (named here, where that
+   * is known) in a moment; or they are being taken back.
    */
   readonly settling: ReadonlyMap<string, string | null>;
   /** Under which the new chat is made: the same as long as nobody knows whether it was. */
@@ -88,8 +88,8 @@ export type MessageEvent =
   | { is: 'settles'; place: string }
   /** The window knows by now what goes on there. */
   | { is: 'settled'; place: string }
-  /** `isNew`: the service knows the id by now, and would take it for what it has. */
-  | { is: 'refused'; id: string; isNew: boolean }
+  /** `needsNewId`: sent again under this one, the service would take it for what it has. */
+  | { is: 'refused'; id: string; needsNewId: boolean }
   /** Words that belong to a message which is still here. */
   | { is: 'lacked'; id: string; words: string }
   | { is: 'taken'; id: string }
@@ -253,7 +253,7 @@ export function after(state: Messages, event: MessageEvent): Messages {
       const first = list.find(one => one.id === event.id && (one.phase === 'leaves' || one.phase === 'waits'));
       if (!first) return state;
       const comes = [first, ...list.filter(one => one !== first && isIn(first.place, 'waits')(one))];
-      const held = event.isNew ? undefined : first.held;
+      const held = event.needsNewId ? undefined : first.held;
       return to(back(list, comes).map(one => (isIn(first.place, 'written')(one) ? { ...one, held } : one)));
     }
     case 'lacked': {
@@ -386,19 +386,19 @@ function dueIn({ list, stopped, settling, key }: Messages, place: string, { chat
   const first = list.find(isIn(place, 'waits'));
   if (!first || leaving.length > 0) return orders;
   const order = ((): Order | null => {
-    if (now.isGone) return { do: 'tell', event: { is: 'refused', id: first.id, isNew: false } };
+    if (now.isGone) return { do: 'tell', event: { is: 'refused', id: first.id, needsNewId: false } };
     if (isStopped) return null;
     if (!isConversation(place)) return { do: 'make', key: place === NEW_CHAT ? key! : place.slice(asideOf('').length) };
     const asks = waitsFor === 'words' ? run : null;
     if ((asks !== null || first.answers) && first.answers !== asks)
       return { do: 'tell', event: { is: 'asks', place, run: asks } };
     const along = bags(first.bags);
-    if (along.needs) return { do: 'tell', event: { is: 'refused', id: first.id, isNew: false } };
+    if (along.needs) return { do: 'tell', event: { is: 'refused', id: first.id, needsNewId: false } };
     if (along.comes) return null;
     const isNothing = along.isEmpty && first.text.trim() === '';
     const { missed } = first;
     if (isNothing || (missed && along.misses.some(one => !missed.includes(one))))
-      return { do: 'tell', event: { is: 'refused', id: first.id, isNew: false } };
+      return { do: 'tell', event: { is: 'refused', id: first.id, needsNewId: false } };
     if (run === null || asks !== null) return settling.has(place) ? null : { do: 'send', message: first };
     return waitsFor || first.run === run || first.isOwn || !along.isEmpty ? null : { do: 'add', message: first, run };
   })();

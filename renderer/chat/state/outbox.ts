@@ -3,6 +3,9 @@
  *
  * Whatever happens is an event: `tell` changes the records by it (`messages.ts`), and `look` gives out all orders that are due
  * then. Each is carried out by a function of its own, once at a time, and tells how it ended as an event again.
+ *
+ * From `enter` on, a message goes this way: `make` (a new chat), `send`, `deliver`, `arrived`; or `add`, while an answer is
+ * being worked on. Whether it may go yet, `due` says alone.
  */
 import { type Clock, pause, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
@@ -112,7 +115,7 @@ export function createOutbox(options: OutboxOptions) {
   const { onMoved = () => {}, makeId = () => crypto.randomUUID() } = options;
   const store = createStore<Messages>(NOTHING);
   /** Orders that have not ended. */
-  const underWay = new Set<string>();
+  const openOrders = new Set<string>();
   /** Messages that their chat shows before Core has them, by id. */
   const inChat = new Map<string, string>();
   /** Chats that were made for their first message. */
@@ -124,8 +127,8 @@ export function createOutbox(options: OutboxOptions) {
   /** Resolves once all that this account left is here. */
   let entered = Promise.resolve();
   /** Bags of an earlier page. */
-  const left = new Set<string>();
-  const isUnknown = (bag: string) => left.has(bag) && along.isKnown?.() === false;
+  const leftBags = new Set<string>();
+  const isUnknown = (bag: string) => leftBags.has(bag) && along.isKnown?.() === false;
   const isFilled = (bag: string) => isUnknown(bag) || along.in([bag]).count > 0;
   const keeping = createKeeping({ api, messages: store.get, isFilled, clock });
 
@@ -231,25 +234,21 @@ export function createOutbox(options: OutboxOptions) {
   }
   function start(order: Exclude<Order, { do: 'tell' }>) {
     const name = nameOf(order);
-    if (underWay.has(name)) return;
-    underWay.add(name);
+    if (openOrders.has(name)) return;
+    openOrders.add(name);
     const end = () => {
-      underWay.delete(name);
+      openOrders.delete(name);
       look();
     };
     carryOut(order).then(end, error => {
-      // It would fail again at once: the person has the message back, and the order counts as under way for good.
-      if ('message' in order) tell({ is: 'refused', id: order.message.id, isNew: true });
+      // It would fail again at once: the person has the message back, and the order stays open for good.
+      if ('message' in order) tell({ is: 'refused', id: order.message.id, needsNewId: true });
       throw error;
     });
   }
 
   function carryOut(order: Exclude<Order, { do: 'tell' }>): Promise<void> {
     switch (order.do) {
-      case 'read':
-        return read(order.place);
-      case 'cancel':
-        return cancel(order);
       case 'make':
         return make(order.key);
       case 'send':
@@ -261,36 +260,11 @@ export function createOutbox(options: OutboxOptions) {
         return add(order.message, order.run);
       case 'outcome':
         return outcome(order.place, order.run);
+      case 'read':
+        return read(order.place);
+      case 'cancel':
+        return cancel(order);
     }
-  }
-
-  const unclearIn = (place: string) =>
-    store
-      .get()
-      .list.filter(isUnclearIn(place))
-      .map(({ id }) => id);
-  async function read(place: string) {
-    await chats.load(place);
-    if (chats.of(place).failure) await options.lookUp?.(place);
-    if (isGone(place)) {
-      // What was on its way there is for the person again.
-      const ids = unclearIn(place);
-      tell({ is: 'found', place, ids, has: () => false, run: null, late: [] });
-    }
-    await pause(clock, READ_AGAIN_MS);
-  }
-
-  async function cancel({ place, run, ids }: Extract<Order, { do: 'cancel' }>) {
-    const answer = await ask(api.chat.cancel(place, 'stop'));
-    // The main process follows it no more: it is stopped by its own name.
-    const isForgotten = answer.success && answer.results.length === 0 && run !== null && chatNow(place).run === run;
-    const stopped = isForgotten ? await ask(api.run.cancel(run, 'user_stop')) : answer;
-    if (isForgotten && stopped.success) void chats.load(place);
-    else if (isForgotten) await chats.load(place);
-    tell({ is: 'cancelled', place, run, ids, isHeard: stopped.success });
-    // It may have ended by itself in the meantime: then nothing is left to stop.
-    const goesOn = run === null ? store.get().list.some(one => ids.includes(one.id)) : chatNow(place).run === run;
-    if (!stopped.success && goesOn) chats.change(place, () => ({ problem: { errorCode: 'not_stopped' } }));
   }
 
   const placeOf = (key: string) => (store.get().key === key ? NEW_CHAT : asideOf(key));
@@ -331,7 +305,7 @@ export function createOutbox(options: OutboxOptions) {
     const given = isHere ? await along.given(bags) : null;
     // Stopped meanwhile, or sent anew with other choices, or another device was quicker.
     if (!due(store.get(), surroundings).some(one => one.do === 'send' && one.message === message)) return;
-    if (!given) return tell({ is: 'refused', id, isNew: false });
+    if (!given) return tell({ is: 'refused', id, needsNewId: false });
     tell({ is: 'leaves', id });
     // After a crash it is asked for by its id.
     keeping.flush();
@@ -349,7 +323,7 @@ export function createOutbox(options: OutboxOptions) {
     if (answer.success) return arrived({ id, place, bags }, answer);
     const { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } = answer;
     const problem = { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } as SendProblem;
-    tell({ is: 'refused', id, isNew: !answer.preflightFailed });
+    tell({ is: 'refused', id, needsNewId: !answer.preflightFailed });
     if (!ASKED_FOR.has(errorCode)) chats.change(place, () => ({ problem }));
     // The question stands there, with what was answered before the stop.
     if (wasStopped) void chats.load(place);
@@ -422,6 +396,35 @@ export function createOutbox(options: OutboxOptions) {
     tell({ is: 'ended', run, late, next: runSince() });
   }
 
+  const unclearIn = (place: string) =>
+    store
+      .get()
+      .list.filter(isUnclearIn(place))
+      .map(({ id }) => id);
+  async function read(place: string) {
+    await chats.load(place);
+    if (chats.of(place).failure) await options.lookUp?.(place);
+    if (isGone(place)) {
+      // What was on its way there is for the person again.
+      const ids = unclearIn(place);
+      tell({ is: 'found', place, ids, has: () => false, run: null, late: [] });
+    }
+    await pause(clock, READ_AGAIN_MS);
+  }
+
+  async function cancel({ place, run, ids }: Extract<Order, { do: 'cancel' }>) {
+    const answer = await ask(api.chat.cancel(place, 'stop'));
+    // The main process follows it no more: it is stopped by its own name.
+    const isForgotten = answer.success && answer.results.length === 0 && run !== null && chatNow(place).run === run;
+    const stopped = isForgotten ? await ask(api.run.cancel(run, 'user_stop')) : answer;
+    if (isForgotten && stopped.success) void chats.load(place);
+    else if (isForgotten) await chats.load(place);
+    tell({ is: 'cancelled', place, run, ids, isHeard: stopped.success });
+    // It may have ended by itself in the meantime: then nothing is left to stop.
+    const goesOn = run === null ? store.get().list.some(one => ids.includes(one.id)) : chatNow(place).run === run;
+    if (!stopped.success && goesOn) chats.change(place, () => ({ problem: { errorCode: 'not_stopped' } }));
+  }
+
   const bagsOf = (chat: string): readonly string[] => fieldOf(store.get(), chat)?.bags ?? NONE;
   function bagFor(chat: string): string {
     tell({ is: 'write', place: chat, id: makeId() });
@@ -475,7 +478,7 @@ export function createOutbox(options: OutboxOptions) {
     addWords(bag: string, words: string): void {
       const held = store.get().list.find(({ bags }) => bags.includes(bag));
       if (held) tell({ is: 'lacked', id: held.id, words });
-      if (held?.phase === 'waits') tell({ is: 'refused', id: held.id, isNew: false });
+      if (held?.phase === 'waits') tell({ is: 'refused', id: held.id, needsNewId: false });
     },
 
     /** What the message field can do now: an answer that is being written is stopped, and one that asks is answered. */
@@ -519,13 +522,13 @@ export function createOutbox(options: OutboxOptions) {
       tell({ is: 'say', ...said, text, choices, isOwn: more !== undefined });
       return new Promise(resolve => {
         const isOnItsWay = ({ id, phase }: Message) => id === said.id && (phase === 'waits' || phase === 'leaves');
-        const look = () => {
+        const resolveAtEnd = () => {
           if (store.get().list.some(isOnItsWay)) return;
-          stop();
+          unsubscribe();
           resolve();
         };
-        const stop = store.subscribe(look);
-        look();
+        const unsubscribe = store.subscribe(resolveAtEnd);
+        resolveAtEnd();
       });
     },
     /** Ends the answer that is being written, and takes back what is still on its way. */
@@ -585,7 +588,7 @@ export function createOutbox(options: OutboxOptions) {
         if (isRefusal(kept)) return;
         const before = store.get();
         const now = withKept(before, kept, makeId);
-        for (const { bags = [] } of kept) for (const bag of bags) left.add(bag);
+        for (const { bags = [] } of kept) for (const bag of bags) leftBags.add(bag);
         keeping.noteChange(before, now);
         const inNew = kept.filter(({ sessionId }) => !isConversation(sessionId));
         keeping.soon(...inNew.map(({ sessionId }) => sessionId));

@@ -190,7 +190,7 @@ export function play(steps: readonly Step[]): void {
     const chat = chatOf(id);
     if (chat.arrived.has(message.id)) return { is: 'arrived', id: message.id };
     const isBusy = chat.run !== null && chat.run.waitsFor !== 'words';
-    if (chat.isGone || isBusy || how !== 'serve') return { is: 'refused', id: message.id, isNew: how === 'lose' };
+    if (chat.isGone || isBusy || how !== 'serve') return { is: 'refused', id: message.id, needsNewId: how === 'lose' };
     arrive(sent);
     chat.arrived.add(message.id);
     endRun(chat);
@@ -243,7 +243,7 @@ export function play(steps: readonly Step[]): void {
           if (chat.run) endRun(chat);
           for (const id of of) {
             if (!underWay.delete(id)) continue;
-            outcomes.set(id, { is: 'refused', id, isNew: false });
+            outcomes.set(id, { is: 'refused', id, needsNewId: false });
           }
         }
         request.answer = [{ is: 'cancelled', place, run, ids: of, isHeard: isDone }];
@@ -284,7 +284,7 @@ export function play(steps: readonly Step[]): void {
           return;
         }
         finish(id, how);
-        request.answer = [outcomes.get(id) ?? { is: 'refused', id, isNew: false }];
+        request.answer = [outcomes.get(id) ?? { is: 'refused', id, needsNewId: false }];
         return;
       }
       case 'add': {
