@@ -471,13 +471,14 @@ export function createChatSend(options: ChatSendOptions) {
 
   /** Core may have the run, or get it still. It is stopped, since nobody could follow it, unless it has already ended. */
   async function stopUnconfirmedRun(sending: Sending, body: JsonRecord, error: unknown): Promise<ChatSendAnswer> {
-    const { conversation, token, target } = sending;
+    const { by, conversation, token, target } = sending;
     const { ended } = conversation;
     /** Who has signed out may be back by now, and still has the chat. */
     const isDeleted = ended.aborted && !(ended.reason instanceof AuthenticationChanged);
     const answer = ended.aborted ? stoppedAnswer(ended) : unclearAnswer(error);
     log.warn('Creating a run failed.', { runId: target.runId, code: answer.errorCode });
-    if (neverSent(error)) {
+    // Of a patient sender this is only the last try: Core may have it from an earlier one.
+    if (neverSent(error) && !by.isPatient) {
       giveBack(token, target);
       return answer;
     }

@@ -86,3 +86,26 @@ test('a message of the phone whose files are lost on the way takes them to Core 
   const { answer } = await clock.runUntil(hub.chat.sending.deliver({ ...ofPhone, text: 'word '.repeat(20_000) }));
   assert.deepEqual([answer.success, created(hub).length], [true, 1]);
 });
+
+test('a message that Core has, though its answer was lost, is stopped also where the network went before the Stop', async t => {
+  const clock = new TestClock();
+  const hub = await startTestChat(t, { clock });
+  hub.core.runs.pace(0);
+  hub.core.steer(runRoutes.create, { lose: 'cut', times: 1 });
+  const sent = hub.chat.sending.deliver(ofPhone);
+  await until('Core has its run', async () => (await atCore(hub, ids.runId)) !== null);
+  const cause = Object.assign(new Error('no address'), { code: 'ENOTFOUND' });
+  const { mock } = t.mock.method(globalThis, 'fetch', () => Promise.reject(new TypeError('fetch failed', { cause })));
+  await until('It is sent again', async () => {
+    await clock.advance(1_000);
+    return mock.callCount() > 0;
+  });
+  await hub.handlers['chat:cancel'](null, chat, 'stop_button');
+  const { answer } = await clock.runUntil(sent);
+  assert.deepEqual([answer.success, answer.unsettled], [false, true]);
+  mock.restore();
+  await until('Its run is stopped', async () => {
+    await clock.advance(1_000);
+    return (await atCore(hub, ids.runId)) === 'cancelled';
+  });
+});
