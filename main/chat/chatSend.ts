@@ -1,7 +1,8 @@
 /**
  * Turns a message into a run at Core, and sees to it that every run is followed or stopped.
  *
- * Whoever sends it, a message goes one way: it takes its turn in the conversation (`handleChatSendInContext`), its files go up
+ * A message comes from the window (`handleChatSend`), from the last process (`resumeUnsent`) or from the phone (`deliver`).
+ * From there on it goes one way: it takes its turn in the conversation (`handleChatSendInContext`), its files go up
  * (`prepare`), and the run is asked for (`start`). Where nobody can tell whether Core has that, it is stopped
  * (`stopUnconfirmedRun`), and the message comes back.
  */
@@ -193,6 +194,25 @@ export function createChatSend(options: ChatSendOptions) {
     return isOver && !answer.success ? new Promise(() => {}) : answer;
   }
 
+  /** Sends nothing: the page that asks has only the text of the message. */
+  async function outcomeOf(id: string): Promise<ChatSendAnswer> {
+    const answer = await knownOutcomeOf(id);
+    // Whoever asks is back since: Core may have the message, or gets it still.
+    return answer.errorCode === AUTHENTICATION_CHANGED ? OPEN : answer;
+  }
+  async function knownOutcomeOf(id: string): Promise<ChatSendAnswer> {
+    const sending = underWay.get(id);
+    if (sending) {
+      sending.isAwaited = true;
+      return sending.answer;
+    }
+    const left = options.unsent.messages().find(one => one.clientMessageId === id);
+    if (!left?.refusal) return (!left && outcomes.get(id)) || OPEN;
+    // From now on it is the page's: the text is in its field.
+    options.unsent.letGo(id);
+    return { ...left.refusal, success: false };
+  }
+
   /** Of what no page sends. */
   const begin = (message: UnsentMessage, by: Sender) =>
     options.started(() => options.inConversation(message.sessionId, () => handleChatSendInContext(message, by)));
@@ -225,25 +245,6 @@ export function createChatSend(options: ChatSendOptions) {
     return pendingRunIds.some(id => ANSWERED.has(waitingUserByRunId?.get(id)?.reason ?? ''));
   }
 
-  /** Sends nothing: the page that asks has only the text of the message. */
-  async function outcomeOf(id: string): Promise<ChatSendAnswer> {
-    const answer = await knownOutcomeOf(id);
-    // Whoever asks is back since: Core may have the message, or gets it still.
-    return answer.errorCode === AUTHENTICATION_CHANGED ? OPEN : answer;
-  }
-  async function knownOutcomeOf(id: string): Promise<ChatSendAnswer> {
-    const sending = underWay.get(id);
-    if (sending) {
-      sending.isAwaited = true;
-      return sending.answer;
-    }
-    const left = options.unsent.messages().find(one => one.clientMessageId === id);
-    if (!left?.refusal) return (!left && outcomes.get(id)) || OPEN;
-    // From now on it is the page's: the text is in its field.
-    options.unsent.letGo(id);
-    return { ...left.refusal, success: false };
-  }
-
   /**
    * Sends a message that the caller keeps until this answers. It takes the place of no other: while the conversation is
    * busy it waits, and whoever asks for the same message meanwhile gets the same answer: then `isAwaited`.
@@ -251,8 +252,8 @@ export function createChatSend(options: ChatSendOptions) {
   async function deliver(message: UnsentMessage): Promise<{ answer: ChatSendAnswer; isAwaited: boolean }> {
     const { clientMessageId: id } = message;
     const sent = deliverOnce(message);
-    const held = underWay.get(id);
-    return { answer: await sent, isAwaited: held?.isAwaited === true };
+    const sending = underWay.get(id);
+    return { answer: await sent, isAwaited: sending?.isAwaited === true };
   }
 
   const deliverOnce = (message: UnsentMessage): Promise<ChatSendAnswer> =>
@@ -287,7 +288,10 @@ export function createChatSend(options: ChatSendOptions) {
     }
   }
 
-  /** Answers once Core has the run. Until the request for it is out, the signal and a stop end the send. */
+  /**
+   * Answers once Core has the run. Until the request for it is out, the signal and a stop end the send. `run:create` begins
+   * here: it takes no turn, and nobody's place.
+   */
   async function handleCanonicalAssistantRunSend(
     message: UnsentMessage,
     signal: AbortSignal,
@@ -495,6 +499,7 @@ export function createChatSend(options: ChatSendOptions) {
         noteFound();
         return isAtCore && !isDeleted ? { ...answer, wasStopped: true } : answer;
       };
+      // Only a request without any answer may still be on its way there.
       if (found || error instanceof RunCreateHttpError) return told(found);
       const { newlyRegisteredRefs: _, ...bare } = target;
       attempts.begin(bare);
