@@ -54,16 +54,16 @@ test('the assistant presses what it has read, and a yes is for what the person w
         }
         continue;
       }
-      const call = hands.nextCall();
-      if (asks && isHere) expect(what, (await act('click', aim(seen, press), { call }))['category'], asks, {});
-      await happens(then);
-      let answer: JsonRecord = {};
-      for (const step of press.split(', ')) {
+      const steps = press.split(', ');
+      const last = aim(seen, steps.pop()!);
+      for (const step of steps) {
         const [target = '', text] = step.split('=');
-        const at = aim(seen, target);
-        const confirmed = { call, confirmed: asks ?? '' };
-        answer = text ? await act('type', { ...at, text }) : await act('click', at, asks ? confirmed : {});
+        await (text ? act('type', { ...aim(seen, target), text }) : act('click', aim(seen, target)));
       }
+      const call = hands.nextCall();
+      if (asks && isHere) expect(what, (await act('click', last, { call }))['category'], asks, {});
+      await happens(then);
+      const answer = await act('click', last, asks ? { call, confirmed: asks } : {});
       const name = `${what}${asks ? `, asked ${isHere ? 'here' : 'before'}` : ''}`;
       expect(name, await got(), times ? Number(times) : isSame ? 1 : 0, answer);
       expect(name, isSame ? answer['outcome'] === 'done' : isRefused(answer), true, answer);

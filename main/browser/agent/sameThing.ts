@@ -229,10 +229,8 @@ export const SAME_THING = `const same = (() => {
       const kept = globalThis[KEPT];
       if (!kept) return;
       kept.page = pageNow();
-      for (const one of kept.all.values()) {
-        one.then = undefined;
-        if (one.first?.value !== undefined) one.first.value = valueOf(one.node);
-      }
+      kept.left = readAll();
+      for (const one of kept.all.values()) one.then = undefined;
       const seen = kept.all.get(element);
       const part = seen?.place && kept.climb(seen, seen.place.steps);
       if (part) kept.note(part, 'latest');
@@ -266,7 +264,12 @@ export const SAME_THING = `const same = (() => {
       found.now = { ...now.terms(thing), ...pageNow() };
       if (agreed === 'ask') Object.assign(found.now, { thing: now.standing(thing), isBlank: now.isBlank(document.documentElement) });
       if (agreed.thing) found.before = agreed;
-      else if (agreed === 'read' && kept) found.before = { ...(seen ? kept.terms(seen) : { fields: [], bill: null }), ...kept.page };
+      else if (agreed === 'read' && kept) {
+        // Fields and prices as the assistant left them: "Express" may have cost something.
+        const left = kept.left || kept;
+        const was = left.all.get(element);
+        found.before = { ...(was ? left.terms(was) : { fields: [], bill: null }), ...kept.page };
+      }
       return found;
     },
   };
