@@ -369,12 +369,12 @@ test('whoever begins to type means the message, unless they were at the pane', a
   const page = await pages.open({ scene: 'dock', width: 1280 });
   await hasFocus(page, 'textarea');
   await page.emit('app:menuCommand', { command: 'togglePane' });
-  for (const [region, written] of [
-    ['.PaneBar-title', ''],
-    ['.PageHeader-title', 'b'],
+  for (const [region, focused, written] of [
+    ['.PaneBar-title', 'body', ''],
+    ['.PageHeader-title', 'textarea', 'b'],
   ] as const) {
     await page.click(region);
-    await hasFocus(page, 'body');
+    await hasFocus(page, focused);
     await page.press(written || 'a');
     assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), written);
   }

@@ -131,9 +131,20 @@ test('on text a blank turns the page, what is selected stays so, and a letter le
   assert.match(await selected(), /^That is a long one/);
   await page.press('a');
   assert.equal(await written(page), 'a');
+  await page.press('Backspace');
   const turned = await top();
   await page.press(turned > 0 ? 'PageUp' : 'PageDown');
   await until('The page is turned from the message, too', async () => (await top()) !== turned);
+
+  // An input method has nowhere to compose its first word but in a field.
+  await page.click('.Transcript-row p');
+  await hasFocus(page, FIELD);
+  const pressed = await top();
+  await page.press(pressed > 0 ? 'Shift+ ' : ' ');
+  await until('A blank turns the page where text was pressed', async () => (await top()) !== pressed);
+  await hasFocus(page, FIELD);
+  await page.type(WORDS);
+  assert.equal(await written(page), WORDS);
   await page.close();
 });
 

@@ -16,6 +16,13 @@ const DRAGGED = 'a, label, [type="range"], [draggable="true"]';
 /** Whoever presses there leaves nothing: beside a dialog, or what parts two places. */
 const BETWEEN = '.Dialog-scrim, [role="separator"]';
 
+/** What is pressed there keeps its keys. */
+const KEEPS_KEYS = `${APART}, ${CONTROL}, video, audio`;
+/** How many pages of the chat these keys turn. In the message, where the caret is after most presses, they would do nothing. */
+const PAGES: Readonly<Record<string, number>> = { PageUp: -1, PageDown: 1 };
+const ON_TEXT: typeof PAGES = { ...PAGES, ' ': 1, ArrowUp: -0.1, ArrowDown: 0.1, Home: -1e5, End: 1e5 };
+const isHeld = (key: string) => ['Shift', 'Control', 'Meta'].includes(key);
+
 /** Of the open chat. */
 export const messageField = () => document.querySelector<HTMLElement>('.Composer-field');
 /** Nothing behind a dialog is used while it is open. */
@@ -49,17 +56,13 @@ function caretFrom(target: Element): HTMLElement | null {
   return place ? null : fieldInReach();
 }
 
-const PAGES: Readonly<Record<string, number>> = { PageUp: -1, PageDown: 1 };
-/** After most presses the caret is in the message, where these keys would do nothing while it is short. */
-function turnPage(event: KeyboardEvent) {
-  const { key, target, shiftKey, ctrlKey, metaKey, altKey, defaultPrevented } = event;
-  const by = PAGES[key];
-  if (!by || shiftKey || ctrlKey || metaKey || altKey || defaultPrevented) return;
+function turnPage(event: KeyboardEvent, by: number) {
+  const { target, key, shiftKey, ctrlKey, metaKey, altKey, defaultPrevented } = event;
+  if (ctrlKey || metaKey || altKey || defaultPrevented || (shiftKey && key !== ' ')) return;
   const chat = document.querySelector('.Transcript-scroller');
   if (!chat || !(target instanceof HTMLElement) || target !== messageField()) return;
-  if (target.scrollHeight > target.clientHeight) return;
   event.preventDefault();
-  chat.scrollBy({ top: by * 0.9 * chat.clientHeight });
+  chat.scrollBy({ top: (shiftKey ? -by : by) * 0.9 * chat.clientHeight });
 }
 
 export function keepCaret(page: Document): void {
@@ -67,6 +70,9 @@ export function keepCaret(page: Document): void {
   let isByMouse = false;
   /** Due once the press is over. */
   let caret: HTMLElement | null = null;
+  /** The caret came from text, whose keys still count there until something is written. */
+  let isReading = false;
+  const isAtText = () => page.activeElement?.matches('body, section') === true && getSelection()?.isCollapsed !== false;
   // What was dragged, pressed by its label, or can do nothing has taken the focus all the same.
   const goBack = () => {
     const { activeElement } = page;
@@ -77,6 +83,7 @@ export function keepCaret(page: Document): void {
   const onPress = {
     pointerdown({ target, button }: PointerEvent) {
       isByMouse = true;
+      isReading = false;
       const isMeant = button === 0 && target instanceof Element && (pressedAt(target) || closedFrom(target));
       caret = isMeant ? caretFrom(target) : null;
     },
@@ -88,7 +95,16 @@ export function keepCaret(page: Document): void {
       if (isKept) event.preventDefault();
     },
     pointerup: goBack,
-    click: goBack,
+    click({ target, detail }: PointerEvent) {
+      goBack();
+      if (detail === 0 || isWriting(target as Element) || (target as Element).closest(KEEPS_KEYS)) return;
+      // An input method composes nothing by a key that only brings the focus along. What was selected is let go after this.
+      setTimeout(() => {
+        isReading = isAtText();
+        if (isReading) focus(fieldInReach());
+      });
+    },
+    keyup: () => isReading && isAtText() && focus(fieldInReach()),
   };
   for (const [type, listener] of Object.entries(onPress)) {
     page.addEventListener(type, listener as (event: Event) => void, true);
@@ -100,13 +116,22 @@ export function keepCaret(page: Document): void {
       if (isGone && page.activeElement === page.body && page.hasFocus() && !isAtPane()) focus(fieldInReach());
     });
   });
-  page.addEventListener('keydown', ({ key, ctrlKey, metaKey, altKey, target, defaultPrevented }) => {
+  page.addEventListener('keydown', event => {
+    const { key, ctrlKey, metaKey, altKey, target, defaultPrevented } = event;
     isByMouse = false;
     caret = null;
     // On text a blank turns the page, and other keys move in it. What was copied there is pasted into the message.
     const isLetter = [...key].length === 1 && key !== ' ' && !altKey && (/v/i.test(key) || !(ctrlKey || metaKey));
+    const field = messageField();
+    const isCommand = ctrlKey || metaKey;
+    if (isReading && !isHeld(key)) {
+      isReading = !isLetter && (isCommand || key in ON_TEXT);
+      // All of the text is selected, not of the message.
+      if (isReading && isCommand && target === field) field?.blur();
+    }
+    const by = isReading ? ON_TEXT[key] : PAGES[key];
+    if (by && (isReading || !field || field.scrollHeight <= field.clientHeight)) turnPage(event, by);
     if (!isLetter || defaultPrevented || isAtPane() || !(target instanceof Element) || isWriting(target)) return;
-    if (!target.closest(`${APART}, ${CONTROL}, video, audio`)) focus(fieldInReach());
+    if (!target.closest(KEEPS_KEYS)) focus(fieldInReach());
   });
-  page.addEventListener('keydown', turnPage);
 }
