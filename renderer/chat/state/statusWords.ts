@@ -2,6 +2,7 @@
 import { runStatusLineDisplayText } from '../../../core-adapter/run-stream/frames/statusLine.ts';
 import { orNull, record } from '../../../shared/reading/read.ts';
 import { canonical, is } from '../../../shared/reading/values.ts';
+import { coreTitle } from '../../page/saidByCore.ts';
 import { duration } from './figures.ts';
 import type { Speech } from './lines.ts';
 import type { LiveRun } from './liveRun.ts';
@@ -14,7 +15,7 @@ export function statusOf({ statusLine, steps, progress, outage }: LiveRun, speec
   // A tool has a line of its own.
   const label = progress?.phase === 'tool' ? null : progress?.label;
   const elapsedMs = step?.elapsedMs ?? progress?.heartbeat?.elapsedMs ?? 0;
-  return { text: said || step?.label || label || speech.t.working, elapsedMs };
+  return { text: said || coreTitle(step?.label || label, speech.language) || speech.t.working, elapsedMs };
 }
 
 const QUIET_FROM_MS = 60_000;
