@@ -100,6 +100,9 @@ test('words that can be pressed are selected like others, and pasted into the me
   await page.click('.Lists-text');
   await page.waitFor(() => document.querySelector<HTMLInputElement>('.Lists-item input')?.checked);
   await hasFocus(page, FIELD);
+  // Its end still moves what stands there.
+  await page.waitFor(() => [...document.querySelectorAll('.Reply')].at(-1)!.querySelector('.Reply-actions') !== null);
+  await page.drawn();
   const { x, y } = await page.evaluate(() => {
     const { x, y } = document.querySelector('.Lists-text')!.getBoundingClientRect();
     return { x, y };
@@ -145,6 +148,22 @@ test('on text a blank turns the page, what is selected stays so, and a letter le
   await hasFocus(page, FIELD);
   await page.type(WORDS);
   assert.equal(await written(page), WORDS);
+
+  // With Shift the text is selected from the press before.
+  const line = await page.evaluate(() => {
+    const { x, y } = document.querySelector('.Transcript-row p')!.getBoundingClientRect();
+    return { x, y: y + 8 };
+  });
+  const press = async (by: number, modifiers: number) => {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const of = { type, x: line.x + by, y: line.y, button: 'left', buttons: 1, clickCount: 1, modifiers } as const;
+      await page.protocol('Input.dispatchMouseEvent', of);
+    }
+  };
+  await press(40, 0);
+  await hasFocus(page, FIELD);
+  await press(120, 8);
+  assert.notEqual(await selected(), '');
   await page.close();
 });
 

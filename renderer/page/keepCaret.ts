@@ -72,6 +72,8 @@ export function keepCaret(page: Document): void {
   let caret: HTMLElement | null = null;
   /** The caret came from text, whose keys still count there until something is written. */
   let isReading = false;
+  /** Where text was pressed: what is selected with Shift begins there. */
+  let pressedText: Range | null = null;
   const isAtText = () => page.activeElement?.matches('body, section') === true && getSelection()?.isCollapsed !== false;
   // What was dragged, pressed by its label, or can do nothing has taken the focus all the same.
   const goBack = () => {
@@ -89,6 +91,10 @@ export function keepCaret(page: Document): void {
     },
     mousedown(event: MouseEvent) {
       const target = event.target as Element;
+      if (event.shiftKey && pressedText && page.activeElement === messageField() && !target.closest(KEEPS_KEYS)) {
+        getSelection()?.collapse(pressedText.startContainer, pressedText.startOffset);
+      }
+      pressedText = null;
       const pressed = caret && pressedAt(target);
       if (pressed) focus(caret);
       const isKept = pressed ? !pressed.closest(DRAGGED) : target.matches(BETWEEN) || isScrollBar(event);
@@ -101,7 +107,10 @@ export function keepCaret(page: Document): void {
       // An input method composes nothing by a key that only brings the focus along. What was selected is let go after this.
       setTimeout(() => {
         isReading = isAtText();
-        if (isReading) focus(fieldInReach());
+        if (!isReading) return;
+        const selection = getSelection();
+        pressedText = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
+        focus(fieldInReach());
       });
     },
     keyup: () => isReading && isAtText() && focus(fieldInReach()),
