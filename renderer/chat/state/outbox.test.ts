@@ -359,6 +359,24 @@ const ROWS: Record<string, () => Promise<void>> = {
     outbox.write('c', '');
     assert.deepEqual(outbox.bagsOf('c'), ['bag:plan']);
   },
+  async 'a file that was still being looked at when Enter was pressed is in sight while it goes up'() {
+    const going: { name: string }[] = [];
+    let tellFiles = () => {};
+    const along = {
+      in: () => ({ count: going.length, isPart: false, waits: going.length === 0, stops: false }),
+      shown: () => going,
+      bring: () => new Promise<void>(() => {}),
+      given: async () => going,
+      drop() {},
+      subscribe: (listener: () => void) => void (tellFiles = listener),
+    };
+    const { enter, chats, outbox } = desk().open({ along });
+    outbox.bagFor('c');
+    enter('c', 'Look');
+    going.push({ name: 'Photo.jpg' });
+    tellFiles();
+    assert.deepEqual(chats.of('c').messages.at(-1)?.attachments, [{ name: 'Photo.jpg' }]);
+  },
   async 'each new chat keeps what was chosen for it'() {
     const mode = { permissionMode: 'ask' };
     const { enter, newChat, making, sent } = desk().open({

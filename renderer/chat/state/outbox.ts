@@ -116,8 +116,8 @@ export function createOutbox(options: OutboxOptions) {
   const store = createStore<Messages>(NOTHING);
   /** Orders that have not ended. */
   const openOrders = new Set<string>();
-  /** Messages that their chat shows before Core has them, by id. */
-  const inChat = new Map<string, string>();
+  /** Messages that their chat shows before Core has them, by id, and with how many files. */
+  const inChat = new Map<string, { place: string; files: number }>();
   /** Chats that were made for their first message. */
   const fresh = new Set<string>();
   /** Messages whose answer was heard here. A reading of the chat that began before may still call them unsent. */
@@ -184,8 +184,7 @@ export function createOutbox(options: OutboxOptions) {
     const { run } = chatNow(place);
     return run === null || first?.answers === run ? first : undefined;
   }
-  function show({ id, place, text, bags }: Message) {
-    const brought = along.shown(bags);
+  function show({ id, place, text }: Message, brought: readonly unknown[]) {
     const held = chats.of(place).messages.find(one => one.clientMessageId === id);
     const last = chats.of(place).messages.at(-1)?.timestamp ?? 0;
     // A clock that is slow must not put the question above what was answered before.
@@ -195,7 +194,7 @@ export function createOutbox(options: OutboxOptions) {
   }
   function showAll() {
     const { list } = store.get();
-    for (const [id, place] of inChat) {
+    for (const [id, { place }] of inChat) {
       if (headOf(place)?.id === id) continue;
       inChat.delete(id);
       const isOf = (one: ChatMessage) => (one.clientMessageId ?? one.durableRun?.clientMessageId) === id;
@@ -203,9 +202,12 @@ export function createOutbox(options: OutboxOptions) {
     }
     for (const place of new Set(list.filter(one => one.phase !== 'written').map(one => one.place))) {
       const head = headOf(place);
-      if (!head || inChat.has(head.id)) continue;
-      inChat.set(head.id, place);
-      show(head);
+      if (!head) continue;
+      const brought = along.shown(head.bags);
+      // What was pasted right before Enter is still being looked at then.
+      if (inChat.get(head.id)?.files === brought.length) continue;
+      inChat.set(head.id, { place, files: brought.length });
+      show(head, brought);
     }
   }
 
@@ -270,7 +272,7 @@ export function createOutbox(options: OutboxOptions) {
   const placeOf = (key: string) => (store.get().key === key ? NEW_CHAT : asideOf(key));
   function move(from: string, to: string, event: MessageEvent) {
     chats.rename(from, to);
-    for (const [id, place] of inChat) if (place === from) inChat.set(id, to);
+    for (const [id, shown] of inChat) if (shown.place === from) inChat.set(id, { ...shown, place: to });
     onMoved(from, to);
     tell(event);
     chats.forget(from);
@@ -309,7 +311,6 @@ export function createOutbox(options: OutboxOptions) {
     tell({ is: 'leaves', id });
     // After a crash it is asked for by its id.
     keeping.flush();
-    if (bags.length > 0) show(message);
     await deliver(message, chosen, given);
   }
 
