@@ -92,8 +92,10 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   await page.click(field('Address'));
   await page.press('Control+a');
   await page.type('notes.example/mcp');
-  // A look at the other kinds takes nothing away.
+  // A look at the other kinds takes nothing away, and what it is called holds for all.
   await page.click({ role: 'tab', name: 'Program' });
+  const typed = () => Array.from(document.querySelectorAll<HTMLInputElement>('.ConnectorBody input'), one => one.value);
+  assert.deepEqual(await page.evaluate(typed), ['Notes', '', '']);
   await page.click({ role: 'tab', name: 'Web address' });
   await page.click(field('Address'));
   await page.press('Enter');

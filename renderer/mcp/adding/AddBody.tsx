@@ -23,7 +23,7 @@ type Kind = 'web' | 'program' | 'package';
 
 const EMPTY = { name: '', line: '', folder: '' };
 type Typed = typeof EMPTY;
-/** What was typed stays while somebody looks at the other kinds. */
+/** What was typed stays while somebody looks at the other kinds, and the name goes along. */
 interface TypedProps {
   typed: Typed;
   onTyped(change: (now: Typed) => Typed): void;
@@ -36,7 +36,12 @@ export function AddBody() {
   const [all, setAll] = useState<Readonly<Record<Kind, Typed>>>({ web: EMPTY, program: EMPTY, package: EMPTY });
   const form: TypedProps = {
     typed: all[kind],
-    onTyped: change => setAll(now => ({ ...now, [kind]: change(now[kind]) })),
+    onTyped: change =>
+      setAll(now => {
+        const typed = change(now[kind]);
+        const named = (one: Typed) => ({ ...one, name: typed.name });
+        return { ...now, web: named(now.web), program: named(now.program), [kind]: typed };
+      }),
   };
   const tabs = (['web', 'program', 'package'] as const).map(value => ({ value, label: t[value] }));
   return (
