@@ -5,7 +5,8 @@ import { aSwitch, button, field, item, listed, place } from '../testing/shown.ts
 
 const open = place('Tasks');
 const more = button('More for “News”');
-const shown = listed('Routines');
+/** How long ago or ahead something is changes by itself. */
+const shown = async (at: Place) => (await listed('Routines')(at)).map(row => row.replace(/(Next|Last): [^·]*/g, '$1'));
 /** What waits for the person in the open chat, or else what was answered there. */
 const asked = ({ page }: Place) =>
   page.waitFor(
