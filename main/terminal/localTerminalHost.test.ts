@@ -356,6 +356,17 @@ test('the assistant runs nothing that the person has only pasted', { skip: !canR
   assert.match((await agent.send(id, 'echo m$((1))ore', { waitMs: 3000, quietMs: 300 })).outputTail, /m1ore/);
 });
 
+test('a key that ended a program is no line that the person has begun', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows } = desk;
+  const id = await open();
+  host.write(id, `TERM=xterm bash -c 'tput smkx; printf "(E%s)" ND; read -rsn1; tput rmkx'\r`);
+  await shows(id, /\(END\)$/);
+  host.write(id, 'q');
+  await shows(id, /# $/);
+  assert.match((await agent.send(id, 'echo o$((1))k', { waitMs: 3000, quietMs: 300 })).outputTail, /^o1k$/m);
+});
+
 test('no program takes a placed command for its own input, nor does the next person find it', {
   skip: !canRun,
 }, async () => {

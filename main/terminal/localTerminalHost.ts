@@ -30,7 +30,7 @@ import { createProcessTrees, descendantsOf, directChildren, isProgramInFront, is
 import { endsInSecretPrompt, PROMPT_RAW_CHARS } from './secretPrompts.ts';
 import { createSession, isLive, type TerminalSession, viewOf } from './session.ts';
 import { refusal } from './terminalErrors.ts';
-import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
+import { givesKeysBack, isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
 import { resolveTerminalShell, terminalSpawnPlan } from './terminalSpawn.ts';
 
 export interface LocalTerminalHostOptions {
@@ -186,6 +186,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     session.buffer.push(chunk, bytes);
     session.reportsMouse = reportsMouse(chunk, session.reportsMouse);
     if (chunk.includes('\n')) session.takeover.noteNewLine();
+    if (givesKeysBack(chunk)) session.takeover.noteKeysRead();
     if (asksForSecret(session)) session.takeover.lock();
     session.onOutput.tell(chunk, bytes);
     options.onOutput(session.sessionId, chunk);

@@ -108,6 +108,11 @@ export class Takeover {
     if (this.#input.length > 2) this.#secrets.add(this.#input);
   }
 
+  /** All that was typed went to a program that has ended: none of it stands on the prompt. */
+  noteKeysRead(): void {
+    this.#hasOpenLine = false;
+  }
+
   /** Whether what was asked for has been typed, and the program went on. */
   isAnswered(bytesTotal: number, asksStill: boolean): boolean {
     return this.#input === '' && this.#submittedAt !== null && bytesTotal > this.#submittedAt && !asksStill;
