@@ -18,8 +18,8 @@ const written = (page: ScenePage) => page.evaluate(() => document.querySelector(
 const button = (name: string): Target => ({ role: 'button', name });
 const item = (name: string, role = 'menuitem'): Target => ({ role, name });
 
-/** What is pressed, one after the other; a key ends what that opened, or chooses there. */
-type Way = readonly (Target | { key: string })[];
+/** What is pressed, one after the other, `menu` with the right button; a key ends what that opened, or chooses there. */
+type Way = readonly (Target | { key: string } | { menu: Target })[];
 const ESCAPE = { key: 'Escape' };
 
 const WAYS: Readonly<Record<string, readonly Way[]>> = {
@@ -45,6 +45,8 @@ const WAYS: Readonly<Record<string, readonly Way[]>> = {
     ['.ModelMenu-trigger', item('GPT-6 Luna', 'menuitemradio')],
     ['[data-conversation="c1"]', '[data-conversation="c0"]'],
     ['.ConversationRow-more', item('Title', 'textbox'), { key: 'Enter' }],
+    [{ menu: '[data-conversation="c1"]' }, item('Title', 'textbox'), { key: 'Enter' }],
+    [{ menu: '[data-shown] .Reply-actions button' }],
   ],
 };
 
@@ -58,6 +60,7 @@ test('whoever presses something with the mouse writes on in the message', async 
       const told = `${scene}: ${JSON.stringify(way)}`;
       for (const step of way) {
         if (typeof step === 'object' && 'key' in step) await page.press(step.key);
+        else if (typeof step === 'object' && 'menu' in step) await page.click(step.menu, { button: 'right' });
         else await page.click(step);
       }
       await hasFocus(page, FIELD).catch(error => assert.fail(`${told}\n${error}`));
@@ -75,7 +78,10 @@ test('whoever presses something with the mouse writes on in the message', async 
 });
 
 test('what is used in an answer does its work, and then the next key writes in the message', async () => {
-  const page = await pages.open({ scene: 'chat', width: 1280 });
+  // So wide that the link stands in one line.
+  const page = await pages.open({ scene: 'chat', width: 900 });
+  await page.click({ role: 'link', name: 'Travelling with pets' }, { button: 'right' });
+  await hasFocus(page, FIELD);
   await page.type('/components calc', FIELD);
   // By the mouse, and so by a button that can do nothing any more.
   await page.click('.Composer-send');

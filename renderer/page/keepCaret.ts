@@ -83,10 +83,10 @@ export function keepCaret(page: Document): void {
     if (!isUsed) focus(caret);
   };
   const onPress = {
-    pointerdown({ target, button }: PointerEvent) {
+    pointerdown({ target }: PointerEvent) {
       isByMouse = true;
       isReading = false;
-      const isMeant = button === 0 && target instanceof Element && (pressedAt(target) || closedFrom(target));
+      const isMeant = target instanceof Element && (pressedAt(target) || closedFrom(target));
       caret = isMeant ? caretFrom(target) : null;
     },
     mousedown(event: MouseEvent) {
@@ -101,6 +101,8 @@ export function keepCaret(page: Document): void {
       if (isKept) event.preventDefault();
     },
     pointerup: goBack,
+    // The system's menu may take the end of the press.
+    contextmenu: goBack,
     click({ target, detail }: PointerEvent) {
       goBack();
       if (detail === 0 || isWriting(target as Element) || (target as Element).closest(KEEPS_KEYS)) return;
