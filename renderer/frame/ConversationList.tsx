@@ -85,7 +85,10 @@ export function ConversationList({ list: found, isSearch }: { list: readonly Con
     risesFrom.current = { openId, openAt, updatedAt };
     // Whoever goes on in an old chat still finds it in the list, now at its top.
     const hasRisen = openId === before.openId && openAt < before.openAt && updatedAt > before.updatedAt;
-    if (hasRisen && !isSearch) place.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+    if (!hasRisen || isSearch) return;
+    // With what is pinned above it, if there is room.
+    place.current?.parentElement?.scrollTo({ top: 0 });
+    place.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
   }, [openId, openAt, updatedAt, isSearch]);
   const tabStop = [lastFocused, openId].find(id => order.some(one => one.id === id)) ?? order[0]?.id;
 

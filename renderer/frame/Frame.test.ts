@@ -280,6 +280,12 @@ test('who asks for a new chat can write at once, also where one is open', async 
   await page.click('[type="search"]');
   await page.perform({ press: 'Escape' });
   await hasFocus(page, 'textarea');
+  await page.type('lett', '[type="search"]');
+  await page.press('Enter');
+  await hasFocus(page, 'textarea');
+  await page.waitFor(() =>
+    /letter/.test(document.querySelector('[data-conversation][aria-current]')?.textContent ?? ''),
+  );
   await page.click('[type="search"]');
   await page.emit('app:menuCommand', { command: 'newChat' });
   await hasFocus(page, 'textarea');
@@ -557,5 +563,6 @@ test('the open chat comes into sight in the list when it changes, and nothing el
     const { top } = document.querySelector('.Sidebar-list')!.getBoundingClientRect();
     return risen.textContent.includes('Gone on') && risen.getBoundingClientRect().top >= top;
   });
+  assert.equal(await top(), 0, 'with what is pinned above it');
   await page.close();
 });

@@ -56,7 +56,15 @@ function ChatsSide() {
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape' && query) setQuery('');
     else if (event.key === 'Escape') focusComposer();
-    if (event.key === 'ArrowDown') scroller.current?.querySelector<HTMLElement>('[data-conversation]')?.focus();
+    const row = (kinds: string) => scroller.current?.querySelector<HTMLElement>(kinds);
+    if (event.key === 'Enter' && query) {
+      row('[data-conversation], button.FoundRows-row')?.click();
+      focusComposer();
+    }
+    if (event.key !== 'ArrowDown') return;
+    // The list would scroll by this key as well, and the first row out of sight.
+    event.preventDefault();
+    row('[data-conversation]')?.focus();
   };
   return (
     <>
