@@ -47,7 +47,10 @@ test('a person points at a heading of a page, and it changes there', async () =>
 
   const comeAgain = core.steer(previewRoutes.artifactLaunch, { status: 503 });
   await change('Call it “Clothes”');
+  await page.type('And then');
   await document.waitFor(() => globalThis.document.querySelector('h2')?.textContent === 'Clothes');
+  assert.equal(await page.evaluate(() => globalThis.document.querySelector('textarea')!.value), 'And then');
+  assert.deepEqual(await application.electron.notifications(), [], 'they are looking at it');
   await page.waitForText('Version 2');
   await page.waitForText('VeskBrell can’t be reached.');
   await page.waitForText('Another version is shown, since this one can’t be.');

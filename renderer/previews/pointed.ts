@@ -2,6 +2,7 @@
 import { systemClock } from '../../shared/clock.ts';
 import type { WindowMessage } from '../../window-contract/requests/chat.ts';
 import { type ShownArtifact, shownArtifactOf } from '../artifacts/shownArtifact.ts';
+import { focusComposer } from '../chat/composer/focusComposer.ts';
 import { chats, outbox } from '../chat/state/stores.ts';
 import { losesOnReload } from '../page/busy.ts';
 import { panes } from '../page/openView.ts';
@@ -28,7 +29,11 @@ export const pointing = createPointing({
   },
   placeOf: () => finishedPage.lies.get().at,
   chats,
-  send: outbox.say,
+  send(...message) {
+    // Like after every other message.
+    focusComposer();
+    return outbox.say(...message);
+  },
   isReady: chat => outbox.stateOf(chat) === 'ready',
   stop: outbox.stop,
   words() {

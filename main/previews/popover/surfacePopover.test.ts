@@ -42,7 +42,7 @@ function setUp() {
       setWindowOpenHandler() {},
       isDestroyed: () => false,
     });
-    const state = { isVisible: false, bounds: {} as object, loaded: Promise.withResolvers<void>() };
+    const state = { isVisible: false, isFocused: false, bounds: {} as object, loaded: Promise.withResolvers<void>() };
     return Object.assign(new EventEmitter(), {
       state,
       webContents: Object.assign(page, { send: (...sent: unknown[]) => void page.sent.push(sent[0]) }),
@@ -52,7 +52,8 @@ function setUp() {
       show: () => void (state.isVisible = true),
       showInactive: () => void (state.isVisible = true),
       hide: () => void (state.isVisible = false),
-      focus() {},
+      isFocused: () => state.isFocused,
+      focus: () => void (state.isFocused = true),
       destroy() {},
       getContentBounds: () => ({ x: 1000, y: 2000, width: 1200, height: 800 }),
       setBounds: (bounds: object) => void (state.bounds = bounds),
@@ -65,6 +66,7 @@ function setUp() {
     parentWindow: () => main as unknown as BrowserWindow,
     createWindow: () => own as unknown as BrowserWindow,
     bridgeScript: '',
+    leave: () => void (own.state.isFocused = false),
     emit: event => void told.push([event.ownerId, event.type, 'text' in event && event.text].filter(Boolean).join(' ')),
     isPackaged: true,
     log: recordingLog(),
@@ -115,4 +117,7 @@ test('who is to write in the field gets its keys also when it is told anew where
   await show(false);
   const [content, focus] = ['surfacePopover:content', 'surfacePopover:focus'];
   assert.deepEqual(own.webContents.sent, [content, focus, content], 'once');
+  assert.equal(own.state.isFocused, true);
+  await popover.show(main.webContents, parseSurfacePopoverShowInput(request('a', 'status'))!);
+  assert.equal(own.state.isFocused, false, 'nothing is written there any more');
 });

@@ -29,6 +29,8 @@ export interface SurfacePopoverOptions {
   /** Through the gate that keeps pages in their sandbox. */
   createWindow(parent: BrowserWindow, options: WindowOptions): BrowserWindow;
   bridgeScript: string;
+  /** Gives the keys to the main window's own page. */
+  leave(): void;
   emit(event: SurfacePopoverAppEvent): void;
   isPackaged: boolean;
   log: Pick<Log, 'info' | 'warn'>;
@@ -82,6 +84,9 @@ export class DesktopSurfacePopoverController {
     if (takesKeys) {
       window.focus();
       window.webContents.send(SURFACE_POPOVER_FOCUS_CHANNEL);
+    } else if (request.content.mode === 'status' && window.isFocused()) {
+      // Nothing is written there any more, and the person goes on with their next message.
+      this.#options.leave();
     }
     return true;
   }

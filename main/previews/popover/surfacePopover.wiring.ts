@@ -8,6 +8,7 @@ import {
 import { logger } from '../../shared/platform/logger.ts';
 import { enforceSandboxedWebPreferences } from '../../shared/platform/sandboxPolicy.ts';
 import { mainWindow, trustedIpcMain } from '../../shared/processWide.wiring.ts';
+import { focusPage } from '../../shared/window/focusWindow.ts';
 import type { RequestHandlers } from '../../shared/window/requestRegistrar.ts';
 import { DesktopSurfacePopoverController } from './surfacePopover.ts';
 
@@ -22,6 +23,7 @@ export function openSurfacePopover({ sendToRenderer }: { sendToRenderer(channel:
         parent,
         webPreferences: enforceSandboxedWebPreferences(webPreferences, 'surface popover window'),
       }),
+    leave: () => focusPage(mainWindow()),
     bridgeScript: join(dirname(import.meta.dirname), 'window-bridge', 'surfacePopover.js'),
     emit: event => sendToRenderer(SURFACE_POPOVER_APP_EVENT_CHANNEL, event),
     isPackaged: app.isPackaged,
