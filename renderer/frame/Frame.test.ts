@@ -345,7 +345,7 @@ test('the older chats of one place come with one press, and each page is asked f
 test('what could not be loaded of one search is not told of the next', async () => {
   const page = await pages.open({ scene: 'frame' });
   await appears(page, row('c0'));
-  const result = { conversationId: 'c0', messageId: 'm1', snippet: 'Two boats' };
+  const result = { conversationId: 'c0', messageId: 'm1', snippet: 'Two **boats**' };
   const found = { success: true, status: 200, payload: { results: [result], nextCursor: 'next' } };
   await page.answer('core:localRunnerRelayRequest', found);
   await page.click('[type="search"]');

@@ -32,10 +32,15 @@ const readFound = record({ results: rows(message), nextCursor: or(text(2_048), n
 type Found = Read<typeof readFound>;
 const NONE: Found = { results: [], nextCursor: null };
 
-const search = (q: string, cursor?: string) =>
-  part(api.core.localRunnerRelayRequest(hubBffRoutes.messageSearch.path({ q, limit: MOST, cursor })), ({ payload }) =>
-    readFound(payload),
-  );
+async function search(q: string, cursor?: string): Promise<Found | Refusal> {
+  const path = hubBffRoutes.messageSearch.path({ q, limit: MOST, cursor });
+  const [found, { plainWords }] = await Promise.all([
+    part(api.core.localRunnerRelayRequest(path), ({ payload }) => readFound(payload)),
+    import('../markdown/plainWords.ts'),
+  ]);
+  if (isRefusal(found)) return found;
+  return { ...found, results: found.results.map(one => ({ ...one, snippet: plainWords(one.snippet) })) };
+}
 
 /** A chat that is open already starts anew, at the message. */
 async function open({ conversationId, messageId }: { conversationId: string; messageId: string }) {
