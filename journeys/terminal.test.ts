@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { until } from '../shared/testing/until.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import type { TerminalViewApi } from '../window-contract/terminal/localTerminalContracts.ts';
 import { setUpDesk } from './testing/desk.ts';
@@ -18,6 +19,21 @@ const waitForLine = (view: Page, form: string) =>
     const rows = [...document.querySelectorAll('.xterm-rows > div')];
     return rows.some(row => new RegExp(wanted).test((row.textContent ?? '').trimEnd()));
   }, form);
+
+/** By three clicks. */
+async function selectLine(view: Page, line: string) {
+  const { x, y } = await view.evaluate(wanted => {
+    const row = [...document.querySelectorAll('.xterm-rows > div')].find(one => one.textContent?.trimEnd() === wanted)!;
+    const { x, y } = row.getBoundingClientRect();
+    return { x, y };
+  }, line);
+  const at = { x: x + 5, y: y + 5, button: 'left', buttons: 1 } as const;
+  for (const clickCount of [1, 2, 3]) {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      await view.protocol('Input.dispatchMouseEvent', { type, clickCount, ...at });
+    }
+  }
+}
 
 test('a person works in a terminal, and lets the assistant type there but for passwords', async () => {
   await using desk = await setUpDesk();
@@ -40,6 +56,9 @@ test('a person works in a terminal, and lets the assistant type there but for pa
     await view.press('Enter');
     await waitForLine(view, '^typed 42$');
     assert.deepEqual(readdirSync(folder), ['made'], 'and nothing forged');
+    await selectLine(view, 'typed 42');
+    await view.press('Control+Shift+c');
+    await until('The line is copied', async () => (await application.electron.readClipboard()) === 'typed 42');
 
     await say(page, '/terminal `printf "Password: "; read a; echo "got $a"`');
     await waitForLine(view, '^Password:$');

@@ -168,8 +168,12 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     if (shown?.page.isLive()) return shown;
     const { view, page } = options.createView({
       onKey(input) {
-        one.ledger.note(input);
-        return false;
+        const { type, key, control, shift, alt, meta } = input;
+        // As terminals copy where Ctrl+C is the shell's.
+        const isCopy = type === 'keyDown' && control && shift && !alt && !meta && key.toLowerCase() === 'c';
+        if (isCopy) contents.copy();
+        else one.ledger.note(input);
+        return isCopy;
       },
       onGone() {
         log.info('Terminal view renderer ended.');
