@@ -83,7 +83,7 @@ export function conversationHandlers({ accounts, artifacts, conversations, devic
             version: found.version,
           });
         }
-        const changed = { ...viewed, ...changes, version: found.version + 1, updatedAt: now };
+        const changed = { ...viewed, ...changes, version: found.version + 1 };
         conversations.put(changed);
         return ok({ conversation: told(changed) });
       },
