@@ -19,8 +19,9 @@ async function pointedPage(application: LaunchedApplication, person: Parameters<
   async function change(words: string) {
     await page.click({ role: 'button', name: 'Point and change' });
     await page.waitForText('Click what should change.');
-    await document.click('h2');
+    // It is there before the person has chosen: what they write at once would be lost.
     const field = await application.pageAt('data:text/html');
+    await document.click('h2');
     await field.waitForText('To wear');
     await field.type(words, { role: 'textbox', name: 'What should change?' });
     await field.press('Enter');

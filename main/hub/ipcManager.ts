@@ -359,6 +359,7 @@ export class IPCManager {
     requestPoll: this.#polling.accelerate,
     sendToRenderer: this.sendToRenderer,
   });
+  readonly #surfacePopover = openSurfacePopover({ sendToRenderer: this.sendToRenderer });
   readonly #securePreviews = openSecurePreviews({
     signedCoreRequest: this.#device.actions.signedCoreRequest,
     coreRendererOrigin: this.#device.actions.coreRendererOrigin,
@@ -368,6 +369,7 @@ export class IPCManager {
     authGeneration: () => this.#lifetime.generation,
     signedIn: () => this.#userToken() !== '',
     landed: this.#artifacts.localBytes.persistedDeliverableBytes,
+    onSelecting: this.#surfacePopover.prepare,
     sendToRenderer: this.sendToRenderer,
   });
   readonly #knowledge = openDesktopKnowledge({
@@ -487,7 +489,7 @@ export class IPCManager {
       sandboxes: this.#sandboxes,
       securePreviews: this.#securePreviews,
       viewers: this.#viewers,
-      surfacePopover: openSurfacePopover({ sendToRenderer: this.sendToRenderer }),
+      surfacePopover: this.#surfacePopover,
     }),
     { gate: trustedIpcMain, log },
   );

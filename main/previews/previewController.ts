@@ -42,6 +42,8 @@ export interface DesktopPreviewOptions extends PreviewStageOptions {
   /** By the device key. */
   sign(text: string): string;
   emitSelection?(report: PreviewReport): void;
+  /** The person chooses an element now, and writes beside it next. */
+  onSelecting?(): void;
   /** Where Core renders pages; for the message of a draft that could not be opened. */
   coreRendererOrigin?(): Promise<string | null>;
   /** What lies on this computer of a version, if it is still what Core delivered. */
@@ -284,7 +286,10 @@ export class DesktopPreviewController {
     this.#selecting = isEnabled && canSelect ? { zh } : null;
     if (!this.#sendSelecting()) return false;
     // The person goes from element to element with the keys.
-    if (this.#selecting) this.#stage.page?.page.focus();
+    if (this.#selecting) {
+      this.#stage.page?.page.focus();
+      this.#options.onSelecting?.();
+    }
     return this.#selecting !== null || !isEnabled;
   }
   #sendSelecting = () =>

@@ -25,6 +25,7 @@ export interface SecurePreviewsHub
     'signedCoreRequest' | 'deviceId' | 'deviceNodeId' | 'sign' | 'authGeneration' | 'signedIn' | 'coreRendererOrigin'
   > {
   landed: NonNullable<DesktopPreviewOptions['landed']>;
+  onSelecting: NonNullable<DesktopPreviewOptions['onSelecting']>;
   sendToRenderer(channel: string, data: unknown): void;
 }
 
@@ -34,7 +35,13 @@ const prefixed = (log: Log, prefix: string): Pick<Log, 'info' | 'warn'> => ({
 });
 
 /** The preview of finished pages, and beside it that of a page which the assistant still writes. */
-export function openSecurePreviews({ sendToRenderer, landed, coreRendererOrigin, ...hub }: SecurePreviewsHub) {
+export function openSecurePreviews({
+  sendToRenderer,
+  landed,
+  onSelecting,
+  coreRendererOrigin,
+  ...hub
+}: SecurePreviewsHub) {
   const log = logger.of('previews');
   const platform = (label: string) => ({
     ...hub,
@@ -62,6 +69,7 @@ export function openSecurePreviews({ sendToRenderer, landed, coreRendererOrigin,
     landed,
     selectionBridge: join(dirname(import.meta.dirname), 'window-bridge', 'previewSelection.js'),
     emit: state => sendToRenderer('preview:desktopState', state),
+    onSelecting,
     emitSelection: report => sendToRenderer('preview:desktopSelection', report),
     log,
   });

@@ -58,6 +58,12 @@ export class DesktopSurfacePopoverController {
 
   isAppSender = (sender: unknown): boolean => this.#parent()?.webContents === sender;
 
+  /** Loads it before it is asked for: whoever begins to write at once loses no letter. */
+  prepare(): void {
+    const parent = this.#parent();
+    if (parent) this.#ensureWindow(parent);
+  }
+
   /** True when the popover shows this request now, or a newer one. */
   async show(sender: unknown, request: SurfacePopoverRequest): Promise<boolean> {
     const parent = this.#parent();

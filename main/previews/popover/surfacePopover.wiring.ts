@@ -45,5 +45,6 @@ export function openSurfacePopover({ sendToRenderer }: { sendToRenderer(channel:
       );
     },
     stop: () => popover.destroy(),
+    prepare: () => popover.prepare(),
   };
 }
