@@ -4,6 +4,7 @@ import './design/base.css';
 import { App } from './App.tsx';
 import { giveFocusBack } from './design/openerNow.ts';
 import { describeError, reportUncaughtErrors, withoutRepeats } from './errors/errorReports.ts';
+import { copyInLight } from './page/copyInLight.ts';
 import { keepCaret } from './page/keepCaret.ts';
 import { ignoreStrayPresses } from './page/strayPresses.ts';
 // The sign-in page has links too.
@@ -16,6 +17,7 @@ const report = withoutRepeats(one => api.reportRendererError(one));
 reportUncaughtErrors(window, report);
 ignoreStrayPresses(document);
 keepCaret(document);
+copyInLight(document);
 giveFocusBack(document);
 startStores();
 startUpdates();

@@ -674,3 +674,24 @@ test('nothing in a message is wider than its column', async () => {
     await page.close();
   }
 });
+
+test('what is copied from a dark window can be read on white paper', async () => {
+  const page = await pages.open({ scene: 'chat', theme: 'dark' });
+  await shown(page);
+  await page.click('.Reply p', { count: 3 });
+  await page.press('Control+c');
+  const pasted = page.evaluate(
+    () =>
+      new Promise<string>(done =>
+        document.addEventListener('paste', event => done(event.clipboardData!.getData('text/html')), { once: true }),
+      ),
+  );
+  await page.press('Control+v');
+  const html = await pasted;
+  assert.match(html, /Three things take the longest/);
+  assert.deepEqual(
+    new Set(html.match(/(?<=color: )rgb\([^)]*\)/g)),
+    new Set(['rgb(33, 32, 29)', 'rgb(255, 255, 255)']),
+  );
+  await page.close();
+});
