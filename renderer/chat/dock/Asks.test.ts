@@ -73,6 +73,30 @@ test('a decision that did not get through is told, and can be made again', async
   await page.close();
 });
 
+test('who writes when a question comes answers it, unless they have begun a message', async () => {
+  for (const draft of ['', 'Half a message']) {
+    const page = await pages.open({ scene: 'task-goal' });
+    await page.waitFor(() => document.querySelector('.TaskView-actions button') !== null);
+    await page.type(draft, '.Composer-field');
+    await page.evaluate(() => {
+      const { payload } = fake.answers['core:continuousTaskGet']!('') as { payload: { task: object } };
+      const waiting = { kind: 'user', detail: { question: 'Who is to be insured?' }, since: new Date().toISOString() };
+      const answer = { success: true as const, payload: { ...payload, task: { ...payload.task, waiting } } };
+      fake.answers['core:continuousTaskGet'] = () => answer;
+      // It looks at the goal again, and takes no caret.
+      document.querySelector<HTMLElement>('.TaskView-actions button')!.click();
+    });
+    await page.waitFor(() => document.querySelector('.Ask input') !== null);
+    await page.drawn();
+    await page.type('Both of us');
+    const written = await page.evaluate(() =>
+      ['.Ask input', '.Composer-field'].map(one => document.querySelector<HTMLInputElement>(one)!.value),
+    );
+    assert.deepEqual(written, draft ? ['', `${draft}Both of us`] : ['Both of us', '']);
+    await page.close();
+  }
+});
+
 /** A task asks for one thing after the other, in the same card. */
 const step = (page: ScenePage, of: string, about = `Step ${of}`) =>
   page.evaluate(

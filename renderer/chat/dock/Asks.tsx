@@ -16,7 +16,7 @@ import { useSpeech } from '../state/useSpeech.ts';
 export interface AsksProps {
   conversationId: string | null;
   /** Where the focus goes once something is decided. */
-  field: RefObject<HTMLElement | null>;
+  field: RefObject<HTMLTextAreaElement | null>;
 }
 
 /** What waits for the person in this chat: one card, the oldest first. */
@@ -50,7 +50,7 @@ export function Asks({ conversationId, field }: AsksProps) {
         {heard?.filter(Boolean).join(' ')}
       </p>
       {shown && (
-        <AskCard key={questionKey(shown)} ask={shown} onDecided={() => field.current?.focus({ preventScroll: true })}>
+        <AskCard key={questionKey(shown)} ask={shown} field={field}>
           {own.length > 1 && (
             <span className="Ask-count">
               {t.oneOf(at + 1, own.length)}
@@ -69,18 +69,23 @@ export function Asks({ conversationId, field }: AsksProps) {
   );
 }
 
-interface AskCardProps {
+interface AskCardProps extends Pick<AsksProps, 'field'> {
   ask: Ask;
-  onDecided(): void;
   children: ReactNode;
 }
 
-function AskCard({ ask, onDecided, children }: AskCardProps) {
+function AskCard({ ask, field, children }: AskCardProps) {
   const { t } = useSpeech();
   const say = useQuestionText();
   const bodyId = useId();
-  const { question, about, choices, view, icon: Icon = ShieldIcon } = ask;
+  const { question, about, choices, view, icon: Icon = ShieldIcon, isInWords } = ask;
   const { facts, isShown } = useAskFacts(ask);
+  useEffect(() => {
+    // Whoever now writes mostly answers it. A message that was begun goes on where it is.
+    const isFree = document.activeElement === field.current && field.current?.value === '';
+    if (!isShown || !isInWords || !isFree) return;
+    document.getElementById(bodyId)?.querySelector('input')?.focus({ preventScroll: true });
+  }, [isShown, isInWords, field, bodyId]);
   return (
     <section className="Ask" aria-describedby={bodyId} {...questionPlace(ask, `${t.yourTurn}: ${say(question)}`)}>
       <div className="Ask-head">
@@ -96,7 +101,7 @@ function AskCard({ ask, onDecided, children }: AskCardProps) {
       </InSight>
       {(choices.length > 0 || view) && (
         <div className="Ask-actions">
-          <AskChoices ask={ask} isShown={isShown} onDecided={onDecided}>
+          <AskChoices ask={ask} isShown={isShown} onDecided={() => field.current?.focus({ preventScroll: true })}>
             {view && (
               <Button size="small" kind="quiet" onClick={() => openView(...view)}>
                 {t.lookAtIt}
