@@ -52,6 +52,26 @@ test('no device is signed out without a yes, and a refusal everywhere is told', 
   await page.close();
 });
 
+test('whoever adds a connector or a skill writes on in its first field', async () => {
+  for (const [name, field] of [
+    ['New skill', 'Name'],
+    ['Add', 'Name'],
+    ['Find more', 'Search connectors'],
+  ] as const) {
+    const page = await pages.open({ scene: 'connectors', width: 1200 });
+    await page.click(button(name));
+    await page.waitFor(() => document.querySelector('.ConnectorBody input') !== null);
+    await page.type('会议纪要');
+    const written = () =>
+      page.evaluate(
+        wanted => [...document.querySelectorAll('input')].find(one => one.labels?.[0]?.textContent === wanted)?.value,
+        field,
+      );
+    assert.equal(await written(), '会议纪要');
+    await page.close();
+  }
+});
+
 test('whoever decides about the tools of a connector has the button in sight, however many there are', async () => {
   const page = await pages.open({ scene: 'connectors-allow', height: 420 });
   await page.click('.Row-press');

@@ -13,6 +13,7 @@ import { isUnclear, type Refusal } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { readKernel, useThisComputer } from '../catalog/catalog.ts';
+import { startInField } from '../catalog/startInField.ts';
 import { Install } from './Install.tsx';
 import '../one/ConnectorBody.css';
 import { addAndShow, type TypedConnector } from './adding.ts';
@@ -45,7 +46,7 @@ export function AddBody() {
   };
   const tabs = (['web', 'program', 'package'] as const).map(value => ({ value, label: t[value] }));
   return (
-    <div className="ConnectorBody">
+    <div className="ConnectorBody" ref={startInField}>
       <Tabs label={t.kind} value={kind} onValue={value => setKind(value)} tabs={tabs}>
         {kind === 'package' ? <Package {...form} /> : <Form key={kind} kind={kind} {...form} />}
       </Tabs>

@@ -25,6 +25,7 @@ import { isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { askKernel, openConnector, readKernel, useConnectors } from '../catalog/catalog.ts';
 import { Facts, type FactsProps } from '../catalog/Facts.tsx';
+import { startInField } from '../catalog/startInField.ts';
 import { NotAdded } from './AddBody.tsx';
 import { addAndShow, isOldTransport } from './adding.ts';
 import '../catalog/List.css';
@@ -44,7 +45,7 @@ export function FindBody() {
   const [renewed, setRenewed] = useState(0);
   const facts = useInstallFacts();
   return (
-    <div className="ConnectorBody">
+    <div className="ConnectorBody" ref={startInField}>
       {open ? (
         <Entry entry={open} facts={facts} onBack={() => setOpen(null)} />
       ) : (

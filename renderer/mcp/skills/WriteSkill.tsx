@@ -27,6 +27,7 @@ import { useTypedValue } from '../../page/typed/useTyped.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { startInField } from '../catalog/startInField.ts';
 import '../one/ConnectorBody.css';
 import { issueWords } from './SkillBody.tsx';
 import { skillCatalog, titleOf, useSkill, writeSkill } from './skills.ts';
@@ -131,6 +132,7 @@ function Editor({ of, skill, first }: EditorProps) {
   const check = checkKernelSkillMarkdown({ markdown, dirName: name });
   const isTooLong = markdown.length > KERNEL_SKILL_WRITE_LIMITS.skillMarkdownBytes;
   const issues = [...check.issues, ...(isTooLong ? ['skill_too_large'] : [])];
+  const isUnnamed = title.trim() !== '' && name === '';
   const isEmpty = title.trim() === '' || written.description.trim() === '' || written.instructions.trim() === '';
 
   const saving = useAction(async (): Promise<Saved | Refusal> => {
@@ -157,6 +159,7 @@ function Editor({ of, skill, first }: EditorProps) {
 
   return (
     <form
+      ref={startInField}
       className="ConnectorBody-form"
       onSubmit={event => {
         event.preventDefault();
@@ -169,7 +172,7 @@ function Editor({ of, skill, first }: EditorProps) {
           value={title}
           onValue={value => write({ title: value })}
           hint={name || t.nameHint}
-          error={title.trim() !== '' && name === '' ? t.nameLetters : null}
+          error={isUnnamed ? t.nameLetters : null}
         />
       )}
       <TextField
@@ -195,7 +198,9 @@ function Editor({ of, skill, first }: EditorProps) {
           />
         </div>
       )}
+      {/* What is wrong with such a name stands at its field. */}
       {!isEmpty &&
+        !isUnnamed &&
         issues.map(issue => (
           <Notice key={issue} kind="warning">
             {issueWords(issue, t)}

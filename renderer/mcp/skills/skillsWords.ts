@@ -46,8 +46,11 @@ export const skillsWords = {
   noFolders: { zh: '还没有项目文件夹。', en: 'There is no project folder yet.' },
 
   name: { zh: '名称', en: 'Name' },
-  nameHint: { zh: '字母和数字，例如 meeting minutes', en: 'Such as “Minutes of a meeting”' },
-  nameLetters: { zh: '请用字母和数字，例如 meeting minutes。', en: 'Use Latin letters and digits.' },
+  nameHint: { zh: '用英文字母和数字，例如 Meeting minutes', en: 'Such as “Minutes of a meeting”' },
+  nameLetters: {
+    zh: '名称只能用英文字母和数字，例如 Meeting minutes。',
+    en: 'A name needs Latin letters or digits, such as “Meeting minutes”.',
+  },
   when: { zh: '什么时候用', en: 'When to use it' },
   whenHint: { zh: 'Vesk 据此决定是否使用。', en: 'VeskBrell decides by this whether it fits.' },
   instructions: { zh: '怎么做', en: 'What to do' },
