@@ -83,10 +83,11 @@ export function keepCaret(page: Document): void {
     if (!isUsed) focus(caret);
   };
   const onPress = {
-    pointerdown({ target }: PointerEvent) {
+    pointerdown({ target, button }: PointerEvent) {
       isByMouse = true;
       isReading = false;
-      const isMeant = target instanceof Element && (pressedAt(target) || closedFrom(target));
+      // The middle one pastes on some systems, wherever the caret is by then.
+      const isMeant = button !== 1 && target instanceof Element && (pressedAt(target) || closedFrom(target));
       caret = isMeant ? caretFrom(target) : null;
     },
     mousedown(event: MouseEvent) {
