@@ -13,7 +13,16 @@ export function openDesktopPreviews({ sendToRenderer }: { sendToRenderer(channel
     log: logger.of('previews'),
     openPartition(row) {
       const { ready, wipe } = openPartition(row);
-      return { ready, wipe, openView: rules => openView({ partition: row.name }, 'local preview view', rules) };
+      return {
+        ready,
+        wipe,
+        openView(rules) {
+          const opened = openView({ partition: row.name }, 'local preview view', rules);
+          // As in every browser: many pages set no colour of their own.
+          opened.view.setBackgroundColor('#ffffff');
+          return opened;
+        },
+      };
     },
     offer(id, view) {
       const takeBack = placedViews.offer(id, placementOf({ view, host: mainViewHost }));
