@@ -59,7 +59,8 @@ function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuIt
       { label: say('新对话', 'New Chat'), accelerator: 'CmdOrCtrl+N', click: () => actions.command('newChat') },
       separator,
       ...(isMac ? [] : [...settings, separator]),
-      role('close', '关闭窗口', 'Close Window'),
+      // Elsewhere the application ends with its window, and people press Ctrl+W for a tab, or for a word in a terminal.
+      { ...role('close', '关闭窗口', 'Close Window'), ...(!isMac && { accelerator: 'Alt+F4' }) },
       ...(isMac ? [] : [quit]),
     ],
   };
