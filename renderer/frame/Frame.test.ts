@@ -283,6 +283,7 @@ test('who asks for a new chat can write at once, also where one is open', async 
   await page.type('lett', '[type="search"]');
   await page.press('Enter');
   await hasFocus(page, 'textarea');
+  assert.equal(await page.evaluate(() => document.querySelector('textarea')!.value), '');
   await page.waitFor(() =>
     /letter/.test(document.querySelector('[data-conversation][aria-current]')?.textContent ?? ''),
   );
@@ -441,11 +442,14 @@ test('every region is reached by a key, and what waits by another, without decid
   await page.emit('app:menuCommand', { command: 'togglePane' });
   await appears(page, '.PaneBar');
   const within = (region: string) => page.waitFor(wanted => document.activeElement?.closest(wanted) !== null, region);
-  for (const region of ['.Pane', '.Sidebar', '.PageHeader, .Transcript', '.Composer']) {
+  for (const region of ['.Pane', '.Sidebar', '.Transcript-scroller', '.Composer']) {
     await page.press('F6');
     await within(region);
   }
+  await page.click('.ModelMenu-trigger');
+  await appears(page, '[role="menu"]');
   await page.emit('app:menuCommand', { command: 'search' });
+  await disappears(page, '[role="menu"]');
   await hasFocus(page, '[type="search"]');
   await page.click(row('c1'));
   await page.emit('app:menuCommand', { command: 'goToWhatWaits' });
@@ -475,6 +479,13 @@ test('what waits under Tasks is reached without deciding it, also right after a 
   await page.waitFor(() => document.activeElement?.hasAttribute('data-question') === true);
   const said = await page.evaluate(() => document.activeElement!.getAttribute('aria-label'));
   assert.match(said ?? '', /^Your turn: Let VeskBrell use this computer\?/);
+  await page.press('Enter');
+  await page.press(' ');
+  // From region to region as well.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await page.press('F6');
+  await page.press('F6');
+  await hasFocus(page, '[data-question]');
   await page.press('Enter');
   await page.press(' ');
   assert.deepEqual(await page.asked('desktopControlGrant:update'), []);

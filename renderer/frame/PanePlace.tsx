@@ -74,9 +74,11 @@ export function PanePlace() {
           {isInSight &&
             !tab &&
             (canAdd ? (
-              <Suspense fallback={<Coming />}>
-                <OpenBeside key={home} chat={chat} />
-              </Suspense>
+              <div className="Pane-view">
+                <Suspense fallback={<Coming />}>
+                  <OpenBeside key={home} chat={chat} />
+                </Suspense>
+              </div>
             ) : isWhole || hasFailed ? (
               <p className="Pane-empty">{t.nothingOpen}</p>
             ) : (

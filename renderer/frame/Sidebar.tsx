@@ -56,15 +56,15 @@ function ChatsSide() {
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape' && query) setQuery('');
     else if (event.key === 'Escape') focusComposer();
-    const row = (kinds: string) => scroller.current?.querySelector<HTMLElement>(kinds);
-    if (event.key === 'Enter' && query) {
-      row('[data-conversation], button.FoundRows-row')?.click();
+    if (event.key !== 'Enter' && event.key !== 'ArrowDown') return;
+    // The message field would take the one, and the list scroll by the other.
+    event.preventDefault();
+    const first = scroller.current?.querySelector<HTMLElement>('[data-conversation], button.FoundRows-row');
+    if (event.key === 'ArrowDown') first?.focus();
+    else if (query && first) {
+      first.click();
       focusComposer();
     }
-    if (event.key !== 'ArrowDown') return;
-    // The list would scroll by this key as well, and the first row out of sight.
-    event.preventDefault();
-    row('[data-conversation]')?.focus();
   };
   return (
     <>

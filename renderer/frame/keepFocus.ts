@@ -25,7 +25,7 @@ function placeOf(target: HTMLElement): Place | null {
 }
 
 /** Nobody's next Enter decides what they have not read: the question itself takes the focus, not its first answer. */
-const questionAround = (button: HTMLElement) =>
+export const questionAround = (button: HTMLElement) =>
   button.closest('.AskChoices') && button.closest<HTMLElement>('[data-question]');
 
 async function handOn({ target, path, all }: Place) {

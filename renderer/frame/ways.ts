@@ -8,7 +8,7 @@ import { leaveSidebar, toggleSidebar } from '../page/sidebarPlace.ts';
 import type { Ask } from '../page/slots.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
-import { canFocus, focusableIn, keepFocus } from './keepFocus.ts';
+import { canFocus, focusableIn, keepFocus, questionAround } from './keepFocus.ts';
 
 /** Pages load, and what is meant may only be coming. */
 const WAITS_MS = 5_000;
@@ -38,12 +38,21 @@ function soon<Found>(look: () => Found | null | undefined, work: (found: Found) 
   };
   tryIt();
 }
+/** A menu belongs to where the person was: it would lie over what they go to. */
+const leaveMenu = () =>
+  document.activeElement
+    ?.closest('[role="menu"], [role="listbox"]')
+    ?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
 const focusSoon = (look: () => HTMLElement | null | undefined) => soon(look, found => found.focus());
 
 function search() {
   if (route.get().route.page === 'settings') route.backToChat();
   if (!document.querySelector('.Sidebar')) toggleSidebar();
-  focusSoon(() => document.querySelector<HTMLElement>('.Sidebar [type="search"]'));
+  soon(
+    () => document.querySelector<HTMLInputElement>('.Sidebar [type="search"]'),
+    // What was searched before makes way for the next words.
+    field => field.select(),
+  );
 }
 
 /** Only to it: the question takes the focus, none of its buttons. After a start, questions come later than the page. */
@@ -105,11 +114,11 @@ async function goOn(step: 1 | -1, from?: number) {
     const before = places.map(place => left.get(place)).find(one => one?.isConnected && canFocus(one));
     const target =
       before ??
-      within.find(one => one.matches('textarea, [aria-current], [aria-selected="true"]')) ??
+      within.find(one => one.matches('textarea, [aria-current], [aria-selected="true"], .Transcript-scroller')) ??
       // The pane with nothing in it begins below its bar.
       within.find(one => !one.closest('.PaneBar')) ??
       within[0];
-    if (target) return target.focus();
+    if (target) return (before ? target : (questionAround(target) ?? target)).focus();
   }
 }
 
@@ -123,11 +132,13 @@ export function startWays(): () => void {
     }
     if (event.key !== 'F6' || event.defaultPrevented || document.querySelector('[role="dialog"]')) return;
     event.preventDefault();
+    leaveMenu();
     void goOn(event.shiftKey ? -1 : 1);
   };
   document.addEventListener('keydown', onKeyDown);
   const stops = [
     api.on('app:menuCommand', ({ command }) => {
+      leaveMenu();
       COMMANDS[command]?.();
       if (!STAYS.has(command)) leaveSidebar();
     }),
