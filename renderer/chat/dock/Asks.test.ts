@@ -242,6 +242,25 @@ test('the task of an answer is told of below the chat, unless that is the newest
   await page.close();
 });
 
+test('work that goes on folds into one line, and what the person has added stays in sight', async () => {
+  const page = await pages.open({ scene: 'dock' });
+  await asks(page, 'Change build.json?');
+  const lines = await page.evaluate(() => {
+    const { ongoingWork } = window as unknown as { ongoingWork: typeof work };
+    for (const { id } of ongoingWork.get().list) ongoingWork.drop(id);
+    const put = (words: string, more = {}) => ongoingWork.put({ id: words, chat: 'c0', words, ...more });
+    for (const words of ['Sorting photos', 'Writing a letter']) put(words, { stop: async () => null });
+    for (const words of ['Added: by train', 'Added: in May']) put(words);
+    return new Promise<(string | null)[]>(resolve =>
+      requestAnimationFrame(() =>
+        resolve([...document.querySelectorAll('.NowLine')].map(({ textContent }) => textContent)),
+      ),
+    );
+  });
+  assert.deepEqual(lines, ['Added: by train', 'Added: in May', '2 running']);
+  await page.close();
+});
+
 test('what comes under a resting pointer is not pressed by mistake', async () => {
   const page = await pages.open({ scene: 'dock' });
   await asks(page, 'Change build.json?');

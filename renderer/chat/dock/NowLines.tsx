@@ -12,6 +12,9 @@ import './NowLines.css';
 import { chats } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 
+/** It leads nowhere and stops nothing, such as what the person has added: folded away it would say nothing. */
+const isOnlyRead = ({ view, stop }: OngoingWork) => !view && !stop;
+
 /** What goes on beside the answer of this chat. Several fold into one line. */
 export function NowLines({ conversationId }: { conversationId: string | null }) {
   const { t } = useSpeech();
@@ -26,9 +29,13 @@ export function NowLines({ conversationId }: { conversationId: string | null }) 
       chat === null || (chat === conversationId && (!runId || (newestRun !== null && runId !== newestRun))),
   );
   const hands = own.flatMap(({ id, hand }) => (hand ? [{ id, hand }] : []));
-  const lines = own.filter(({ hand }) => !hand);
+  const told = own.filter(one => !one.hand && isOnlyRead(one));
+  const lines = own.filter(one => !one.hand && !isOnlyRead(one));
   return (
     <>
+      {told.map(one => (
+        <NowLine key={one.id} {...one} />
+      ))}
       {lines.length > 1 && (
         <button type="button" className="NowLine" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
           <i />
