@@ -1,3 +1,4 @@
+import type { KeyboardEvent } from 'react';
 import type { PatchConflictKind } from '../../../core-adapter/projects/commandBusPatch.ts';
 import type { LocalFileContent } from '../../../core-contracts/runner/files/projectFiles.ts';
 import { orNull, type Read, record } from '../../../shared/reading/read.ts';
@@ -8,6 +9,7 @@ import { useAction } from '../../page/answers.ts';
 import { openHome, openView } from '../../page/openView.ts';
 import { useTypedValue } from '../../page/typed/useTyped.ts';
 import { isRefusal } from '../../state/bridge.ts';
+import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import type { ProjectSource } from '../source/source.ts';
 import { filesWords } from './filesWords.ts';
@@ -53,8 +55,8 @@ export const draftOf = ({ revision, content }: Pick<LocalFileContent, 'revision'
   written: content,
 });
 
-/** What was typed after the press stays, upon the text that there is by now. */
-const writtenSince = (base: Omit<NonNullable<Draft>, 'written'>, sent: string) => (now: Draft) =>
+/** What was typed after the press stays, upon the text that there is by now. Nothing `sent`: the person goes on writing. */
+const writtenSince = (base: Omit<NonNullable<Draft>, 'written'>, sent: string | null) => (now: Draft) =>
   now === null || now.written === sent ? null : { ...base, written: now.written };
 
 interface EditTextProps {
@@ -69,11 +71,13 @@ interface EditTextProps {
 /** The person changes a text. In a folder that is all; at Core it becomes a plan, which they see before it counts. */
 export function EditText({ source, path, draft, isBegun, onDraft }: EditTextProps) {
   const t = useWords(filesWords);
+  const common = useWords(commonWords);
   const { revision, before, written } = draft;
-  const saving = useAction(async () => {
+  const saving = useAction(async (goesOn: boolean) => {
     if (source.write) {
       const saved = await source.write({ path, revision }, written);
-      if (!isRefusal(saved)) onDraft(writtenSince({ revision: saved.revision, before: written }, written));
+      const base = isRefusal(saved) ? null : { revision: saved.revision, before: written };
+      if (base) onDraft(writtenSince(base, goesOn ? null : written));
       return saved;
     }
     const home = openHome();
@@ -86,6 +90,13 @@ export function EditText({ source, path, draft, isBegun, onDraft }: EditTextProp
   });
   const code = saving.refusal?.code ?? '';
   const isOutdated = OUTDATED.includes(code);
+  const isChanged = written !== before;
+  function onKeyDown(event: KeyboardEvent) {
+    const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
+    if (key.toLowerCase() !== 's' || !(ctrlKey || metaKey) || shiftKey || altKey) return;
+    event.preventDefault();
+    if (isChanged && !saving.isBusy && !event.repeat) void saving.run(true);
+  }
   return (
     <div className="FilesView-edit">
       <textarea
@@ -95,6 +106,7 @@ export function EditText({ source, path, draft, isBegun, onDraft }: EditTextProp
         autoFocus={isBegun}
         rows={Math.min(30, Math.max(8, written.split('\n').length + 1))}
         value={written}
+        onKeyDown={onKeyDown}
         onChange={({ target: { value } }) =>
           onDraft({ ...draft, written: before.includes('\r\n') ? value.replaceAll('\n', '\r\n') : value })
         }
@@ -104,14 +116,14 @@ export function EditText({ source, path, draft, isBegun, onDraft }: EditTextProp
       </Refused>
       <div>
         <Button size="small" onClick={() => onDraft(null)}>
-          {t.discard}
+          {isChanged ? t.discard : common.close}
         </Button>
         <Button
           size="small"
           kind="primary"
           busy={saving.isBusy}
-          disabled={written === before}
-          onClick={() => void saving.run()}
+          disabled={!isChanged}
+          onClick={() => void saving.run(false)}
         >
           {source.write ? t.save : t.check}
         </Button>

@@ -214,7 +214,8 @@ function File({ source, path, line, onDeleted }: FileProps) {
   const [draft, setDraft] = useDraft(source, path);
   const [isBegun, setBegun] = useState(false);
   // What was written stays, whatever has become of the file.
-  if (draft && (source.planEdit || source.write))
+  const isWritten = draft !== null && (isBegun || draft.written !== draft.before);
+  if (isWritten && (source.planEdit || source.write))
     return <EditText source={source} path={path} draft={draft} isBegun={isBegun} onDraft={setDraft} />;
   const problem = problems[file.refusal?.code ?? ''];
   if (problem) return <Nothing>{problem}</Nothing>;

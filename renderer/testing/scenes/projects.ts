@@ -189,7 +189,7 @@ const answers =
       value: {
         path: 'hours.js',
         size: new TextEncoder().encode(CODE).length,
-        revision: '',
+        revision: '1',
         content: CODE,
         encoding: 'utf8',
         truncated: false,

@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import test, { after, before } from 'node:test';
+import { openPages } from '../../testing/pages.ts';
+
+let pages: Awaited<ReturnType<typeof openPages>>;
+before(async () => {
+  pages = await openPages();
+});
+after(() => pages?.close());
+
+test('a file is saved by its key, and the person writes on', async () => {
+  const page = await pages.open({ scene: 'view-file', width: 1280 });
+  await page.click('.FilesView-list li:nth-child(3) > button');
+  await page.answer('localRunner:filesWrite', { ok: true, value: { revision: '2' } as never });
+  await page.click({ role: 'button', name: 'Edit' });
+  await page.type('// One');
+  await page.press('Control+s');
+  await page.waitFor(() => document.querySelector('.FilesView-edit [data-kind="primary"]:disabled') !== null);
+  await page.type(', two');
+  await page.press('Control+s');
+  await page.waitFor(() => fake.asked.filter(([name]) => name === 'localRunner:filesWrite').length === 2);
+  const written = (await page.asked('localRunner:filesWrite')).map(([, , content, options]) => [
+    String(content).split('const')[0],
+    (options as { expectedRevision: string }).expectedRevision,
+  ]);
+  assert.deepEqual(written, [
+    ['// One', '1'],
+    ['// One, two', '2'],
+  ]);
+  await page.close();
+});
