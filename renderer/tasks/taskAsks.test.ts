@@ -45,6 +45,7 @@ test('a question that the list of tasks leaves out is read from the task itself,
     'agentTasks:confirm': () => ({ success: true, status: 200, payload: null }),
   });
   asks.show([waiting({})]);
+  assert.equal(card(), undefined, 'no card grows while it is read');
   await settle();
   assert.deepEqual(card()?.choices, []);
   found = { success: true, agentTask: {}, pendingConfirmation };

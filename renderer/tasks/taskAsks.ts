@@ -183,11 +183,13 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
     const made = shown.get(id);
     const answer = await ask(agentTasks.lookupTask(task.taskId));
     if (shown.get(id) !== made) return;
+    const isTold = 'pendingConfirmation' in answer;
     // The next list leads here again.
-    if (!('pendingConfirmation' in answer)) return void shown.set(id, '');
-    const pending = answer.pendingConfirmation;
-    if (!pending || lookedUp.get(id) === pending.toolCallId) return;
-    lookedUp.set(id, pending.toolCallId);
+    if (!isTold) shown.set(id, '');
+    const pending = isTold ? answer.pendingConfirmation : null;
+    const known = lookedUp.get(id);
+    if (known !== undefined && (!pending || pending.toolCallId === known)) return;
+    if (pending) lookedUp.set(id, pending.toolCallId);
     put({ ...task, pendingConfirmation: pending });
   }
 
@@ -205,13 +207,16 @@ export function createTaskAsks({ api, asks, again }: TaskAsksOptions) {
         const id = `task:${task.taskId}`;
         const { group, updatedAt, pendingConfirmation: pending } = task;
         const made = group === 'budget_paused' ? 'budget' : (pending?.toolCallId ?? `step ${updatedAt}`);
-        const isUntold = made.startsWith('step ');
         // A card that is being read stays as it is.
         if (shown.get(id) === made) continue;
         shown.set(id, made);
-        if (!isUntold) lookedUp.delete(id);
-        if (!lookedUp.has(id)) put(task);
-        if (isUntold) void lookUp(task);
+        if (made.startsWith('step ')) {
+          // Nothing stands there until it is known what it asks.
+          void lookUp(task);
+          continue;
+        }
+        lookedUp.delete(id);
+        put(task);
       }
     },
   };
