@@ -5,6 +5,7 @@ import { clockOrDay, whenOf } from './dates.ts';
 test('a time is told as people say it, and nothing to come too early', () => {
   const now = Date.parse('2026-03-10T12:00:00Z');
   const cases: [at: string, en: string, zh: string][] = [
+    ['2026-03-10T11:59:10Z', 'just now', '刚刚'],
     ['2026-03-10T11:55:10Z', '4 minutes ago', '4分钟前'],
     ['2026-03-09T10:00:00Z', 'yesterday', '昨天'],
     ['2026-03-10T14:10:00Z', 'in 3 hours', '3小时后'],

@@ -7,14 +7,18 @@ const UNITS: readonly [unit: Intl.RelativeTimeFormatUnit, ms: number, upTo: numb
   ['day', 86_400_000, 14],
 ];
 
-/** `5 minutes ago`, `yesterday`, `in 3 hours`, and further away than two weeks the date. */
+const JUST_NOW = { zh: '刚刚', en: 'just now' };
+
+/** `just now`, `5 minutes ago`, `yesterday`, `in 3 hours`, and further away than two weeks the date. */
 export function whenOf(at: string, language: Language, now = Date.now()): string {
   const away = Date.parse(at) - now;
   const found = UNITS.find(([, ms, upTo]) => Math.abs(away) / ms < upTo);
   if (!found) return dateOf(at, language);
   const [unit, ms] = found;
   // What is still to come must not be expected too early.
-  return new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(Math.ceil(away / ms), unit);
+  const count = Math.ceil(away / ms);
+  if (count === 0) return JUST_NOW[language];
+  return new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(count, unit);
 }
 
 const DAY_MS = 86_400_000;
