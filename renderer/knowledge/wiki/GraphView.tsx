@@ -92,11 +92,13 @@ function Shown({ around: { center, others, truncated }, veskId, onGo }: ShownPro
   const far = others.filter(({ steps }) => steps !== 1);
   return (
     <>
-      <div>
-        <p>{center.title}</p>
-        <small className="Knowledge-quiet">
-          {[kindOf(center, t), node?.summary ?? center.summary].filter(Boolean).join(' · ')}
-        </small>
+      <div className="GraphView-center">
+        <div>
+          <p>{center.title}</p>
+          <small className="Knowledge-quiet">
+            {[kindOf(center, t), node?.summary ?? center.summary].filter(Boolean).join(' · ')}
+          </small>
+        </div>
         <OpenButton node={center} veskId={veskId} />
       </div>
       {near.length > 0 && (
