@@ -299,14 +299,17 @@ function usePlace(chatId: string, list: List, messages: readonly ChatMessage[], 
   return isPlaced;
 }
 
-/** Remembers where the person reads, and whether they go along with the end. */
+/** Remembers where the person reads, and whether they go along with the end: both stay in sight when the text wraps anew. */
 function useReadingPlace(chatId: string, list: List, isPlaced: boolean, reading: Reading) {
   useEffect(() => {
     const { scrollElement: view } = list;
     if (!isPlaced || !view) return;
     reading.current.isFollowing = list.isAtEnd(FOLLOWS_WITHIN);
-    let { scrollTop: top, clientHeight: height } = view;
+    let { scrollTop: top, clientHeight: height, clientWidth: width } = view;
+    let movedBy = lineIn(view);
     const note = () => {
+      // Also the browser moves text that wraps anew.
+      if (view.clientWidth !== width) return;
       // Where a question went, the browser moves the text down by its height: nobody has scrolled.
       const given = Math.max(0, view.clientHeight - height);
       // Text that has just come also puts the end further off: only who scrolls up leaves it.
@@ -314,17 +317,44 @@ function useReadingPlace(chatId: string, list: List, isPlaced: boolean, reading:
       else if (view.scrollTop < top - given) reading.current.isFollowing = false;
       ({ scrollTop: top, clientHeight: height } = view);
     };
+    let keptAt = Number.NaN;
     const keep = () => {
       const offset = list.scrollOffset ?? 0;
       const item = reading.current.isFollowing ? undefined : list.getVirtualItemForOffset(offset);
       places.set(chatId, item && { key: String(item.key), offset: Math.round(offset - item.start) });
+      if (view.scrollTop !== keptAt) movedBy = lineIn(view);
     };
+    const onPress = ({ clientX, clientY }: PointerEvent) => {
+      movedBy = lineIn(view, clientX, clientY);
+    };
+    // It hears after the list, which has put all messages in their new places by then.
+    const observer = new ResizeObserver(() => {
+      if (view.clientWidth === width) return;
+      if (reading.current.isFollowing) view.scrollTop = view.scrollHeight;
+      else view.scrollTop += movedBy();
+      ({ scrollTop: top, clientHeight: height, clientWidth: width } = view);
+      keptAt = top;
+    });
+    observer.observe(view);
     // Before the list hears of it, so that both know the same.
     view.addEventListener('scroll', note, { capture: true });
     view.addEventListener('scrollend', keep);
+    view.addEventListener('pointerdown', onPress);
     return () => {
+      observer.disconnect();
       view.removeEventListener('scroll', note, { capture: true });
       view.removeEventListener('scrollend', keep);
+      view.removeEventListener('pointerdown', onPress);
     };
   }, [chatId, list, isPlaced, reading]);
+}
+
+/** Tells how far a line has moved: that at a point, else in the middle of the view. A long message that wraps anew takes it far. */
+function lineIn(view: Element, x?: number, y?: number): () => number {
+  const { left, top, width, height } = view.getBoundingClientRect();
+  const at = document.caretPositionFromPoint(x ?? left + width / 2, y ?? top + height / 2);
+  const node = at?.offsetNode;
+  const place = () => (node instanceof Element ? node.getBoundingClientRect() : at?.getClientRect())?.top ?? 0;
+  const before = place();
+  return () => (node && view.contains(node) ? place() - before : 0);
 }

@@ -96,6 +96,12 @@ const MANY = Array.from({ length: 2_000 }, (_, at) =>
     : `Answer ${(at + 1) / 2}. ${'It has some more words. '.repeat((at * 7) % 60)}`,
 );
 
+const PROSE = 'These words make the line so long that it wraps anew when the window gets narrower, as prose does. ';
+const SOURCES = Array.from(
+  { length: 80 },
+  (_, at) => `Paragraph ${at + 1}. See [source ${at + 1}](https://shop.test/${at + 1}). ${PROSE.repeat(3 + (at % 3))}`,
+);
+
 const LEFT = { ...open, 'scroll.lena': [['c0', { key: 'run-970-assistant', offset: 20 }]] };
 
 const file = (name: string, size: number, more: object = {}) => ({
@@ -279,6 +285,7 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
       `\`${LONG.slice(0, 400).replaceAll(' ', '')}\``,
     ],
   }),
+  'chat-long-answer': chat([], { history: ['What do they write?', SOURCES.join('\n\n')] }),
   'chat-wide': chat([], { history: WIDE }),
   'chat-many': chat([], { history: MANY }),
   /** Left in the middle of a message of the second page. */

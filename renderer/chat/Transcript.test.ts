@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict';
+import test, { after, before } from 'node:test';
+import { openPages, type ScenePage } from '../testing/pages.ts';
+
+let pages: Awaited<ReturnType<typeof openPages>>;
+before(async () => {
+  pages = await openPages();
+});
+after(() => pages?.close());
+
+const shown = (page: ScenePage) => page.waitFor(() => document.querySelector('.Transcript-list[data-placed]') !== null);
+const resize = (page: ScenePage, width: number, height: number, deviceScaleFactor = 1) =>
+  page.protocol('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor, mobile: false });
+
+/** Waits until nothing has moved for some pictures. */
+const standsStill = (page: ScenePage) =>
+  page.waitFor(async () => {
+    const view = document.querySelector('.Transcript-scroller')!;
+    const place = () => `${view.scrollTop} ${view.scrollHeight} ${view.clientWidth} ${view.clientHeight}`;
+    const before = place();
+    for (let picture = 0; picture < 15; picture++) {
+      await new Promise(requestAnimationFrame);
+      if (place() !== before) return false;
+    }
+    return true;
+  });
+
+test('the lines that one reads stay in sight when the text wraps anew', async () => {
+  const page = await pages.open({ scene: 'chat-long-answer', width: 1280 });
+  await shown(page);
+  const sources = () =>
+    page.evaluate(() => {
+      const view = document.querySelector('.Transcript-scroller')!.getBoundingClientRect();
+      return [...document.querySelectorAll('.Markdown a')]
+        .map(link => ({ name: link.textContent!, top: Math.round(link.getBoundingClientRect().top - view.top) }))
+        .filter(({ top }) => top > 0 && top < view.height - 20);
+    });
+  await page.protocol('Input.dispatchMouseEvent', { type: 'mouseWheel', x: 600, y: 300, deltaX: 0, deltaY: -6_000 });
+  await standsStill(page);
+  const before = await sources();
+  await resize(page, 760, 760);
+  await standsStill(page);
+  const names = (await sources()).map(({ name }) => name);
+  assert.ok(names.length > 0 && names.every(name => before.some(one => one.name === name)), `${names}`);
+  await resize(page, 1280, 760);
+  await standsStill(page);
+  assert.deepEqual(await sources(), before);
+
+  // What was pressed there may open beside the chat.
+  const pressed = before.at(-1)!;
+  const place = await page.evaluate(name => {
+    const link = [...document.querySelectorAll('.Markdown a')].find(one => one.textContent === name)!;
+    const { right, top } = link.getBoundingClientRect();
+    return { x: right + 20, y: top + 8 };
+  }, pressed.name);
+  await page.pressAt(await page.drawn(), place);
+  await resize(page, 760, 760);
+  await standsStill(page);
+  assert.deepEqual((await sources()).at(-1), pressed);
+  await page.close();
+});
+
+test('the end stays in sight when the page is shown larger', async () => {
+  const page = await pages.open({ scene: 'chat', width: 1100, height: 700 });
+  await shown(page);
+  for (const zoom of [1.25, 1.5]) {
+    await resize(page, Math.round(1100 / zoom), Math.round(700 / zoom), zoom);
+    await standsStill(page);
+    const distance = await page.evaluate(() => {
+      const view = document.querySelector('.Transcript-scroller')!;
+      return view.scrollHeight - view.clientHeight - view.scrollTop;
+    });
+    assert.ok(distance < 2, `${distance} at ${zoom}`);
+  }
+  await page.close();
+});
