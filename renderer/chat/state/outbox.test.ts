@@ -232,9 +232,9 @@ const ROWS: Record<string, () => Promise<void>> = {
     await making[0]!.answer(made('c'));
     assert.deepEqual([sent(), outbox.textOf(''), removed], [[], 'Hello', ['c']]);
   },
-  async 'what was added to an answer stays there when an earlier answer is read'() {
+  async 'what was added to an answer stays there when an earlier answer is read, and is a message in the end'() {
     const { open, added } = desk();
-    const { enter, adding, run, outbox, ongoing } = open();
+    const { enter, adding, run, outbox, ongoing, fake, shown } = open();
     run('c', 'now');
     enter('c', 'And boots');
     await adding[0]!.answer(true);
@@ -242,9 +242,12 @@ const ROWS: Record<string, () => Promise<void>> = {
     await settle();
     assert.deepEqual([outbox.textOf('c'), ongoing.size], ['', 1]);
     for (const id of added.keys()) added.set(id, 'consumed');
+    const message = { id: 'm', messageId: 'm', conversationSeq: 2, role: 'user', content: 'And boots', timestamp: 1 };
+    fake.answers['conversation:loadMessages'] = (() => [message]) as never;
     run('c', 'now', false);
     await settle();
     assert.deepEqual([outbox.textOf('c'), ongoing.size, outbox.get().list], ['', 0, []]);
+    assert.deepEqual(shown('c'), ['And boots']);
   },
   async 'what came too late for its answer is in the field again, also after a reload'() {
     for (const isReloaded of [false, true]) {

@@ -395,6 +395,8 @@ export function createOutbox(options: OutboxOptions) {
       .list.filter(({ id }) => !added || added.get(id)?.isLate)
       .map(({ id }) => id);
     tell({ is: 'ended', run, late, next: runSince() });
+    // What it has taken in is a message of the chat from now on.
+    void chats.load(place);
   }
 
   const unclearIn = (place: string) =>

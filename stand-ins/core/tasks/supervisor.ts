@@ -20,7 +20,14 @@ export function supervisorHandlers({ accounts, conversations, runs, subtasks, cl
       if (!going || !SUPERVISED.has(going.script)) return NOT_OFFERED;
       const { text, clientMessageId } = body;
       const earlier = said.all().some(one => one.clientMessageId === clientMessageId);
-      if (!earlier) said.put(hex('added'), { conversationId, clientMessageId, text, at: iso(clock.now()) });
+      if (!earlier) {
+        const at = iso(clock.now());
+        said.put(hex('added'), { conversationId, clientMessageId, text, at });
+        const { runId } = going.run;
+        const origin = { kind: 'interjection', clientMessageId, targetRunId: runId };
+        const message = { messageId: String(clientMessageId), runId, role: 'user' as const, content: String(text) };
+        conversations.putMessage(conversationId, { ...message, createdAt: at, origin });
+      }
       return ok({ interjection: { clientMessageId, state: 'pending' } });
     },
     interjections({ account, values }) {
