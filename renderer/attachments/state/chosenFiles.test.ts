@@ -87,6 +87,19 @@ test('a new page still has the files that Core has, and says of the others that 
   assert.deepEqual(states(open('somebody else')), []);
 });
 
+test('of a file that was added twice, one still goes along when the other is taken away', async () => {
+  const files = ready().open();
+  for (let times = 0; times < 2; times++) await files.add(C, [new File(['words'], 'small.txt', { lastModified: 1 })]);
+  assert.deepEqual(states(files), [
+    ['small.txt', 'here', undefined],
+    ['small.txt', 'unfit', 'duplicate'],
+  ]);
+  files.remove(files.of(C)[0]!.id);
+  assert.deepEqual(states(files), [['small.txt', 'here', undefined]]);
+  files.remove(files.of(C)[0]!.id);
+  assert.deepEqual(states(files), []);
+});
+
 test('files go to Core before their message, also where the new chat has its conversation only by then', async () => {
   const { open, isNew, outcomes, uploads } = ready();
   const files = open();

@@ -403,7 +403,13 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     addFolder,
     /** By its id, or all of a folder by that of the folder. */
     remove(id: string): void {
-      const isGone = (file: ChosenFile) => file.id === id || file.folder?.id === id;
+      const { dedupKey } = find(id) ?? {};
+      const isAgain = (file: ChosenFile) =>
+        file.id !== id && file.dedupKey === dedupKey && file.trouble?.code === 'duplicate' && !file.many;
+      // Added twice, one of the two stays: the one that goes along.
+      const again = dedupKey === undefined ? undefined : allWith(bagOf(id)!).find(isAgain);
+      const goes = again?.id ?? id;
+      const isGone = (file: ChosenFile) => file.id === goes || file.folder?.id === goes;
       for (const [bag, files] of store.get()) {
         const gone = files.filter(isGone);
         if (gone.length === 0) continue;
