@@ -101,6 +101,8 @@ function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuIt
       separator,
       role('resetZoom', '实际大小', 'Actual Size'),
       role('zoomIn', '放大', 'Zoom In'),
+      // By itself it wants Shift there, to reach the plus of most keyboards.
+      ...(isMac ? [] : [{ ...role('zoomIn', '放大', 'Zoom In'), accelerator: 'Ctrl+=', visible: false }]),
       role('zoomOut', '缩小', 'Zoom Out'),
       separator,
       role('togglefullscreen', '切换全屏', 'Toggle Full Screen'),
