@@ -695,3 +695,17 @@ test('what is copied from a dark window can be read on white paper', async () =>
   );
   await page.close();
 });
+
+test('what was typed in one go into a message is undone in one go', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  const draft = () => page.evaluate(field => document.querySelector<HTMLTextAreaElement>(field)!.value, FIELD);
+  await page.type('When does the ferry leave?', FIELD);
+  const seen = [];
+  for (const keys of ['Control+z', 'Control+Shift+z']) {
+    await page.press(keys);
+    seen.push(await draft());
+  }
+  assert.deepEqual(seen, ['', 'When does the ferry leave?']);
+  await page.close();
+});

@@ -1,3 +1,5 @@
+import { useId } from 'react';
+import { Lines } from './Lines.tsx';
 import './TextArea.css';
 
 export interface TextAreaProps {
@@ -9,9 +11,12 @@ export interface TextAreaProps {
 }
 
 /** A field for more than a line, looking as the others in its form do. */
-export const TextArea = ({ label, onValue, ...rest }: TextAreaProps) => (
-  <label className="TextArea">
-    {label}
-    <textarea {...rest} onChange={event => onValue(event.target.value)} />
-  </label>
-);
+export function TextArea({ label, onValue, ...rest }: TextAreaProps) {
+  const id = useId();
+  return (
+    <label htmlFor={id} className="TextArea">
+      {label}
+      <Lines id={id} {...rest} onChange={event => onValue(event.target.value)} />
+    </label>
+  );
+}

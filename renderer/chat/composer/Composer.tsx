@@ -13,6 +13,7 @@ import { withoutHidden } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
+import { Lines } from '../../design/Lines.tsx';
 import { offerFocus } from '../../design/offerFocus.ts';
 import { newChats } from '../../page/newChat.ts';
 import { useStore } from '../../state/createStore.ts';
@@ -186,7 +187,7 @@ function Field({ chatId, ref, ...more }: FieldProps) {
     return () => field.removeEventListener('beforeinput', bringShown);
   }, [ref]);
   return (
-    <textarea
+    <Lines
       ref={ref}
       data-kept
       className="Composer-field"

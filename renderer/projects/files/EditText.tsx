@@ -4,6 +4,7 @@ import type { LocalFileContent } from '../../../core-contracts/runner/files/proj
 import { orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
+import { Lines } from '../../design/Lines.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { openHome, openView } from '../../page/openView.ts';
@@ -99,10 +100,10 @@ export function EditText({ source, path, draft, isBegun, onDraft }: EditTextProp
   }
   return (
     <div className="FilesView-edit">
-      <textarea
+      <Lines
         aria-label={t.text(path)}
         spellCheck={false}
-        // biome-ignore lint/a11y/noAutofocus: the person has just asked to write here.
+        // The person has just asked to write here.
         autoFocus={isBegun}
         rows={Math.min(30, Math.max(8, written.split('\n').length + 1))}
         value={written}
