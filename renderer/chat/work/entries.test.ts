@@ -84,14 +84,19 @@ test('steps and words stand in the order in which they came', async () => {
 
 test('an earlier run offers its steps if it had a single one, and a plain answer none', async () => {
   const { live } = await played('/plain');
-  const of = (status: 'succeeded' | 'failed', steps: number) => {
+  const of = (status: 'succeeded' | 'failed', steps: number, route = 'chat_answer') => {
     // Beside those of the script there is the one of its making; one that fails lacks that of its text.
     const events = live.run!.events.length + Number(status === 'succeeded') + steps;
-    return { durableRun: { ...live.run!, route: 'chat_answer', status, lastSnapshotSeq: events } };
+    return { durableRun: { ...live.run!, route, status, lastSnapshotSeq: events } };
   };
   for (const status of ['succeeded', 'failed'] as const) {
     assert.deepEqual([mayHaveWork(of(status, 0)), mayHaveWork(of(status, 1))], [false, true], status);
   }
+  // A page of one file: the file, the list of files and the version.
+  const assistantArtifact = { fileCount: 1 } as NonNullable<Parameters<typeof mayHaveWork>[0]['assistantArtifact']>;
+  const withPage = (steps: number) =>
+    mayHaveWork({ ...of('succeeded', 3 + steps, 'artifact_create'), assistantArtifact });
+  assert.deepEqual([withPage(0), withPage(1)], [false, true]);
 });
 
 test('a failed command opens to what it wrote and how it ended', async () => {

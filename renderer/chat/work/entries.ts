@@ -26,12 +26,18 @@ import { toolLine } from './toolLine.ts';
 
 /** An answer without a step has so many events, and one that fails lacks that of its text. */
 const PLAIN_EVENTS = 6;
+/** On these ways Core writes an answer or a page, and does nothing beside it that its events don't tell. */
+const PLAIN_ROUTES: ReadonlySet<unknown> = new Set([undefined, 'chat_answer', 'artifact_create', 'artifact_edit']);
+
+type Earlier = Pick<ChatMessage, 'durableRun' | 'assistantArtifact' | 'uiComponentFacts'>;
 /** Whether a run of earlier days may have done more than answer; its events are read only when somebody asks. */
-export const mayHaveWork = ({ durableRun: run }: Pick<ChatMessage, 'durableRun'>): boolean => {
+export function mayHaveWork({ durableRun: run, assistantArtifact: result, uiComponentFacts = [] }: Earlier): boolean {
   if (!run) return false;
   const plain = run.status === 'succeeded' ? PLAIN_EVENTS : PLAIN_EVENTS - 1;
-  return (run.route ?? 'chat_answer') !== 'chat_answer' || run.lastSnapshotSeq > plain;
-};
+  // Each file of a result has an event, and so have the list of them and its version.
+  const brought = (result ? result.fileCount + 2 : 0) + uiComponentFacts.length;
+  return !PLAIN_ROUTES.has(run.route) || run.lastSnapshotSeq > plain + brought;
+}
 
 type Events = readonly AssistantRunEvent[];
 /** After everything else that follows the same event. */
