@@ -74,3 +74,20 @@ test('the end stays in sight when the page is shown larger', async () => {
   }
   await page.close();
 });
+
+test('all that is selected and copied from a chat is its text, also what is out of sight', async () => {
+  const page = await pages.open({ scene: 'chat-many' });
+  await shown(page);
+  await page.evaluate(() => {
+    addEventListener('copy', () => Object.assign(globalThis, { copied: getSelection()!.toString() }));
+  });
+  await page.click('.Transcript-row p');
+  await page.waitFor(() => document.activeElement?.matches('.Composer-field'));
+  await page.press('Control+a');
+  await page.press('Control+c');
+  const copied = await page.waitFor(() => (globalThis as { copied?: string }).copied);
+  const loaded = Array.from({ length: 25 }, (_, at) => [`Question ${976 + at}`, `Answer ${976 + at}`]).flat();
+  assert.deepEqual(copied.match(/\w+ \d+/g), loaded);
+  assert.match(copied, /^Question 976\s.*words\.\s*$/s);
+  await page.close();
+});

@@ -1,9 +1,12 @@
 import { defaultRangeExtractor, type Range, type ReactVirtualizer, useVirtualizer } from '@tanstack/react-virtual';
 import { type FocusEvent, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { IconButton } from '../design/IconButton.tsx';
 import { ArrowDownIcon } from '../design/icons.tsx';
+import { OVER } from '../design/openerNow.ts';
 import { Spinner } from '../design/Spinner.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
+import { isAtPane } from '../page/atPane.ts';
 import { createLivingRows, LivingRow, type LivingRows } from '../page/livesOn.tsx';
 import { useStore } from '../state/createStore.ts';
 import { PlainMessage } from './PlainMessage.tsx';
@@ -48,7 +51,7 @@ export function Transcript({ chatId }: { chatId: string }) {
 
   const [living] = useState(createLivingRows);
   const keepFocused = useFocusedRow(living, messages);
-  const selected = useSelectedRows(messages);
+  const selected = useSelectedRows(scroller, messages);
 
   const list: List = useVirtualizer<HTMLDivElement, HTMLDivElement>({
     count: messages.length,
@@ -62,7 +65,7 @@ export function Transcript({ chatId }: { chatId: string }) {
     paddingEnd: 24,
     overscan: 3,
     rangeExtractor: useCallback(
-      (range: Range) => withLiving(range, living.keys(), selected.current, messages),
+      (range: Range) => withLiving(range, living.keys(), selected, messages),
       [living, selected, messages],
     ),
     directDomUpdates: true,
@@ -126,13 +129,18 @@ export function Transcript({ chatId }: { chatId: string }) {
   );
 }
 
+/** So many messages on both sides of those in sight are copied with the whole chat: a thousand would hold up the window. */
+const COPIED_FURTHER = 150;
+
 /** The rows in sight, and those that live on elsewhere. */
 function withLiving(range: Range, living: readonly string[], selected: Selected, messages: readonly ChatMessage[]) {
   const inSight = defaultRangeExtractor(range);
   const placeOf = (key: string) => messages.findLastIndex(({ id }) => id === key);
   const further = living.map(placeOf);
   // A selection that ends beside the messages takes along all that lies between.
-  const ends = selected?.flatMap(key => (key === null ? [inSight[0]!, inSight.at(-1)!] : placeOf(key))) ?? [];
+  const by = selected?.every(key => key === null) ? COPIED_FURTHER : 0;
+  const beside = [Math.max(0, inSight[0]! - by), Math.min(messages.length - 1, inSight.at(-1)! + by)];
+  const ends = selected?.flatMap(key => (key === null ? beside : placeOf(key))) ?? [];
   if (!ends.includes(-1)) for (let at = Math.min(...ends); at <= Math.max(...ends); at++) further.push(at);
   const all = new Set([...inSight, ...further.filter(at => at >= 0)]);
   return all.size > inSight.length ? [...all].sort((a, b) => a - b) : inSight;
@@ -141,9 +149,9 @@ function withLiving(range: Range, living: readonly string[], selected: Selected,
 /** The messages in which a selection begins and ends: null where that is beside them. */
 type Selected = readonly (string | null)[] | null;
 
-/** What is selected can be copied whole, also where some of it is out of sight by then. */
-function useSelectedRows(messages: readonly ChatMessage[]): RefObject<Selected> {
-  const selected = useRef<Selected>(null);
+/** What is selected can be copied whole, also where some of it is out of sight. To select all means the chat, not the page. */
+function useSelectedRows(scroller: RefObject<HTMLElement | null>, messages: readonly ChatMessage[]): Selected {
+  const [selected, setSelected] = useState<Selected>(null);
   const latest = useRef(messages);
   latest.current = messages;
   useEffect(() => {
@@ -153,13 +161,26 @@ function useSelectedRows(messages: readonly ChatMessage[]): RefObject<Selected> 
       return (row && latest.current[Number(row.dataset['index'])]?.id) ?? null;
     };
     const note = () => {
-      const { isCollapsed = true, anchorNode = null, focusNode = null } = getSelection() ?? {};
-      const ends = isCollapsed ? [] : [keyOf(anchorNode), keyOf(focusNode)];
-      selected.current = ends.some(key => key !== null) ? ends : null;
+      const selection = getSelection();
+      const isHere = selection?.isCollapsed === false && selection.containsNode(scroller.current!, true);
+      const ends = isHere ? [keyOf(selection.anchorNode), keyOf(selection.focusNode)] : null;
+      setSelected(known => (String(known) === String(ends) ? known : ends));
+    };
+    const onSelect = (event: Event) => {
+      // There begins what selects the whole page.
+      if (event.target !== document.body || isAtPane() || document.activeElement?.closest(OVER)) return;
+      event.preventDefault();
+      getSelection()?.selectAllChildren(scroller.current!);
+      // It may be copied by the next key.
+      flushSync(note);
     };
     document.addEventListener('selectionchange', note);
-    return () => document.removeEventListener('selectionchange', note);
-  }, []);
+    document.addEventListener('selectstart', onSelect);
+    return () => {
+      document.removeEventListener('selectionchange', note);
+      document.removeEventListener('selectstart', onSelect);
+    };
+  }, [scroller]);
   return selected;
 }
 
