@@ -208,8 +208,17 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   const server = createServer((_, response) => response.end('<title>Own server</title>'));
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done));
   const { port } = server.address() as { port: number };
+  server.close();
+  server.closeAllConnections();
   await page.evaluate(url => void open(url), `http://localhost:${port}/`);
-  await (await application.pageAt(`localhost:${port}`)).waitFor(() => document.title === 'Own server');
+  // It is started only then.
+  await page.waitForText('Open it again');
+  await new Promise<void>(done => server.listen(port, '127.0.0.1', done));
+  await page.click(button('Open it again'));
+  await until('The page is in sight', async () => {
+    const shown = await application.pageAt(`localhost:${port}`);
+    return shown.evaluate(() => document.title === 'Own server' && innerWidth > 100 && !document.hidden);
+  });
   server.close();
 });
 

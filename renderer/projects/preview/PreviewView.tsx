@@ -51,7 +51,8 @@ export function PreviewView({ of }: ViewProps) {
       </div>
     );
   }
-  if (!opened.answer) {
+  // The view of a page that is opened anew takes its place once it is there.
+  if (!opened.answer || (isLost && opened.isAsking)) {
     return (
       <div className="PreviewView-words">
         <Skeleton lines={4} />
