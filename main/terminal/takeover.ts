@@ -11,6 +11,7 @@ const INTERRUPT = '\x03';
 const CLEAR_LINE = '\x15';
 /** Ctrl+D ends what a program reads, and writes nothing. */
 const END_OF_INPUT = '\x04';
+const BACKSPACES = ['\x7f', '\b'];
 /** A pasted text, with what a program has asked to stand around it. Where a line of it ends, such a program runs nothing. */
 const PASTED = /\x1b\[200~([\s\S]*?)(?:\x1b\[201~|$)/g;
 /** One press each, as the emulator hands it on. */
@@ -27,15 +28,18 @@ export class Takeover {
   #behind = 0;
   #submittedAt: number | null = null;
   readonly #secrets = new Set<string>();
-  /** Something was written since the last line ended: it must not be completed by the assistant. */
-  #hasOpenLine = false;
+  /**
+   * So many characters stand on the line that the person has begun, which the assistant must not complete: without end
+   * once a key did something else there, such as to bring back an earlier line.
+   */
+  #typed = 0;
   #isSending = false;
 
   get isLocked(): boolean {
     return this.#isLocked;
   }
   get hasOpenLine(): boolean {
-    return this.#hasOpenLine;
+    return this.#typed > 0;
   }
 
   lock(): void {
@@ -53,7 +57,9 @@ export class Takeover {
     for (const key of typed.match(KEYS) ?? []) {
       const isSubmit = key === '\r' || key === '\n';
       const endsLine = isSubmit || key === INTERRUPT || key === CLEAR_LINE;
-      if (key !== END_OF_INPUT) this.#hasOpenLine = !endsLine;
+      if (endsLine) this.#typed = 0;
+      else if (BACKSPACES.includes(key)) this.#typed = Math.max(0, this.#typed - 1);
+      else if (key !== END_OF_INPUT) this.#typed += key >= ' ' ? 1 : Number.POSITIVE_INFINITY;
       if (this.#isLocked) this.#noteSecret(key, { isSubmit, endsLine, bytesTotal });
     }
   }
@@ -110,7 +116,7 @@ export class Takeover {
 
   /** All that was typed went to a program that has ended: none of it stands on the prompt. */
   noteKeysRead(): void {
-    this.#hasOpenLine = false;
+    this.#typed = 0;
   }
 
   /** Whether what was asked for has been typed, and the program went on. */
@@ -136,6 +142,6 @@ export class Takeover {
   hand(isAsked: boolean, waitsFor: 'line' | 'program' | null): TerminalHand {
     if (this.#isLocked) return isAsked ? 'person' : null;
     if (this.#isSending) return 'assistant';
-    return waitsFor === 'line' && !this.#hasOpenLine ? null : waitsFor;
+    return waitsFor === 'line' && !this.hasOpenLine ? null : waitsFor;
   }
 }

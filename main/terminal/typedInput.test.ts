@@ -5,6 +5,7 @@ import { TestClock } from '../../shared/testClock.ts';
 import type { NativeConfirmOutcome } from '../shared/native/personAsked.ts';
 import { KeystrokeLedger } from './keystrokeLedger.ts';
 import type { KeyPress } from './keystrokes.ts';
+import { Takeover } from './takeover.ts';
 import { createTerminalAccessGate } from './terminalAccessGate.ts';
 import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
 import { stripTerminalControl, terminalPromptLinePayload, utf8Tail } from './terminalText.ts';
@@ -50,6 +51,26 @@ test('only what a terminal answers by itself passes without a key', () => {
     [reportsMouse('\x1b[?1000h', false), reportsMouse('a', true), reportsMouse('\x1b[?1002h\x1b[?1002l', true)],
     [true, true, false],
   );
+});
+
+test('a line is begun until it is run, given up or empty again', () => {
+  const [up, left, back] = ['\x1b[A', '\x1b[D', '\x7f'];
+  const cases: [keys: string[], isOpen: boolean][] = [
+    [['ls'], true],
+    [['ls', '\r'], false],
+    [['l', 's', back, back], false],
+    [['ls', back], true],
+    // What stands there by then, nobody knows.
+    [[up, back, back], true],
+    [['ls', left, back, back], true],
+    [[up, '\x03'], false],
+    [[back, 'l'], true],
+  ];
+  for (const [keys, isOpen] of cases) {
+    const takeover = new Takeover();
+    for (const key of keys) takeover.noteWritten(key, 0);
+    assert.equal(takeover.hasOpenLine, isOpen, JSON.stringify(keys));
+  }
 });
 
 test('text is accepted when it is made of pressed keys, each used once', () => {
