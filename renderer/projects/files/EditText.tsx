@@ -1,4 +1,4 @@
-import type { KeyboardEvent } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import type { PatchConflictKind } from '../../../core-adapter/projects/commandBusPatch.ts';
 import type { LocalFileContent } from '../../../core-contracts/runner/files/projectFiles.ts';
 import { orNull, type Read, record } from '../../../shared/reading/read.ts';
@@ -66,11 +66,13 @@ interface EditTextProps {
   draft: NonNullable<Draft>;
   /** Here and now: the field takes the focus from the button, which is gone by then. */
   isBegun: boolean;
+  /** Where one has looked before. */
+  line: number | null;
   onDraft(next: Draft | ((now: Draft) => Draft)): void;
 }
 
 /** The person changes a text. In a folder that is all; at Core it becomes a plan, which they see before it counts. */
-export function EditText({ source, path, draft, isBegun, onDraft }: EditTextProps) {
+export function EditText({ source, path, draft, isBegun, line, onDraft }: EditTextProps) {
   const t = useWords(filesWords);
   const common = useWords(commonWords);
   const { revision, before, written } = draft;
@@ -94,13 +96,34 @@ export function EditText({ source, path, draft, isBegun, onDraft }: EditTextProp
   const isChanged = written !== before;
   function onKeyDown(event: KeyboardEvent) {
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
+    if (key === 'Tab' && !(ctrlKey || metaKey || shiftKey || altKey)) {
+      // By Shift+Tab one leaves the text.
+      event.preventDefault();
+      document.execCommand('insertText', false, /^\t/m.test(written) ? '\t' : '  ');
+    }
     if (key.toLowerCase() !== 's' || !(ctrlKey || metaKey) || shiftKey || altKey) return;
     event.preventDefault();
     if (isChanged && !saving.isBusy && !event.repeat) void saving.run(true);
   }
+  const field = useRef<HTMLTextAreaElement>(null);
+  const begin = useRef(isBegun ? line : null);
+  useEffect(() => {
+    if (begin.current === null || !field.current) return;
+    const at = written
+      .split(/(?<=\n)/)
+      .slice(0, begin.current - 1)
+      .join('')
+      .replaceAll('\r', '').length;
+    begin.current = null;
+    field.current.setSelectionRange(at, at);
+    // It comes into sight as the field takes the focus.
+    field.current.blur();
+    field.current.focus();
+  });
   return (
     <div className="FilesView-edit">
       <Lines
+        ref={field}
         aria-label={t.text(path)}
         spellCheck={false}
         // The person has just asked to write here.

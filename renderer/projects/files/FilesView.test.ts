@@ -14,6 +14,9 @@ test('a file is saved by its key, and the person writes on', async () => {
   await page.answer('localRunner:filesWrite', { ok: true, value: { revision: '2' } as never });
   await page.click({ role: 'button', name: 'Edit' });
   await page.type('// One');
+  // As in every editor.
+  await page.press('Tab');
+  await page.type('!');
   await page.press('Control+s');
   await page.waitFor(() => document.querySelector('.FilesView-edit [data-kind="primary"]:disabled') !== null);
   await page.type(', two');
@@ -24,8 +27,8 @@ test('a file is saved by its key, and the person writes on', async () => {
     (options as { expectedRevision: string }).expectedRevision,
   ]);
   assert.deepEqual(written, [
-    ['// One', '1'],
-    ['// One, two', '2'],
+    ['// One  !', '1'],
+    ['// One  !, two', '2'],
   ]);
   await page.close();
 });

@@ -216,7 +216,7 @@ function File({ source, path, line, onDeleted }: FileProps) {
   // What was written stays, whatever has become of the file.
   const isWritten = draft !== null && (isBegun || draft.written !== draft.before);
   if (isWritten && (source.planEdit || source.write))
-    return <EditText source={source} path={path} draft={draft} isBegun={isBegun} onDraft={setDraft} />;
+    return <EditText source={source} path={path} draft={draft} isBegun={isBegun} line={line} onDraft={setDraft} />;
   const problem = problems[file.refusal?.code ?? ''];
   if (problem) return <Nothing>{problem}</Nothing>;
   return (
