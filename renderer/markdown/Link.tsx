@@ -20,5 +20,6 @@ export function Link({ href, children }: { href: string; children: ReactNode }) 
   );
 }
 
+/** Such as an address without how it begins, or the name of a file. */
 const isSaidBy = (children: ReactNode, href: string) =>
-  [children].flat().every(child => typeof child === 'string' && href.includes(child));
+  [children].flat().every(child => typeof child === 'string') && href.endsWith([children].flat().join(''));

@@ -127,7 +127,7 @@ function ProgramOutput({ program: { state, exitCode }, parts }: { program: Progr
       <div className="OutputView-text">
         <pre>
           {parts.length === 0
-            ? t.none
+            ? t[state === 'running' ? 'none' : 'nothing']
             : parts.map(({ stream, text }, at) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: what was printed stays where it is.
                 <span key={at} data-stream={stream}>

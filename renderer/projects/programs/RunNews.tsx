@@ -101,6 +101,7 @@ function Paused({ run: { runId, pauseReason, coreRejection }, again }: RunNewsPr
 }
 
 const BY_PERSON = 'agent_task_cancelled_by_user';
+const NOT_ALLOWED = 'approval_denied';
 
 /** Null for a run that did what it should, and for one that the person stopped. */
 export function endOf(run: LocalAgentRunView): { text: Text; code: string | null } | null {
@@ -109,6 +110,7 @@ export function endOf(run: LocalAgentRunView): { text: Text; code: string | null
     return { text: verification.detail ?? agentTaskVerificationFailedText(verification.gaps), code: null };
   const isGood = terminalCode === null && state !== 'failed';
   if (isGood || terminalCode === BY_PERSON || state === 'cancelled') return null;
+  if (terminalCode === NOT_ALLOWED) return { text: runWords.notAllowed, code: null };
   const text = deviceRunEndText(terminalCode, steps.findLast(({ failureCode }) => failureCode !== null)?.failureCode);
   return text ? { text, code: null } : { text: runWords.notFinished, code: terminalCode };
 }

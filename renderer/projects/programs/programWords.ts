@@ -24,6 +24,7 @@ export const programWords = {
   inFolder: { zh: '子文件夹（可选）', en: 'Subfolder (optional)' },
   notServed: { zh: '没有启动。', en: 'It couldn’t be started.' },
   none: { zh: '还没有输出。', en: 'No output yet.' },
+  nothing: { zh: '没有输出。', en: 'No output.' },
   hidden: {
     zh: '没有可显示的输出。',
     en: 'There is no output to show.',

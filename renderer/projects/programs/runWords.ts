@@ -1,6 +1,7 @@
 /** Of what a run on this computer did, step by step. */
 export const runWords = {
   notFinished: { zh: '这台电脑上的运行没有完成。', en: 'The run on your computer did not finish.' },
+  notAllowed: { zh: '你没有允许这一步，运行到此结束。', en: 'You didn’t allow this step, so the run ended there.' },
   held: {
     zh: (since: string) => `这台电脑从 ${since} 起保留着这个任务，等待继续。`,
     en: (since: string) => `This computer has kept the task since ${since}, so that it can go on.`,
