@@ -709,3 +709,39 @@ test('what was typed in one go into a message is undone in one go', async () => 
   assert.deepEqual(seen, ['', 'When does the ferry leave?']);
   await page.close();
 });
+
+test('an answer is copied as it was written, and for letters and spreadsheets in its bare structure', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  async function copied(question: string, end: string) {
+    await say(page, question);
+    await page.waitForText(end);
+    const last = '.Transcript-row:last-child .Reply-actions button';
+    await page.click(last);
+    await page.waitFor(button => document.querySelector(button)?.ariaLabel === 'Copied', last);
+    const pasted = page.evaluate(
+      () =>
+        new Promise<string[]>(done => {
+          const read = ({ clipboardData }: ClipboardEvent) =>
+            done(['text/plain', 'text/html'].map(type => clipboardData!.getData(type)));
+          document.addEventListener('paste', read, { once: true });
+        }),
+    );
+    await page.press('Control+v');
+    const [text = '', html = ''] = await pasted;
+    await page.press('Control+a');
+    await page.press('Delete');
+    return { text, html };
+  }
+  const { text, html } = await copied('/plain', 'Ask again at any time');
+  assert.match(text, /^## A first answer\n.*\*\*local Core\*\*.*\n\|---\|/s);
+  const tags = new Set(html.match(/<[a-z][^>]*>/g));
+  assert.equal(
+    [...tags].join(''),
+    '<html><head><body><h2><p><strong><h3><ol start="1"><li><em><table><thead><tr><th><tbody><td><pre><ul>' +
+      '<a href="https://commonmark.org/help/"><code><blockquote>',
+  );
+  assert.match(html, /<pre>const next = .*;\nif \(next\) await next.run\(\);<\/pre>/);
+  assert.match((await copied('/components table', 'Is anything missing?')).html, /<td>Porto<\/td>/);
+  await page.close();
+});

@@ -5,6 +5,7 @@ import { MessageFiles } from '../attachments/MessageFiles.tsx';
 import { Button } from '../design/Button.tsx';
 import { StopIcon } from '../design/icons.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
+import { copyMarkdown } from '../markdown/copyMarkdown.tsx';
 import { Markdown } from '../markdown/Markdown.tsx';
 import { ReadAloud } from '../speech/ReadAloud.tsx';
 import { useStore } from '../state/createStore.ts';
@@ -121,7 +122,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
               </span>
             )}
             <div className="Reply-actions">
-              {!isBlank(text) && <CopyButton text={copied} label={t.copyMessage} />}
+              {!isBlank(text) && <CopyButton text={copied} label={t.copyMessage} write={copyMarkdown} />}
               {!isBlank(text) && message.messageId && <ReadAloud chat={chatId} messageId={message.messageId} />}
               <MessageDetails chatId={chatId} message={message} onReport={report} />
             </div>

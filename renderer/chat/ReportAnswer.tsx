@@ -1,4 +1,5 @@
 import { type MouseEvent, useState } from 'react';
+import { copyMarkdown } from '../markdown/copyMarkdown.tsx';
 import { api, ask } from '../state/bridge.ts';
 import { laterModule, useLaterModule } from '../state/later.ts';
 import type { ChatMessage } from './state/chatState.ts';
@@ -35,7 +36,7 @@ export function useAnswerMenu(copied: () => string, report: () => void) {
         { id: 'report', label: t.report, separatorBefore: true },
       ]),
     );
-    if (chosen === 'copy') void navigator.clipboard.writeText(text);
+    if (chosen === 'copy') void copyMarkdown(text);
     if (chosen === 'report') report();
   };
 }

@@ -6,8 +6,16 @@ import { useWords } from '../words/useWords.ts';
 
 const SHOWN_MS = 1_500;
 
-/** `text` is asked only when it is copied. */
-export function CopyButton({ text, label }: { text(): string; label?: string }) {
+interface CopyButtonProps {
+  /** Asked only when it is copied. */
+  text(): string;
+  label?: string;
+  write?(text: string): Promise<void>;
+}
+
+const writeText = (text: string) => navigator.clipboard.writeText(text);
+
+export function CopyButton({ text, label, write = writeText }: CopyButtonProps) {
   const t = useWords(commonWords);
   const [isCopied, setCopied] = useState(false);
   useEffect(() => {
@@ -15,7 +23,7 @@ export function CopyButton({ text, label }: { text(): string; label?: string }) 
     const timer = setTimeout(() => setCopied(false), SHOWN_MS);
     return () => clearTimeout(timer);
   }, [isCopied]);
-  const copy = () => navigator.clipboard.writeText(text()).then(() => setCopied(true));
+  const copy = () => write(text()).then(() => setCopied(true));
   return (
     <IconButton
       size="small"

@@ -1,0 +1,36 @@
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { Markdown } from './Markdown.tsx';
+
+const KEPT = /^(?:h\d|p|ul|ol|li|blockquote|pre|table|thead|tbody|tr|th|td|strong|em|del|code|a|br|hr)$/;
+
+/** What was drawn, without all that only this page has: its colours, its buttons, and what holds them together. */
+function bare(node: Node): Node[] {
+  if (node instanceof Text) return [new Text(node.data)];
+  if (!(node instanceof HTMLElement) || node.matches('button, .CodeBlock-head')) return [];
+  if (node instanceof HTMLInputElement) return [new Text(node.checked ? '☑ ' : '☐ ')];
+  const { localName, dataset } = node;
+  const lines = () => [...node.querySelectorAll('div:not(:has(div))')].map(line => line.textContent.replace(/\n$/, ''));
+  const inner = localName === 'pre' ? [new Text(lines().join('\n'))] : [...node.childNodes].flatMap(bare);
+  if (!KEPT.test(localName)) return inner;
+  // On this page the headings of an answer stand below others.
+  const copy = document.createElement(dataset['depth'] ? `h${dataset['depth']}` : localName);
+  for (const name of ['href', 'start']) if (node.hasAttribute(name)) copy.setAttribute(name, node.getAttribute(name)!);
+  copy.append(...inner);
+  return [copy];
+}
+
+/** As it was written, and beside it as it is read: a letter or a spreadsheet knows no Markdown. */
+export function copyMarkdown(text: string): Promise<void> {
+  const drawn = document.createElement('div');
+  const root = createRoot(drawn);
+  flushSync(() => root.render(<Markdown text={text} />));
+  const html = document.createElement('div');
+  html.append(...bare(drawn));
+  root.unmount();
+  const item = new ClipboardItem({
+    'text/plain': new Blob([text], { type: 'text/plain' }),
+    'text/html': new Blob([html.innerHTML], { type: 'text/html' }),
+  });
+  return navigator.clipboard.write([item]);
+}
