@@ -60,6 +60,14 @@ test('a person works in a terminal, and lets the assistant type there but for pa
     await view.press('Control+Shift+c');
     await until('The line is copied', async () => (await application.electron.readClipboard()) === 'typed 42');
 
+    // Back from a message by its tab.
+    await page.click({ role: 'textbox', name: 'Message' });
+    await page.click('.PaneBar-views [role="tab"]');
+    await view.waitFor(() => document.hasFocus());
+    await view.type('echo back $((50-8))');
+    await view.press('Enter');
+    await waitForLine(view, '^back 42$');
+
     await say(page, '/terminal `printf "Password: "; read a; echo "got $a"`');
     await waitForLine(view, '^Password:$');
     await page.waitForText('Type it yourself');

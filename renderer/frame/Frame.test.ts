@@ -438,6 +438,7 @@ test('a chat that gets an answer rises in the list, but not while somebody is ab
 test('every region is reached by a key, and what waits by another, without deciding it', async () => {
   const page = await pages.open({ scene: 'dock', width: 1280 });
   await page.waitForText('Change build.json?');
+  await appears(page, '.Transcript-list[data-placed]');
   await hasFocus(page, 'textarea');
   await page.emit('app:menuCommand', { command: 'togglePane' });
   await appears(page, '.PaneBar');

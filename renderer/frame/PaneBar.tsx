@@ -2,6 +2,7 @@ import { type KeyboardEvent, Suspense, type WheelEvent } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { ChatIcon, NewChatIcon, PaneIcon, PlusIcon } from '../design/icons.tsx';
 import { stepToTab } from '../design/stepToTab.ts';
+import { enterView } from '../page/enterView.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { addedIn, useOffered, useOffers } from '../page/offered.ts';
 import { chatOf, closeView, front, openAnother, openHome, panes, togglePane, useCanAdd } from '../page/openView.ts';
@@ -130,7 +131,13 @@ function TabOfView({ tab: { kind, ref, isNew }, ...tab }: TabOfViewProps) {
   const who = view.hand?.(ref)?.who;
   const mark = who === 'assistant' ? 'works' : who === 'waits' ? 'turn' : isNew ? 'new' : undefined;
   const ItsIcon = view.iconOf?.(ref) ?? view.icon;
-  const one = <PaneTab icon={<ItsIcon size={14} />} title={say(view.title(ref))} mark={mark} {...tab} />;
+  const onShow = (isByMouse: boolean) => {
+    tab.onShow();
+    if (isByMouse && view.isWrittenIn) void enterView();
+  };
+  const one = (
+    <PaneTab icon={<ItsIcon size={14} />} title={say(view.title(ref))} mark={mark} {...tab} onShow={onShow} />
+  );
   if (!view.Tabs) return one;
   return (
     <Suspense fallback={one}>

@@ -14,7 +14,7 @@ export interface PaneTabProps extends Omit<ComponentProps<'button'>, 'title' | '
   mark?: keyof typeof MARKS | undefined;
   /** Of the group that it is in. */
   color?: string | undefined;
-  onShow(): void;
+  onShow(isByMouse: boolean): void;
   onClose?(): void;
 }
 
@@ -37,7 +37,7 @@ export function PaneTab({ icon, title, isShown, mark, color, onShow, onClose, ..
         aria-selected={isShown}
         aria-keyshortcuts={onClose && 'Delete'}
         title={title}
-        onClick={onShow}
+        onClick={({ detail }) => onShow(detail > 0)}
         onAuxClick={event => event.button === 1 && onClose?.()}
         onKeyDown={event => event.key === 'Delete' && onClose?.()}
       >

@@ -27,6 +27,7 @@ export const offers: Offers = {
       icon: TerminalIcon,
       wish: 640,
       title: ref => terminalRef(ref).folder ?? terminalWords.terminal,
+      isWrittenIn: true,
       hand,
       watch: terminals.subscribe,
       close(ref) {
