@@ -55,6 +55,11 @@ export function EmailCode({ email, resend, problem, busy, onCode, onResend, onBa
     };
   }, []);
 
+  useEffect(() => {
+    // The right one is typed or pasted in its place.
+    if (problem?.field === 'emailCode') document.querySelector<HTMLInputElement>('.EmailCode-digits')?.select();
+  }, [problem]);
+
   function typed(value: string) {
     const digits = value.replace(/\D/g, '').slice(0, DIGITS);
     setCode(digits);

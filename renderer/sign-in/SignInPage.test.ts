@@ -74,11 +74,11 @@ test('a new account takes the code from the e-mail, and goes back for what Core 
   await page.type('123 456');
   await page.waitForText('That code is wrong');
   await page.answer('auth:register', { success: false, code: 'signup_email_taken' });
-  await page.press('Enter');
+  await page.type('654321');
   await page.waitForText('already has an account');
   await hasFocus(page, 'email');
   const sent = { email: 'lena@example.com', password: 'long enough', name: '', emailCode: '123456' };
-  assert.deepEqual(await page.asked('auth:register'), [[sent], [sent]]);
+  assert.deepEqual(await page.asked('auth:register'), [[sent], [{ ...sent, emailCode: '654321' }]]);
   await page.close();
 });
 
