@@ -57,6 +57,30 @@ const large = () => new File([new Uint8Array(2 * MB)], 'large.pdf');
 const states = (files: ReturnType<typeof createChosenFiles>, bag = C) =>
   files.of(bag).map(({ name, state, trouble }) => [name, state, trouble?.code]);
 
+test('while nobody knows what fits, a large file is not refused for good, and looked at anew once Core answers', async () => {
+  const { open, fake } = ready();
+  const files = open();
+  const answers = fake.answers as Record<string, unknown>;
+  const known = answers['attachment:limits'];
+  const { upload: _, ...old } = limits;
+  answers['attachment:limits'] = () => ({ success: true, source: 'fallback', limits: old });
+  await files.add(C, [large(), small()]);
+  assert.deepEqual(states(files), [
+    ['large.pdf', 'lost', 'unchecked'],
+    ['small.txt', 'here', undefined],
+  ]);
+  assert.equal(files.unsettled(C).length, 1, 'no message goes without it');
+  answers['attachment:limits'] = known;
+  await files.add(C, [large()]);
+  assert.deepEqual(
+    states(files).map(([name, , code]) => [name, code]),
+    [
+      ['small.txt', undefined],
+      ['large.pdf', undefined],
+    ],
+  );
+});
+
 test('a new page still has the files that Core has, and says of the others that they are missing', async () => {
   const { open } = ready();
   const files = open();

@@ -308,7 +308,9 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     of: AddedFolder | undefined,
     origins: ReadonlyMap<File, Origin>,
   ): Promise<void> {
-    const [answer, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
+    const [known, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
+    let answer = known;
+    const isUnknown = () => !isRefusal(answer) && answer.source === 'fallback';
     const names = files.map(({ name }) => name);
     const { lost, others, clear } = standing(bag, ({ name, folder }) => {
       if (of || folder) return folder !== undefined && folder.name === of?.folder.name;
@@ -321,6 +323,18 @@ export function createChosenFiles(options: ChosenFilesOptions) {
         ? []
         : fitFiles([...others().filter(goesAlong), ...beside.map(one => one.chosen)], some, answer.limits, makeId);
     fitted = await fit(files);
+    if (isUnknown() && fitted.some(({ chosen }) => isFolded(chosen))) {
+      answer = await ask(api.attachment.limits({ force: true }));
+      fitted = await fit(files);
+    }
+    // Nobody knows yet what fits: the person decides, and no message goes without it.
+    if (isUnknown() && !of) {
+      const trouble = { code: 'unchecked' };
+      fitted = fitted.map(({ file, chosen }) => ({
+        file,
+        chosen: isFolded(chosen) ? { ...chosen, state: 'lost', trouble } : chosen,
+      }));
+    }
     if (of) {
       const { folder, list } = of;
       const going = fitted.filter(({ chosen }) => !isFolded(chosen));
