@@ -98,6 +98,21 @@ test('what is used in an answer does its work, and then the next key writes in t
   await page.close();
 });
 
+test('whoever sends what they wrote in an answer goes on in the message', async () => {
+  const page = await pages.open({ scene: 'chat', width: 1280 });
+  await page.type('/components form', FIELD);
+  await page.press('Enter');
+  await page.waitFor(() => [...document.querySelectorAll('.Reply')].at(-1)!.querySelector('.Reply-actions') !== null);
+  const fields = await page.evaluate(
+    () => document.querySelectorAll('form.Controls input:not([type=checkbox])').length,
+  );
+  assert.ok(fields > 0);
+  await page.type('Porto', 'form.Controls input');
+  await page.click('form.Controls [type=submit]');
+  await hasFocus(page, FIELD);
+  await page.close();
+});
+
 test('words that can be pressed are selected like others, and pasted into the message', async () => {
   const page = await pages.open({ scene: 'chat', width: 1280 });
   await page.type('/components checklist', FIELD);

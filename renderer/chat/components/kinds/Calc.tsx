@@ -17,6 +17,7 @@ import { useFollowup, useSetValue } from '../parts/about.tsx';
 import { cellText } from '../parts/cells.ts';
 import { componentWords } from '../parts/componentWords.ts';
 import { SendNote } from '../parts/SendNote.tsx';
+import { typedNumber } from '../parts/typedNumber.ts';
 import { Chart } from './Chart.tsx';
 import type { BodyProps } from './SpecBody.tsx';
 import './Controls.css';
@@ -155,7 +156,7 @@ function NumberControl({ input, value, onValue }: CalcControlProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const set = (raw: number) => onValue(normalizeUiCalcInputV11(input, raw));
   const leave = () => {
-    const entered = typed === null || typed.trim() === '' ? Number.NaN : Number(typed);
+    const entered = typedNumber(typed ?? '');
     if (Number.isFinite(entered)) set(entered);
     setTyped(null);
   };
@@ -176,7 +177,7 @@ function NumberControl({ input, value, onValue }: CalcControlProps) {
             const { value: words } = event.target;
             setTyped(words);
             // What is computed follows at once, as soon as it is a number within its bounds.
-            const entered = words.trim() === '' ? Number.NaN : Number(words);
+            const entered = typedNumber(words);
             if (Number.isFinite(entered) && normalizeUiCalcInputV11(input, entered) === entered) onValue(entered);
           }}
           onBlur={leave}

@@ -12,6 +12,7 @@ import { type Spoken, useWords } from '../../../words/useWords.ts';
 import { type FollowupValues, useAbout, useFollowup, useSendWords, useSetValue } from '../parts/about.tsx';
 import { componentWords } from '../parts/componentWords.ts';
 import { SendNote } from '../parts/SendNote.tsx';
+import { typedNumber } from '../parts/typedNumber.ts';
 import type { BodyProps } from './SpecBody.tsx';
 import './Controls.css';
 
@@ -35,7 +36,7 @@ function problemOf(field: UiFormField, value: string | boolean, t: Spoken<typeof
     const most = Math.min(maxLength ?? MOST_CHARS, MOST_CHARS);
     return value.length > most ? t.shorter(most) : null;
   }
-  const number = Number(value);
+  const number = typedNumber(value);
   if (!Number.isFinite(number)) return t.number;
   if (type === 'integer' && !Number.isInteger(number)) return t.whole;
   if (minimum !== null && number < minimum) return t.atLeast(minimum);
@@ -47,7 +48,7 @@ function enteredValue({ type }: UiFormField, entered: string | boolean): string 
   if (typeof entered === 'boolean' || type === 'string' || entered.trim() === '') return entered;
   if (type === 'boolean') return entered === 'true';
   // The choices of a number may be words.
-  const number = Number(entered);
+  const number = typedNumber(entered);
   return Number.isFinite(number) ? number : entered;
 }
 

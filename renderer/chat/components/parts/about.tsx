@@ -8,6 +8,7 @@ import type { Reader } from '../../../../shared/reading/read.ts';
 import { asSeen } from '../../../../shared/shownText.ts';
 import { useTypedValue } from '../../../page/typed/useTyped.ts';
 import { useStore } from '../../../state/createStore.ts';
+import { focusComposer } from '../../composer/focusComposer.ts';
 import { chats, outbox } from '../../state/stores.ts';
 
 export interface ComponentContext {
@@ -39,10 +40,16 @@ export function useSetValue<T>(name: string, read: Reader<T>, initial: T): [T, (
 const useIsReady = (chat: string): boolean =>
   useStore(outbox.now, () => chats.get().has(chat) && outbox.stateOf(chat) === 'ready');
 
+/** The person goes on in the message field, as after every other message. */
+function say(...message: Parameters<typeof outbox.say>) {
+  focusComposer();
+  void outbox.say(...message);
+}
+
 /** Sends words that the person has seen. */
 export function useSendWords() {
   const { chat } = useAbout();
-  return { isReady: useIsReady(chat), send: (words: string) => void outbox.say(chat, asSeen(words)) };
+  return { isReady: useIsReady(chat), send: (words: string) => say(chat, asSeen(words)) };
 }
 
 export type FollowupValues = AssistantRunUiFollowup['values'];
@@ -59,7 +66,7 @@ export function useFollowup(actionIndex: number | undefined) {
       if (!action || !('template' in action)) return;
       const text = asSeen(renderUiFollowupTextV11(action.template, values, formats) ?? '');
       const uiFollowup = { sourceRunId: runId, componentId, actionIndex: actionIndex!, values };
-      if (text) void outbox.say(chat, text, { uiFollowup });
+      if (text) say(chat, text, { uiFollowup });
     },
     [action, actionIndex, chat, runId, componentId],
   );
