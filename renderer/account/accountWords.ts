@@ -17,8 +17,8 @@ export const accountWords = {
 
   sessions: { zh: '已登录的设备', en: 'Signed in on' },
   sessionsAbout: {
-    zh: '看到不认识的设备？让它退出登录，然后修改密码。',
-    en: 'Don’t recognise a device? Sign it out, then change your password.',
+    zh: '看到不认识的设备？让它退出登录。',
+    en: 'Don’t recognise a device? Sign it out.',
   },
   noSessions: { zh: '这里暂时看不到其他设备。', en: 'Other devices can’t be listed here yet.' },
   thisComputer: { zh: '这台电脑', en: 'This computer' },

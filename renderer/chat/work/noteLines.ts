@@ -41,7 +41,9 @@ const NOTES = [
 
 function noteOf({ type, payload }: AssistantRunEvent, { t, language }: Speech): string | null {
   const delegated = readAssistantRunModelDelegation(payload);
-  if (delegated) return (delegated.kind === 'image' ? t.madeBy : t.answeredBy)(delegated.model);
+  // Without who offers it.
+  const model = delegated?.model.replace(/^.*\//, '');
+  if (model) return (delegated?.kind === 'image' ? t.madeBy : t.answeredBy)(model);
   if (type === ROUTE_DECISION_EVENT) {
     return assistantRunPublicRouteRuleText(readAssistantRunPublicRouteRule(own(payload, 'routeRule')), language);
   }
