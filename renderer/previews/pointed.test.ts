@@ -5,7 +5,8 @@ import { createFakeApi } from '../testing/fakeApi.ts';
 
 test('who looks at a page as it was before its change is left there', async () => {
   const { api, emit } = createFakeApi();
-  Object.assign(globalThis, { veskbrell: api, addEventListener() {}, document: { addEventListener() {} } });
+  const document = { addEventListener() {}, querySelector: () => null };
+  Object.assign(globalThis, { veskbrell: api, addEventListener() {}, document });
   const { pointing, showInstead } = await import('./pointed.ts');
   const { panes } = await import('../page/openView.ts');
   const { chats } = await import('../chat/state/stores.ts');
