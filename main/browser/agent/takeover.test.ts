@@ -117,7 +117,7 @@ test('a hand-back that came before the Runner knew of the take-over reaches it a
   await executor.control({ action: 'takeover', tabId });
   desk.waiting = 0;
   const handed = executor.control({ action: 'handback', tabId });
-  await clock.advance(100);
+  await clock.advance(4_900);
   assert.deepEqual(told(await wait()), TOOK);
   const before = resumed.length;
   desk.waiting = 1;

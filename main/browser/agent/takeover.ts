@@ -62,8 +62,8 @@ export function createTakeover(options: TakeoverOptions) {
   }
 
   /** Whether a call that waited goes on, or ends. */
-  async function resume({ runId }: BrowserRun, resolution: ControlResolution, attempts = timings.resumeAttempts) {
-    for (let attempt = 0; attempt < attempts; attempt++) {
+  async function resume({ runId }: BrowserRun, resolution: ControlResolution): Promise<boolean> {
+    for (let attempt = 0; attempt < timings.resumeAttempts; attempt++) {
       const answer = await sendResume({ runId, resolution }).catch(() => null);
       if (!answer) break;
       if (answer.resumed > 0) return true;
@@ -98,8 +98,7 @@ export function createTakeover(options: TakeoverOptions) {
   async function handback(run: BrowserRun): Promise<boolean> {
     if (run.takeover === 'ended') return false;
     const wasTold = run.takeover !== 'pending';
-    // Where no call has heard of it, such as while a question is open, none waits.
-    const resumed = resume(run, 'handback', wasTold ? timings.resumeAttempts : 1).then(
+    const resumed = resume(run, 'handback').then(
       // A call may have heard of the take-over only now: the Runner waits since then.
       found => (!found && !wasTold && run.takeover === 'reported' ? resume(run, 'handback') : found),
     );
