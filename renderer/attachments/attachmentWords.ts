@@ -98,7 +98,7 @@ const WORDS: Readonly<Record<string, Text>> = {
   assistant_attachment_upload_expired: both('已过期，请重试', 'Expired: try again'),
   upload_stale: both('已过期，请重试', 'Expired: try again'),
   attachment_file_changed: both('文件已改动，请重试', 'The file has changed: try again'),
-  unchecked: both('离线时无法检查，联网后请重新添加', 'It can’t be checked offline: add it again later'),
+  unchecked: both('暂时无法检查，请稍后重新添加', 'It can’t be checked right now: add it again later'),
   unreadable: both('无法读取，请重新添加', 'It can’t be read: add it again'),
   attachment_upload_network: both('连接中断，请重试', 'Connection lost: try again'),
   assistant_attachment_upload_aborted: both('连接中断，请重试', 'Connection lost: try again'),

@@ -64,10 +64,11 @@ test('while nobody knows what fits, a large file is not refused for good, and lo
   const known = answers['attachment:limits'];
   const { upload: _, ...old } = limits;
   answers['attachment:limits'] = () => ({ success: true, source: 'fallback', limits: old });
-  await files.add(C, [large(), small()]);
+  await files.add(C, [large(), small(), new File([], 'empty.txt')]);
   assert.deepEqual(states(files), [
     ['large.pdf', 'lost', 'unchecked'],
     ['small.txt', 'here', undefined],
+    ['empty.txt', 'unfit', 'empty'],
   ]);
   assert.equal(files.unsettled(C).length, 1, 'no message goes without it');
   answers['attachment:limits'] = known;

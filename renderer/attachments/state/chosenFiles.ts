@@ -118,6 +118,8 @@ const GOES_ON =
 const IS_OVER = /^(?:attachment_file_changed|assistant_attachment_upload_expired)$/;
 
 const NOTHING_FITS: FileTrouble = { code: 'folder_empty' };
+/** Why a file doesn't fit the limits, in contrast to what is wrong with it under any. */
+const BY_LIMITS = /^(?:too_large|total_too_large|too_many|unsupported_type)$/;
 const FOLDER_TYPE = 'inode/directory';
 const typeOf = (mimeType: string) =>
   mimeType === FOLDER_TYPE ? 'folder' : mimeType.startsWith('image/') ? 'image' : 'file';
@@ -332,7 +334,7 @@ export function createChosenFiles(options: ChosenFilesOptions) {
       const trouble = { code: 'unchecked' };
       fitted = fitted.map(({ file, chosen }) => ({
         file,
-        chosen: isFolded(chosen) ? { ...chosen, state: 'lost', trouble } : chosen,
+        chosen: BY_LIMITS.test(chosen.trouble?.code ?? '') ? { ...chosen, state: 'lost', trouble } : chosen,
       }));
     }
     if (of) {
