@@ -205,10 +205,11 @@ export function createVaultGrants({ store, ownerKey, deviceNodeId, seenAnew }: V
     },
     /** Where a task works. Asked anew before each step that leads out of here, or into the folder. */
     rootFor(rootHash: string, sourceId: string): string {
-      const connecting = pending.get(rootHash);
-      const isChosenAnew = connecting?.ownerKey === ownerKey() && [null, sourceId].includes(connecting.sourceId);
+      const connecting = pending.get(rootHash)?.ownerKey === ownerKey() ? pending.get(rootHash) : undefined;
       const held = active().find(one => one.rootHash === rootHash && one.sourceId === sourceId);
-      const grant = isChosenAnew ? connecting : held;
+      const isChosenAnew = connecting?.sourceId === null || connecting?.sourceId === sourceId;
+      // Core may give a folder that is connected again another number, and ask for its notes before it has told it.
+      const grant = isChosenAnew ? connecting : (held ?? connecting);
       if (!grant) throw notAuthorized();
       const found = look(grant);
       if ('trouble' in found) throw new VaultSyncError(found.trouble, TROUBLES[found.trouble]);

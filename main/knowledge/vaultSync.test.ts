@@ -170,6 +170,12 @@ test('a folder that one person is connecting is no vault of the next, nor one ag
   stored.push({ ...grant, sourceId: source });
   assert.equal(grants.grantOf(root, 'mia', null, '').sourceId, source);
   assert.equal(grants.grantOf(root, 'mia', `personal_agent_${hex(1)}`, '').sourceId, null);
+  grants.pending.set(grant.rootHash, { ...grant, sourceId: source });
+  assert.equal(
+    grants.rootFor(grant.rootHash, `knowledge_source_${hex(2)}`),
+    root,
+    'connected again, by another number',
+  );
   stored.length = 0;
   state.owner = 'ada';
   assert.throws(() => grants.rootFor(grant.rootHash, source), { code: 'vault_not_authorized_on_device' });
