@@ -68,6 +68,9 @@ const PROMPTS: Readonly<Record<string, readonly string[]>> = {
     'BECOME password: ',
     'Retype new password: ',
     '? Master password: [input is hidden] ',
+    'Unlock the vault? [y/N] Password: ',
+    'Unlock the vault? [y/N] yPassword: ',
+    'Change the PIN (yes/no): yes, PIN: ',
   ],
   'other languages': [
     'Bestätigungscode: ',
@@ -103,6 +106,7 @@ const OTHERS = [
   "Username for 'https://git.example': ",
   'Do you want to save the password? [y/N]: ',
   'Change the PIN (yes/no): ',
+  'Forget the password? [y/N] (default: no): ',
   'SyntaxError: Unexpected token\r\n',
   'These files hold tokens:\r\n',
   'Reading PIN 7: 1\r\n',

@@ -76,8 +76,9 @@ const ASKED = String.raw`(?:[^\n]{0,300}[:：]|[^\S\n]*[?？])[^\S\n]*(?:[[(][^\
 /** A field drawn in a box, above its buttons. */
 const BOX = String.raw`[\s:：]*_+[\s_│┃|]*(?:<[^<>\n]{1,20}>[\s│┃|]*)+[\s─━└┘+-]*`;
 const PROMPT = new RegExp(String.raw`(?:(?:${ALONE})\s*[:：?？]?\s*|${SECRET}(?:${ASKED}|${BOX}))$`, 'iu');
-/** Whether to go on is no secret. */
-const YES_OR_NO = /[[(](?:y(?:es)?\/no?|j\/n|o\/n|s\/n|да\/нет)[\])]/i;
+/** Whether to go on is no secret. What follows on the line may ask for one, right behind the key that was pressed. */
+const YES_OR_NO = /^.*[[(](?:y(?:es)?\/no?|j\/n|o\/n|s\/n|да\/нет)[\])]/i;
+const ANSWER = /^(\s*)[ynY](?=\p{Lu})/u;
 /** Most output holds none of these words, and is looked at no further. What colours it may stand right before them. */
 const WORD = new RegExp([ALONE, ...WORDS, ...JOINED].join('|'), 'iu');
 
@@ -90,5 +91,6 @@ export const PROMPT_RAW_CHARS = 4 * PROMPT_CHARS;
 export function endsInSecretPrompt(end: string): boolean {
   if (!WORD.test(end)) return false;
   const shown = stripTerminalControl(end.slice(-PROMPT_RAW_CHARS)).slice(-PROMPT_CHARS);
-  return PROMPT.test(shown) && !YES_OR_NO.test(shown.slice(shown.trimEnd().lastIndexOf('\n') + 1));
+  const line = shown.slice(shown.trimEnd().lastIndexOf('\n') + 1);
+  return PROMPT.test(YES_OR_NO.test(line) ? line.replace(YES_OR_NO, '').replace(ANSWER, '$1') : shown);
 }
