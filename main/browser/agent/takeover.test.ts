@@ -126,6 +126,19 @@ test('a hand-back that came before the Runner knew of the take-over reaches it a
   assert.deepEqual([resumed.length > before, state()], [true, 'operating']);
 });
 
+test('a hand-back that is pressed again comes no later', async () => {
+  const { executor, tabs, clock, desk, state } = await started();
+  const { tabId } = tabs().at(-1)!;
+  await executor.control({ action: 'takeover', tabId });
+  desk.waiting = 0;
+  const first = executor.control({ action: 'handback', tabId });
+  await clock.advance(2_000);
+  const second = executor.control({ action: 'handback', tabId });
+  await clock.advance(3_200);
+  assert.equal(state(), 'operating');
+  await Promise.all([first, second]);
+});
+
 test('where the person goes on in a tab themselves, the next page is theirs', async () => {
   const { wait, ask, tabs, clock, state } = await started();
   const { tabId } = tabs().at(-1)!;

@@ -181,7 +181,8 @@ export function createTakeover(options: TakeoverOptions) {
       if (named.length === 0 && action !== 'handoff_open') return { ok: false, code: 'browser_control_not_found' };
       for (const run of named) {
         if (action === 'stop') await stop(run);
-        else if (action === 'handback') await handback(run);
+        // Pressed again, it doesn't begin anew.
+        else if (action === 'handback') await (run.handback ?? handback(run));
         else if (action === 'end') await end(run, 'taken_over');
         else if (action === 'takeover') takeOver(run, tabId ?? run.currentTabId, 'button');
         else if (run.takeover === 'none') {
