@@ -215,10 +215,12 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await page.waitForText('Open it again');
   await new Promise<void>(done => server.listen(port, '127.0.0.1', done));
   await page.click(button('Open it again'));
-  await until('The page is in sight', async () => {
+  const isInSight = async () => {
     const shown = await application.pageAt(`localhost:${port}`);
     return shown.evaluate(() => document.title === 'Own server' && innerWidth > 100 && !document.hidden);
-  });
+  };
+  // The one that could not be loaded closes meanwhile.
+  await until('The page is in sight', () => isInSight().catch(() => false));
   server.close();
 });
 
