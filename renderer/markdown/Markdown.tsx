@@ -5,6 +5,7 @@ import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { type MarkdownBlocks, readMarkdown } from './blocks.ts';
 import { CodeBlock } from './CodeBlock.tsx';
+import { textDirection, way, wayWithin } from './direction.ts';
 import { withoutReferences } from './entities.ts';
 import { Groups } from './Groups.tsx';
 import { Link } from './Link.tsx';
@@ -32,15 +33,16 @@ export function Markdown({ text, isGrowing = false, between = [] }: MarkdownProp
   const held = useRef<MarkdownBlocks | undefined>(undefined);
   held.current = readMarkdown(useInTime(text, isGrowing), isGrowing, held.current);
   const { blocks } = held.current;
+  const dir = textDirection(blocks);
   const parts: ReactNode[] = [];
   let from = 0;
   for (const { key, after, node } of between) {
     const to = Math.max(from, Math.min(after, blocks.length));
-    if (to > from) parts.push(<Groups key={`from ${from}`} items={blocks.slice(from, to)} render={block} />);
+    if (to > from) parts.push(<Groups key={`from ${from}`} items={blocks.slice(from, to)} render={block} dir={dir} />);
     parts.push(<Fragment key={key}>{node}</Fragment>);
     from = to;
   }
-  parts.push(<Groups key={`from ${from}`} items={from > 0 ? blocks.slice(from) : blocks} render={block} />);
+  parts.push(<Groups key={`from ${from}`} items={from > 0 ? blocks.slice(from) : blocks} render={block} dir={dir} />);
   return <div className="Markdown">{parts}</div>;
 }
 
@@ -52,14 +54,22 @@ const inlines = (tokens: readonly Token[] | undefined) => tokens?.map(inline);
 function block(token: Token, at: number): ReactNode {
   switch (token.type) {
     case 'heading':
-      return <Heading key={at} {...(token as Tokens.Heading)} />;
+      return <Heading key={at} heading={token as Tokens.Heading} />;
     case 'paragraph':
     case 'formula':
-      return <p key={at}>{inlines(token.tokens)}</p>;
+      return (
+        <p key={at} {...way(token)}>
+          {inlines(token.tokens)}
+        </p>
+      );
     case 'list':
-      return <List key={at} {...(token as Tokens.List)} />;
+      return <List key={at} list={token as Tokens.List} />;
     case 'blockquote':
-      return <blockquote key={at}>{blocks(token.tokens)}</blockquote>;
+      return (
+        <blockquote key={at} {...way(token)}>
+          {blocks(token.tokens)}
+        </blockquote>
+      );
     case 'code': {
       const { text, lang = '' } = token as Tokens.Code;
       return <CodeBlock key={at} code={text} language={lang.split(/[\s,{:]/, 1)[0]!} />;
@@ -68,7 +78,7 @@ function block(token: Token, at: number): ReactNode {
       const table = token as Tokens.Table;
       // Laying out one that nobody can read takes minutes.
       if (table.header.length > MOST_COLUMNS) return <CodeBlock key={at} code={table.raw} language="" />;
-      return <Table key={at} {...table} />;
+      return <Table key={at} table={table} />;
     }
     case 'hr':
       return <hr key={at} />;
@@ -82,52 +92,61 @@ function block(token: Token, at: number): ReactNode {
   }
 }
 
-function Heading({ depth, tokens }: Tokens.Heading) {
+function Heading({ heading }: { heading: Tokens.Heading }) {
+  const { depth, tokens } = heading;
   // The page has the first level, and the message the second one; answers mostly begin with theirs.
   const Level = `h${Math.min(depth + 1 + (depth === 1 ? 1 : 0), 6)}` as 'h3';
   return (
-    <Level className="Markdown-heading" data-depth={depth}>
+    <Level className="Markdown-heading" data-depth={depth} {...way(heading)}>
       {inlines(tokens)}
     </Level>
   );
 }
 
-function List({ ordered, start, loose, items }: Tokens.List) {
-  const spacing = loose ? '' : undefined;
-  if (!ordered) return <ul data-loose={spacing}>{items.map(listItem)}</ul>;
+function List({ list }: { list: Tokens.List }) {
+  const { ordered, start, loose, items } = list;
+  const rows = items.map(itemOf(list));
+  const shared = { ...way(list), 'data-loose': loose ? '' : undefined };
+  if (!ordered) return <ul {...shared}>{rows}</ul>;
   return (
-    <ol start={start === '' ? undefined : start} data-loose={spacing}>
-      {items.map(listItem)}
+    <ol start={start === '' ? undefined : start} {...shared}>
+      {rows}
     </ol>
   );
 }
-const listItem = ({ task, tokens }: Tokens.ListItem, at: number) => (
-  <li key={at} className={task ? 'Markdown-task' : undefined}>
-    {blocks(tokens)}
+const itemOf = (list: Tokens.List) => (item: Tokens.ListItem, at: number) => (
+  <li key={at} className={item.task ? 'Markdown-task' : undefined} {...wayWithin(list, item)}>
+    {blocks(item.tokens)}
   </li>
 );
 
-const Table = ({ header, rows }: Tokens.Table) => (
-  <div className="Markdown-table">
-    <table>
-      <thead>
-        <tr>{header.map(headCell)}</tr>
-      </thead>
-      <tbody>{rows.map(tableRow)}</tbody>
-    </table>
-  </div>
-);
-const headCell = ({ align, tokens }: Tokens.TableCell, at: number) => (
-  <th key={at} scope="col" data-align={align}>
-    {inlines(tokens)}
-  </th>
-);
-const tableRow = (cells: Tokens.TableCell[], at: number) => <tr key={at}>{cells.map(tableCell)}</tr>;
-const tableCell = ({ align, tokens }: Tokens.TableCell, at: number) => (
-  <td key={at} data-align={align}>
-    {inlines(tokens)}
-  </td>
-);
+function Table({ table }: { table: Tokens.Table }) {
+  const cell = cellOf(table);
+  const row = (cells: Tokens.TableCell[], at: number) => <tr key={at}>{cells.map(cell)}</tr>;
+  return (
+    <div className="Markdown-table" {...way(table)}>
+      <table>
+        <thead>
+          <tr>{table.header.map(cell)}</tr>
+        </thead>
+        <tbody>{table.rows.map(row)}</tbody>
+      </table>
+    </div>
+  );
+}
+const cellOf = (table: Tokens.Table) => (cell: Tokens.TableCell, at: number) => {
+  const shared = { 'data-align': cell.align, ...wayWithin(table, cell) };
+  const words = inlines(cell.tokens);
+  return cell.header ? (
+    <th key={at} scope="col" {...shared}>
+      {words}
+    </th>
+  ) : (
+    <td key={at} {...shared}>
+      {words}
+    </td>
+  );
+};
 
 /** Tags are shown as they were written, and comments not at all. */
 function Html({ text }: Pick<Tokens.HTML, 'text'>) {
