@@ -68,6 +68,24 @@ function refusal({ file, from, isType }: Import): string | null {
     : `${room}/ may import only ${ROOMS[room]!.join(', ')}`;
 }
 
+/** Their functions are sent to pages as texts: what stands beside the one function, or is imported, would compile and then be missing there. */
+const RUNS_IN_PAGES = 'main/browser/agent/page/*.ts';
+const COMES_ALONG = /^(?:import type |(?:export )?(?:interface|type) |export function \w+\(|[\s})]|\/[/*]|$)/;
+
+function leftBehind(root: string): string[] {
+  return globSync(RUNS_IN_PAGES, { cwd: root })
+    .map(file => file.split(sep).join('/'))
+    .filter(file => !isOnlyForTests(file))
+    .flatMap(file => {
+      const lines = readFileSync(join(root, file), 'utf8').split('\n');
+      const made = lines.filter(line => line.startsWith('export function'));
+      const missing = lines.filter(line => !COMES_ALONG.test(line));
+      return [...missing, ...made.slice(1)].map(
+        line => `${file} runs in pages, where only its first function is known, and not this: ${line}`,
+      );
+    });
+}
+
 /** A subject is a folder of a room with all that lies in it. What chats hold lies below the features, their pages above. */
 function subjectOf(path: string): string {
   const [room, ...below] = path.split('/');
@@ -118,6 +136,7 @@ export function crossedBorders(root: string): string[] {
       const why = refusal(one);
       return why === null ? [] : [`${one.file} imports ${one.from}: ${why}.`];
     }),
+    ...leftBehind(root),
     ...circles(imports, dirname).map(circle => `Folders import each other in a circle:\n${circle}`),
     ...circles(imports, subjectOf).map(circle => `Subjects import each other in a circle:\n${circle}`),
   ];

@@ -4,8 +4,9 @@ import type { Clock } from '../../../shared/clock.ts';
 import { needsConfirmation, onlyBegins } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type ActionResult, type Call, Failure } from './calls.ts';
-import type { Agreed, InspectFacts, Terms } from './pageAccess.ts';
-import { CURRENCY } from './sameThing.ts';
+import type { Agreed, Terms } from './page/memory.ts';
+import type { InspectFacts } from './pageAccess.ts';
+import { CURRENCY } from './prices.ts';
 
 const CHANGED =
   'Not done: something else stands there by now than when you looked. Take a new browser.snapshot and go on from that.';

@@ -10,6 +10,7 @@ import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type Call, CallAborted, Failure, orNull, stopIfAborted } from './calls.ts';
 import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
+import type { Agreed, Terms } from './page/memory.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
 
 export const EXECUTOR_ISOLATED_WORLD = 'vesk-browser-executor';
@@ -67,23 +68,6 @@ export interface InspectFacts {
   before: Terms | null;
   now: Terms | null;
 }
-
-/** What a yes holds for, beside the element itself. */
-export interface Terms {
-  /** The page's place in the history, which stays while only its address changes. */
-  entry: string | null;
-  url: string;
-  /** What stands in the fields of its form, or of the nearest part that has a text field. */
-  fields: string[];
-  /** The nearest part that tells a price. Null where nobody knows what it told. */
-  bill: string | null;
-  /** Where it was read to be asked about: the element, as the page knows it again. */
-  thing?: unknown;
-  /** Nothing is written in any field of the page. */
-  isBlank?: boolean;
-}
-/** `read`: the person was asked about what the assistant had read. `ask`: they are to be asked now. */
-export type Agreed = Terms | 'read' | 'ask' | null;
 
 const MAX_ADDRESS = 2_000;
 

@@ -19,8 +19,8 @@ import {
 import type { ShowCursor } from './cursor.ts';
 import type { Effects } from './effects.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
+import type { Agreed } from './page/memory.ts';
 import {
-  type Agreed,
   type Cdp,
   type HeldElement,
   type InspectFacts,

@@ -1,0 +1,152 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: what is hidden in a text is not read.
+/** What an element is, what it says, and what a press on it would set off. */
+import type { Controls, PageElement } from './controls.ts';
+import type { Agreed, Memory } from './memory.ts';
+import type { Aim } from './pressing.ts';
+
+export function makeInspecting({ CONTROLS, pressed, focused }: Controls, memory: Memory) {
+  const PERSONAL =
+    /e-?mail|\btel\b|phone|mobile|(?:given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/;
+  const PAYMENT = /\bcc-|card[-_ ]?(?:number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/;
+  const EDITABLE = '[contenteditable=""],[contenteditable=true]';
+
+  const oneLine = (text: unknown, max: number) =>
+    String(text ?? '')
+      .trim()
+      .replace(/\s+/g, ' ')
+      .slice(0, max);
+  const said = (element: Element, name: string) => element.getAttribute(name) ?? '';
+
+  function formOf(element: PageElement) {
+    const form = element.form ?? element.closest('form');
+    const fields = form ? ([...form.elements] as PageElement[]) : [];
+    const about = (field: PageElement) =>
+      [field.type, field.name, field.id, field.autocomplete, field.placeholder, field.getAttribute('aria-label')]
+        .join(' ')
+        .toLowerCase();
+    const isSearch = (field: PageElement) =>
+      field.type === 'search' || /combobox|searchbox/.test(said(field, 'role')) || field.name === 'q';
+    const isShown = (field: PageElement) =>
+      !/^(?:fieldset|button)$/.test(field.localName) &&
+      !/^(?:hidden|submit|reset|button|image)$/.test(field.type ?? '');
+    const told = fields.filter(field => isShown(field) && !isSearch(field));
+    const submits = fields.find(one => /^(?:submit|image)$/.test(one.type ?? ''));
+    return {
+      inForm: form !== null,
+      personal: told.some(field => PERSONAL.test(about(field))),
+      payment: told.some(field => PAYMENT.test(about(field))),
+      posting: told.some(field => field.localName === 'textarea') || Boolean(form?.querySelector(EDITABLE)),
+      submits: oneLine(
+        submits && (submits.innerText || submits.value || said(submits, 'aria-label') || submits.alt),
+        120,
+      ),
+    };
+  }
+
+  /** Where only a script opens the chooser, its field lies in or beside what is pressed, unseen. */
+  function opensFiles(element: PageElement): boolean {
+    const isAround = element.querySelector('input[type=file]') !== null;
+    const part = isAround ? element : (element.parentElement ?? element);
+    if (!part.querySelector('input[type=file]')) return false;
+    const near = [...part.querySelectorAll<PageElement>(CONTROLS)];
+    const isShown = (one: PageElement) => one.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+    const isUnseen = (one: PageElement) =>
+      one.type === 'file' && (one.offsetWidth < 3 || one.offsetHeight < 3 || !isShown(one));
+    const others = near.filter(one => one !== element && !isUnseen(one));
+    return near.some(isUnseen) && others.length <= (isAround ? 1 : 0);
+  }
+
+  /** What only those hear who can't see it, and, where nothing is written, what pictures show. */
+  function toldOf(element: PageElement, isWritten: boolean): string {
+    const root = element.getRootNode() as Partial<Document>;
+    const isOwn = (one: Element) => {
+      const control = one.closest(CONTROLS);
+      return control === null || control === element || control.contains(element);
+    };
+    const toldBy = (one: Element) => [
+      ...['aria-label', 'alt', 'title'].map(name => said(one, name)),
+      one.localName === 'title' ? one.textContent : '',
+    ];
+    const inner = () => [element, ...element.querySelectorAll('[aria-label],[alt],[title],title')].slice(0, 50);
+    const all = [
+      ...said(element, 'aria-labelledby')
+        .split(/\s+/)
+        .map(id => id && root.getElementById?.(id)?.textContent),
+      said(element, 'aria-label'),
+      ...(isWritten ? [] : inner().filter(isOwn).flatMap(toldBy)),
+    ];
+    return oneLine(all.filter(Boolean).join(' '), 200);
+  }
+
+  return {
+    /** `agreed`: as `memory.compare` takes it. */
+    inspect(start: Aim, isFocused: boolean, isLying: boolean, agreed: Agreed) {
+      let element = isFocused ? focused() : pressed(start);
+      if (!element?.getAttribute) return null;
+      const isItself = isFocused || isLying || !start.getAttribute;
+      const { isStill, isSame, before, now } = memory.compare(isItself ? element : start, agreed);
+      // For a press that comes right after this look.
+      if (!isFocused) start.isSame = isStill;
+      // Where nothing is a control by its kind, a script listens around it, as far as the pointer is a hand.
+      for (let outer = element.parentElement; isLying && outer && !element.matches(CONTROLS); ) {
+        if (outer.offsetHeight > 64 || getComputedStyle(outer).cursor !== 'pointer') break;
+        element = outer;
+        outer = element.parentElement;
+      }
+      const one = element;
+      const tag = one.localName;
+      const type = tag === 'input' || tag === 'button' ? one.type! : said(one, 'type');
+      const role = said(one, 'role');
+      const isButton = tag === 'button' || (tag === 'input' && /^(?:submit|reset|button|image)$/.test(type));
+      const isText =
+        (tag === 'input' && !isButton && !/^(?:checkbox|radio|file|range|color|hidden)$/.test(type)) ||
+        tag === 'textarea' ||
+        one.isContentEditable;
+      // What stands on a control within it is that one's.
+      const ownWords = () =>
+        [...one.querySelectorAll<HTMLElement>(CONTROLS)]
+          .slice(0, 50)
+          .reduce((text, inner) => text.replace(inner.innerText || ' ', ' '), one.innerText || '');
+      const labels = () => [...(one.labels ?? [])].map(label => label.innerText).join(' ');
+      const words = (isButton ? one.innerText || one.value : isText || tag === 'select' ? labels() : ownWords()) ?? '';
+      return {
+        ...formOf(one),
+        tag,
+        type,
+        role,
+        autocomplete: said(one, 'autocomplete'),
+        leadsTo: memory.leadsTo(one),
+        isChoice: type === 'radio' || /^(?:tab|radio)$/.test(role),
+        isSubmit: Boolean(one.form) && (type === 'submit' || type === 'image') && isButton,
+        isFile: (tag === 'input' && type === 'file') || (!isText && opensFiles(one)),
+        download: tag === 'a' && one.hasAttribute('download'),
+        editable: isText && !one.readOnly && !one.disabled,
+        isSelect: tag === 'select',
+        isInert: one.matches(':disabled'),
+        disabled: Boolean(one.disabled) || said(one, 'aria-disabled') === 'true',
+        words: oneLine(words || said(one, 'aria-label') || said(one, 'alt'), 120),
+        told: toldOf(one, words.trim() !== ''),
+        hint: ['aria-label', 'placeholder', 'title', 'name', 'id']
+          .map(name => said(one, name))
+          .filter(Boolean)
+          .join(' ')
+          .replace(/[-_]+/g, ' ')
+          .slice(0, 200),
+        pressable:
+          isButton ||
+          tag === 'summary' ||
+          (tag === 'a' && one.hasAttribute('href')) ||
+          (tag === 'input' && type === 'file') ||
+          /^(?:button|link|menuitem)$/.test(role) ||
+          // Others listen to keys as well, unless they are a part of the page.
+          (!isText && !('form' in one) && !/^(?:html|body|i?frame)$/.test(tag) && words.trim().length <= 100),
+        hasFocus: document.hasFocus(),
+        isRich: one.isContentEditable,
+        isFilled: isText && Boolean(((one.isContentEditable ? one.innerText : one.value) ?? '').trim()),
+        isSame,
+        before,
+        now,
+      };
+    },
+  };
+}

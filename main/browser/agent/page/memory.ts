@@ -1,0 +1,112 @@
+/** What the assistant has read of a page. It is kept beside the page, so that the same lines read it then and now. */
+import type { Comparing, Standing } from './comparing.ts';
+import type { PageElement } from './controls.ts';
+import type { makeReading, Reading, Seen } from './reading.ts';
+
+/** What a yes holds for, beside the element itself. */
+export interface Terms {
+  /** The page's place in the history, which stays while only its address changes. */
+  entry: string | null;
+  url: string;
+  /** What stands in the fields of its form, or of the nearest part that has a text field. */
+  fields: string[];
+  /** The nearest part that tells a price. Null where nobody knows what it told. */
+  bill: string | null;
+  /** Where it was read to be asked about: the element, as the page knows it again. */
+  thing?: Standing;
+  /** Nothing is written in any field of the page. */
+  isBlank?: boolean;
+}
+/** `read`: the person was asked about what the assistant had read. `ask`: they are to be asked now. */
+export type Agreed = Terms | 'read' | 'ask' | null;
+
+interface Kept extends Reading {
+  page: Pick<Terms, 'entry' | 'url'>;
+  /** As the assistant's own work has left it. */
+  left?: Reading;
+}
+
+export type Memory = ReturnType<typeof makeMemory>;
+
+export function makeMemory({ isSame }: Comparing, { leadsTo, newReading }: ReturnType<typeof makeReading>) {
+  const KEPT = Symbol.for('what the assistant has read');
+  const world = globalThis as unknown as Record<symbol, Kept | undefined>;
+  const navigation = (globalThis as { navigation?: { currentEntry: { key: string } | null } }).navigation;
+  const pageNow = () => ({ entry: navigation?.currentEntry?.key ?? null, url: location.href });
+  function readAll(): Reading {
+    const reading = newReading();
+    // What can't be read must not keep the assistant from all the rest.
+    try {
+      reading.note(reading.of(document.documentElement), 'first');
+    } catch {}
+    return reading;
+  }
+
+  return {
+    leadsTo,
+
+    /** Before the page is told to the assistant: what changes in between is then no longer the same. `isFirst`: unless it was. */
+    notePage(_page: unknown, isFirst?: boolean) {
+      if (!isFirst || !world[KEPT]) world[KEPT] = { ...readAll(), page: pageNow() };
+    },
+
+    /** After the assistant's own work: what is near the element may have changed by it, and the fields are as it left them. */
+    noteWork(element: Element) {
+      const kept = world[KEPT];
+      if (!kept) return;
+      kept.page = pageNow();
+      kept.left = readAll();
+      for (const one of kept.all.values()) one.standing = undefined;
+      const seen = kept.all.get(element);
+      const part = seen?.place && kept.climb(seen, seen.place.steps);
+      if (part) kept.note(part, 'latest');
+    },
+
+    /** What was built anew for an element that has gone: where one alone said the same then, and one alone does now. */
+    findAgain(element: Element): Element | null {
+      const kept = world[KEPT];
+      const seen = element.isConnected ? undefined : kept?.all.get(element);
+      if (!kept || !seen) return null;
+      const then = kept.standing(seen);
+      const likeIn = (reading: Reading, nodes: Element[]) =>
+        nodes.filter(
+          one => one.localName === element.localName && isSame(then, reading.standing(reading.of(one), then.place)),
+        );
+      const [found, ...others] = likeIn(newReading(), [...document.querySelectorAll(element.localName)]);
+      return found && others.length === 0 && likeIn(kept, [...kept.all.keys()]).length === 1 ? found : null;
+    },
+
+    /**
+     * About what a person has agreed to; "read" where they were asked about what the assistant had read, and "ask" where they
+     * are to be asked now.
+     */
+    compare(element: PageElement, agreed: Agreed) {
+      const kept = world[KEPT];
+      const seen: Seen | undefined = kept?.all.get(element);
+      const asked = agreed && typeof agreed !== 'string' ? agreed : null;
+      const then = asked?.thing ?? (seen && (seen.standing ??= kept!.standing(seen)));
+      const isStill = () => {
+        const reading = newReading();
+        return !then || isSame(then, reading.standing(reading.of(element), then.place));
+      };
+      // The page forgets what was read once nobody controls it any more, as after a long question.
+      const isKnown = Boolean(kept || asked?.thing);
+      const found = { isStill, isSame: isKnown && isStill(), before: null as Terms | null, now: null as Terms | null };
+      if (!agreed) return found;
+      const now = agreed === 'ask' ? readAll() : newReading();
+      const thing = now.of(element);
+      found.now = { ...now.terms(thing), ...pageNow() };
+      if (agreed === 'ask') {
+        Object.assign(found.now, { thing: now.standing(thing), isBlank: now.isBlank(document.documentElement) });
+      }
+      if (asked?.thing) found.before = asked;
+      else if (agreed === 'read' && kept) {
+        // Fields and prices as the assistant left them: "Express" may have cost something.
+        const left = kept.left ?? kept;
+        const was = left.all.get(element);
+        found.before = { ...(was ? left.terms(was) : { fields: [], bill: null }), ...kept.page };
+      }
+      return found;
+    },
+  };
+}

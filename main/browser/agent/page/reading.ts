@@ -1,0 +1,276 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: what is hidden in a text is not read.
+/** What stands in a page, as somebody reads it who wants to tell its elements from each other. */
+import type { Comparing, Place, Standing } from './comparing.ts';
+import type { PageElement } from './controls.ts';
+
+/** An element with its texts and all that it holds. */
+interface Read {
+  parts: (string | Seen)[];
+  isButton: boolean;
+  leadsTo: string;
+  label: string;
+  hint: string;
+  value?: string;
+}
+export interface Seen {
+  node: PageElement;
+  outer?: Seen | null;
+  first?: Read;
+  /** With what the assistant's own work has changed since. */
+  latest?: Read;
+  place?: Place;
+  standing?: Standing | undefined;
+}
+
+interface Gathering {
+  most: number;
+  look?: (seen: Seen) => Read;
+  /** Texts that stand on no button. */
+  isFree?: boolean;
+  /** What is written, and no names that only some hear. */
+  isWritten?: boolean;
+  isBack?: boolean;
+}
+
+export type Reading = ReturnType<ReturnType<typeof makeReading>['newReading']>;
+
+export function makeReading({ ROW, letters, telling }: Comparing, currency: string) {
+  const BUTTONS = 'button,summary,[role=button],[role=tab],[role=option],[role=menuitem],[role=switch]';
+  const FIELDS = [
+    'input,select,textarea,[role=combobox],[aria-haspopup=listbox]',
+    '[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]',
+  ].join();
+  const NEAR = 40;
+  const PRICE = new RegExp(`${currency}\\s*\\d|\\d\\s*${currency}`, 'iu');
+  const tidy = (text: unknown) =>
+    String(text || '')
+      .replace(/\s+/g, ' ')
+      .trim()
+      .slice(0, 300);
+
+  /** The address of another page, where a press on a link does nothing but go there. */
+  function leadsTo(node: Element): string {
+    if (node.localName !== 'a' || node.matches('[role],[onclick],[data-method],[data-turbo-method]')) return '';
+    const { protocol, href } = node as HTMLAnchorElement;
+    const isElsewhere = /^https?:$/.test(protocol) && href.split('#')[0] !== node.ownerDocument.URL.split('#')[0];
+    return isElsewhere ? href : '';
+  }
+  function heldBy(field: PageElement): string {
+    if (/^(?:checkbox|radio)$/.test(field.type ?? '')) return String(field.checked);
+    const isPlain = /^(?:input|select|textarea)$/.test(field.localName);
+    return String(isPlain ? field.value : field.innerText).slice(0, 1000);
+  }
+  function around(node: Element): PageElement | null {
+    try {
+      const found =
+        node.parentElement ?? (node.getRootNode() as ShadowRoot).host ?? node.ownerDocument.defaultView!.frameElement;
+      return found as PageElement | null;
+    } catch {
+      return null;
+    }
+  }
+
+  /** Each element is read once somebody asks for it. */
+  function newReading() {
+    const all = new Map<Element, Seen>();
+    function of(node: Element): Seen {
+      let seen = all.get(node);
+      if (!seen) all.set(node, (seen = { node: node as PageElement }));
+      return seen;
+    }
+    function outer(seen: Seen): Seen | null {
+      if (seen.outer === undefined) {
+        const found = around(seen.node);
+        seen.outer = found && of(found);
+      }
+      return seen.outer;
+    }
+    function read(seen: Seen): Read {
+      const { node } = seen;
+      const said = (name: string) => tidy(node.getAttribute(name));
+      const isField = node.matches(FIELDS);
+      const hints = [
+        said('alt'),
+        said('title'),
+        node.localName === 'svg' && tidy(node.querySelector('title')?.textContent),
+      ];
+      if (isField) {
+        const isPress = /^(?:button|submit|reset)$/.test(node.type ?? '');
+        hints.push(said('placeholder'), isPress && said('value'), said('name'));
+      }
+      const found: Read = {
+        parts: [],
+        isButton: node.matches(BUTTONS),
+        leadsTo: leadsTo(node),
+        label: said('aria-label'),
+        hint: hints.find(Boolean) || '',
+      };
+      if (isField) found.value = heldBy(node);
+      if (isField && node.localName !== 'button') return found;
+      let isShown: boolean | undefined;
+      const add = (child: Node) => {
+        if (child.nodeType === 3) {
+          const text = tidy(child.nodeValue);
+          if (!text) return;
+          isShown ??=
+            node.checkVisibility({ opacityProperty: true, visibilityProperty: true }) ||
+            getComputedStyle(node).display === 'contents';
+          if (isShown) found.parts.push(text);
+        }
+        if (child.nodeType !== 1) return;
+        const element = child as Element;
+        if (/^(?:script|style|template|noscript|head|title)$/.test(element.localName)) return;
+        const inner = of(element);
+        inner.outer = seen;
+        found.parts.push(inner);
+      };
+      node.shadowRoot?.childNodes.forEach(add);
+      node.childNodes.forEach(add);
+      const page = node.localName === 'iframe' ? (node as unknown as HTMLIFrameElement).contentDocument : null;
+      if (page?.documentElement) add(page.documentElement);
+      return found;
+    }
+    const first = (seen: Seen) => (seen.first ??= read(seen));
+    const latest = (seen: Seen) => seen.latest ?? first(seen);
+    function note(seen: Seen, as: 'first' | 'latest') {
+      const found = read(seen);
+      seen[as] = found;
+      for (const part of found.parts) if (typeof part !== 'string') note(part, as);
+    }
+    function climb(seen: Seen | null, steps: number): Seen | null {
+      let found = seen;
+      for (let at = 0; at < steps && found; at++) found = outer(found);
+      return found;
+    }
+
+    function gather(part: string | Seen, how: Gathering, into: string[] = []): string[] {
+      if (into.length >= how.most) return into;
+      if (typeof part === 'string') {
+        into.push(part);
+        return into;
+      }
+      const { label, hint, parts, isButton } = (how.look ?? first)(part);
+      if (how.isFree && isButton) return into;
+      const texts = how.isWritten || !(label || hint) ? parts : [label || hint, ...parts];
+      for (let at = 0; at < texts.length && into.length < how.most; at++) {
+        gather(texts[how.isBack ? texts.length - 1 - at : at]!, how, into);
+      }
+      return into;
+    }
+    function calledIn(seen: Seen, most = ROW): string[] {
+      const { label } = first(seen);
+      if (label) return [label];
+      const written = gather(seen, { isWritten: true, most });
+      return written.length > 0 ? written : gather(seen, { most });
+    }
+    function textsOf(row: Seen): string[] {
+      const texts = [...new Set([...gather(row, { isFree: true, most: ROW }), ...gather(row, { most: ROW })])];
+      return [...texts.filter(telling), ...texts.filter(text => !telling(text))];
+    }
+    function rowsBeside(row: Seen): Seen[] {
+      const around = outer(row);
+      const parts = around ? first(around).parts : [];
+      const place = parts.indexOf(row);
+      return parts
+        .slice(Math.max(0, place - ROW), place + ROW)
+        .filter(one => typeof one !== 'string' && one !== row) as Seen[];
+    }
+    /** Texts that stand on no button: those before it, the nearest first, then those after it. */
+    function textsNear(seen: Seen, part: Seen): string[] {
+      const [before, after]: [string[], string[]] = [[], []];
+      const how = { look: latest, isFree: true, most: NEAR };
+      for (let at: Seen | null = seen; at && at !== part; at = outer(at)) {
+        const { parts } = latest(outer(at)!);
+        const place = parts.indexOf(at);
+        for (let one = place - 1; one >= 0 && before.length < NEAR; one--) {
+          gather(parts[one]!, { ...how, isBack: true }, before);
+        }
+        for (let one = place + 1; one < parts.length && after.length < NEAR; one++) gather(parts[one]!, how, after);
+      }
+      return [...before, ...after].map(telling).filter(Boolean);
+    }
+
+    /** How far up lies what tells it from its like: its row in a list, or else the nearest part with two texts. */
+    function placeOf(seen: Seen): Place {
+      const called = calledIn(seen);
+      const name = letters(called.join(' '));
+      const { label, isButton } = first(seen);
+      // What is called after all that stands in it, such as a conversation. "Approve, Enter" on a button is its name alone.
+      const isCard = !label && called.filter(telling).length > 1 && (!isButton || name.length > 20);
+      const isLike = (one: Seen) =>
+        one !== seen &&
+        one.first &&
+        one.node.localName === seen.node.localName &&
+        letters(calledIn(one, called.length + 1).join(' ')) === name;
+      const held = new Set<Seen>();
+      for (const one of isCard ? [] : [...all.values()].filter(isLike)) {
+        for (let at: Seen | null = one; at && !held.has(at); at = outer(at)) held.add(at);
+      }
+      let [row, steps] = [seen, 0];
+      const isAlone = (part: Seen) => (isCard ? first(part).parts.length === 1 : !held.has(part));
+      for (let part = outer(row); part && isAlone(part); part = outer(row)) {
+        row = part;
+        steps++;
+      }
+      const isRow = (one: Seen) =>
+        one.node.localName === row.node.localName && (isCard ? textsOf(one).filter(telling).length > 1 : held.has(one));
+      const beside = rowsBeside(row).filter(isRow);
+      // In a grid without rows nothing but the button itself lies around it alone.
+      const saysMore =
+        textsOf(row).some(text => !called.includes(text)) || beside.every(one => textsOf(one).join() !== called.join());
+      if (beside.length > 0 && saysMore) return { steps, isListed: true, isCard };
+      let part = outer(seen);
+      for (steps = 1; part && outer(part) && textsNear(seen, part).length < 2; part = outer(part)) steps++;
+      return { steps, isListed: false, isCard: false };
+    }
+    function standing(seen: Seen, place = (seen.place ??= placeOf(seen))): Standing {
+      const part = climb(seen, place.steps);
+      const texts = !part ? [] : place.isListed ? textsOf(part) : textsNear(seen, part);
+      const beside = part && place.isListed ? rowsBeside(part).map(textsOf) : [];
+      return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, beside };
+    }
+
+    function fieldsIn(part: Seen, into: Seen[] = []): Seen[] {
+      const { value, parts } = first(part);
+      const { type = '', autocomplete = '' } = part.node;
+      // What only the person fills in is theirs.
+      const isTold =
+        !/^(?:hidden|password|submit|reset|button|image)$/.test(type) && !/^(?:cc-|one-time-code)/.test(autocomplete);
+      if (value !== undefined && isTold) into.push(part);
+      for (const inner of parts) if (typeof inner !== 'string' && into.length < 50) fieldsIn(inner, into);
+      return into;
+    }
+    const isWritten = ({ node }: Seen) =>
+      node.isContentEditable ||
+      node.localName === 'textarea' ||
+      (node.localName === 'input' && !/^(?:checkbox|radio|range|color|file)$/.test(node.type!));
+    /** Nothing is written in any field of it. */
+    function isBlank(page: Element): boolean {
+      const fields = fieldsIn(of(page));
+      return fields.length < 50 && !fields.some(field => isWritten(field) && first(field).value!.trim());
+    }
+    /** What a yes is given for beside the element itself: the fields of its form, or around it, and the nearest prices. */
+    function terms(seen: Seen): { fields: string[]; bill: string | null } {
+      // Nothing is agreed to by going elsewhere.
+      if (first(seen).leadsTo) return { fields: [], bill: null };
+      const form = seen.node.form ?? seen.node.closest('form');
+      let fields = form ? fieldsIn(of(form)) : [];
+      for (let part: Seen | null = seen; !form && part && !fields.some(isWritten); part = outer(part)) {
+        fields = fieldsIn(part);
+      }
+      const own = gather(seen, { most: ROW }).join(' ');
+      let bill = PRICE.test(own) ? own : '';
+      for (let part = outer(seen); part; part = outer(part)) {
+        const text = gather(part, { most: 300 }).join(' ');
+        const saysMore = PRICE.test(text) && letters(text) !== letters(own);
+        // So much as a whole page tells of more than is paid.
+        if (saysMore && text.length <= 2000) bill = text;
+        if (saysMore || text.length > 2000) break;
+      }
+      return { fields: fields.map(field => first(field).value!), bill };
+    }
+    return { all, of, note, climb, standing, isBlank, terms };
+  }
+
+  return { leadsTo, newReading };
+}

@@ -1,0 +1,64 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: what is hidden in a text is not read.
+/** What a page shows, and where it stands. */
+
+export function makeView() {
+  return {
+    readText() {
+      const texts: string[] = [];
+      const look = (root: Document | ShadowRoot) => {
+        for (const element of root.querySelectorAll('*')) {
+          if (element.shadowRoot) {
+            for (const child of element.shadowRoot.children as HTMLCollectionOf<HTMLElement>) {
+              if (child.localName !== 'style' && child.innerText) texts.push(child.innerText);
+            }
+            look(element.shadowRoot);
+          }
+          if (element.localName === 'iframe' || element.localName === 'frame') {
+            let inner: Document | null = null;
+            try {
+              inner = (element as HTMLIFrameElement).contentDocument;
+            } catch {}
+            if (inner?.body && element.getClientRects().length > 0) {
+              texts.push(inner.body.innerText);
+              look(inner);
+            }
+          }
+        }
+      };
+      if (document.body) {
+        texts.push(document.body.innerText);
+        look(document);
+      }
+      return { text: texts.filter(Boolean).join('\n\n') };
+    },
+
+    /** Of what has no box of its own but that of all it holds, such as a link around a whole card. */
+    innerBox(element: Element) {
+      const page = element.ownerDocument;
+      const view = page.defaultView!;
+      if (view !== view.parent || view.getComputedStyle(element).display !== 'contents') return null;
+      const range = page.createRange();
+      range.selectNodeContents(element);
+      const first = [...element.querySelectorAll('*')].find(one => one.getClientRects().length > 0);
+      first?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+      const { x, y, width, height } = range.getBoundingClientRect();
+      return { x, y, width, height };
+    },
+
+    scrollIntoCenter(element: Element & { labels?: NodeListOf<HTMLElement> | null }) {
+      const { width, height } = element.getBoundingClientRect();
+      const shown = width * height < 2 && element.labels?.[0] ? element.labels[0] : element;
+      shown.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+    },
+
+    /** With its bars to scroll by, as a picture shows it. */
+    viewSize: () => ({ width: innerWidth, height: innerHeight }),
+
+    /** Where the page then is: it may be too short to get there. */
+    scrollPage(_page: unknown, x: number, y: number) {
+      const told = { x: scrollX, y: scrollY };
+      scrollTo({ left: x, top: y, behavior: 'instant' });
+      return { from: told, x: scrollX, y: scrollY };
+    },
+  };
+}
