@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { NOTHING } from '../stand-ins/core/projects/projects.ts';
+import { opening, reply, type Turn } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -29,6 +30,56 @@ test('a chat opens at the message that was found in it, and is carried on in a n
   await areFound(20);
   await page.click({ role: 'button', name: 'Show more messages' });
   await areFound(40);
+});
+
+test('whoever opens a message from the search sees its words, wherever they stand in it', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  const filling = Array.from({ length: 40 }, (_, at) => `Line ${at} says nothing about it.`);
+  const answer = [
+    ...filling,
+    'At nine **the ferry** to *Lindau* leaves.',
+    '```ts',
+    `${'x'.repeat(200)} = pier7;`,
+    '```',
+  ];
+  desk.core.runs.playNext(function* (turn: Turn) {
+    yield* opening(turn);
+    yield* reply([...answer, ...filling].join('\n\n'));
+  });
+  await page.click({ role: 'textbox', name: 'Message' });
+  await page.protocol('Input.insertText', { text: [...filling, 'And a bicycle with two wheels'].join('\n') });
+  await page.press('Enter');
+  await wholeAnswer(page);
+
+  /** What is marked, and how far below the top the first of it is in sight. */
+  const marked = () => {
+    const ranges = [...(CSS.highlights.get('found-words') ?? [])] as Range[];
+    const view = document.querySelector('.Transcript-scroller')!.getBoundingClientRect();
+    const { top, left } = ranges[0]?.getBoundingClientRect() ?? { top: -1, left: -1 };
+    const isInSight = left > view.left && left < view.right;
+    return ranges.length > 0 && { words: ranges.map(String), top: isInSight ? Math.round(top - view.top) : -1 };
+  };
+  for (const [searched, words] of [
+    ['ferry to lindau', 'ferry to Lindau'],
+    ['leaves ferry nine', 'leaves'],
+    ['pier7', 'pier7'],
+    ['two wheels', 'two wheels'],
+  ] as const) {
+    await page.click({ role: 'searchbox', name: 'Search chats' });
+    await page.press('Control+a');
+    await page.type(searched);
+    await page.waitFor(
+      wanted => document.querySelector('.FoundRows[aria-busy="false"]')?.textContent.toLowerCase().includes(wanted),
+      words.toLowerCase(),
+    );
+    await page.click('.FoundRows button');
+    assert.deepEqual(await page.waitFor(marked), { words: [words], top: 160 });
+  }
+  await page.type('Thanks', { role: 'textbox', name: 'Message' });
+  assert.equal(await page.evaluate(marked), false);
 });
 
 test('a chat is found by its title among thousands, and none of them holds up who types', async () => {

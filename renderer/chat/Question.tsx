@@ -1,6 +1,7 @@
 import { memo, useState } from 'react';
 import { MessageFiles } from '../attachments/MessageFiles.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
+import { foundMessage } from '../page/foundWords.ts';
 import { authorOf, Origin } from './Origin.tsx';
 import type { ChatMessage } from './state/chatState.ts';
 import './Question.css';
@@ -14,7 +15,8 @@ const isLong = (content: string) =>
 /** What the person wrote, as they wrote it, or what came here in their place. */
 export const Question = memo(({ message }: { message: ChatMessage }) => {
   const { t } = useSpeech();
-  const [isWhole, setWhole] = useState(false);
+  // What the search has found may stand in what is folded.
+  const [isWhole, setWhole] = useState(() => foundMessage.get().of?.message === message.id);
   const { content = '', attachments, origin } = message;
   const canFold = isLong(content);
   return (

@@ -17,6 +17,7 @@ import { chats, places } from './state/stores.ts';
 import { type Aim, useAim } from './useAim.ts';
 import './Transcript.css';
 import { useSpeech } from './state/useSpeech.ts';
+import { useFoundWords } from './useFoundWords.ts';
 
 type List = ReactVirtualizer<HTMLDivElement, HTMLDivElement>;
 /** Whether the person goes along with the end. */
@@ -77,6 +78,7 @@ export function Transcript({ chatId }: { chatId: string }) {
   });
   const isPlaced = usePlace(chatId, list, messages, isLoadingOlder);
   useReadingPlace(chatId, list, isPlaced, reading);
+  useFoundWords(chatId, list, isPlaced, messages);
 
   const first = list.range?.startIndex ?? messages.length;
   const wantsOlder = isPlaced && hasOlder && first < OLDER_FROM;

@@ -11,6 +11,7 @@ import { useLanguage, useWords } from '../words/useWords.ts';
 import './ConversationList.css';
 import { asks, notices } from '../page/asks.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
+import { usePassingTime } from '../page/usePassingTime.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { ConversationRow, type RowDeeds, type RowMark } from './ConversationRow.tsx';
 import { type GroupKey, groupConversations } from './conversationGroups.ts';
@@ -75,6 +76,8 @@ export function ConversationList({ list: found, isSearch }: { list: readonly Con
     return id !== openId && isNew ? 'new' : null;
   }
 
+  // In a window that stays open overnight, yesterday's chats leave "Today" by themselves.
+  usePassingTime(() => new Date().toDateString());
   const groups = isSearch ? [{ key: 'today' as const, items: [...list] }] : groupConversations(list, Date.now());
   const order = groups.flatMap(({ items }) => items);
   const openAt = order.findIndex(({ id }) => id === openId);

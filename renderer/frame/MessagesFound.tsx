@@ -5,6 +5,7 @@ import { displayText, text } from '../../shared/reading/values.ts';
 import { places } from '../chat/state/stores.ts';
 import { Button } from '../design/Button.tsx';
 import { part, useAction } from '../page/answers.ts';
+import { foundMessage } from '../page/foundWords.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { isOutOfReach, useAnswer } from '../page/useAnswer.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
@@ -29,6 +30,7 @@ const message = record({
 });
 const readFound = record({ results: rows(message), nextCursor: or(text(2_048), null) }); // assumed
 
+type FoundPlace = Pick<Read<typeof message>, 'conversationId' | 'messageId'>;
 type Found = Read<typeof readFound>;
 const NONE: Found = { results: [], nextCursor: null };
 
@@ -43,13 +45,14 @@ async function search(q: string, cursor?: string): Promise<Found | Refusal> {
 }
 
 /** A chat that is open already starts anew, at the message. */
-async function open({ conversationId, messageId }: { conversationId: string; messageId: string }) {
+async function open({ conversationId, messageId }: FoundPlace, words: string) {
   const { route: now } = route.get();
   if (now.page === 'chat' && now.conversationId === conversationId) {
     route.openChat(null);
     await new Promise(requestAnimationFrame);
   }
   places.set(conversationId, { key: messageId, offset: 0 });
+  foundMessage.set({ of: { chat: conversationId, message: messageId, words } });
   route.openChat(conversationId);
   leaveSidebar();
 }
@@ -89,7 +92,7 @@ export function MessagesFound({ query }: { query: string }) {
     key: place.messageId,
     title,
     about: snippet,
-    open: () => open(place),
+    open: () => open(place, asked),
   }));
   const isOld = isAsking || asked !== query;
   return (

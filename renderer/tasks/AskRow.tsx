@@ -13,12 +13,12 @@ import { openView } from '../page/openView.ts';
 import { questionPlace, useQuestionText } from '../page/questionPlace.ts';
 import type { Ask } from '../page/slots.ts';
 import { useAskFacts } from '../page/useAskFacts.tsx';
+import { usePassingTime } from '../page/usePassingTime.ts';
 import { route } from '../state/stores.ts';
 import { whenOf } from '../words/dates.ts';
 import { labelled } from '../words/joined.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './AskRow.css';
-import { usePassingTime } from './HowFar.tsx';
 import { tasksWords } from './tasksWords.ts';
 
 export interface AskRowProps {

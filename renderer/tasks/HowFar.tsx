@@ -1,5 +1,5 @@
 /** At the end of what goes on: how far it is, else for how long it has been at work, or when it ended. */
-import { useSyncExternalStore } from 'react';
+import { usePassingTime } from '../page/usePassingTime.ts';
 import { clockOrDay } from '../words/dates.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './HowFar.css';
@@ -35,14 +35,6 @@ export function Steps({ at, of, isDone = false }: StepsProps) {
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 3_600_000;
-const AGAIN_MS = 20_000;
-const nowAndThen = (again: () => void) => {
-  const timer = setInterval(again, AGAIN_MS);
-  return () => clearInterval(timer);
-};
-
-/** Words about a time: they stay true for who leaves the page open, and are drawn again only where they change. */
-export const usePassingTime = (words: () => string): string => useSyncExternalStore(nowAndThen, words);
 
 export function Since({ at }: { at: string | null | undefined }) {
   const t = useWords(tasksWords);
