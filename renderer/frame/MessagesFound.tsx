@@ -16,6 +16,7 @@ import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import { FoundRows } from './FoundRows.tsx';
+import { foundByChat } from './foundByChat.ts';
 
 /** Longer than even slow typists rest between two letters. */
 const TYPING_MS = 400;
@@ -88,16 +89,11 @@ export function MessagesFound({ query }: { query: string }) {
     const chat = list?.find(({ id }) => id === one.conversationId);
     return { ...one, title: chat ? titleOf(chat) : (one.title ?? t.untitled) };
   });
-  const rows = shown.map(({ title, snippet, ...place }) => ({
-    key: place.messageId,
-    title,
-    about: snippet,
-    open: () => open(place, asked),
-  }));
+  const rows = foundByChat(shown).map(one => ({ ...one, key: one.messageId, open: () => open(one, asked) }));
   const isOld = isAsking || asked !== query;
   return (
     <>
-      <FoundRows title={t.inMessages} rows={rows} isOld={isOld} />
+      <FoundRows title={t.inMessages} rows={rows} words={asked} isOld={isOld} />
       {isOutOfReach(searched) && asked === query && (
         <div className="Sidebar-words" role="alert">
           <p>{t.messagesNotSearched}</p>

@@ -49,6 +49,7 @@ export function WebFound({ query }: { query: string }) {
       )}
       <FoundRows
         title={t.onWeb}
+        words={query}
         rows={(pages ?? []).map(({ title, snippet, url }, at) => ({
           key: `${at} ${url}`,
           title,
@@ -58,6 +59,7 @@ export function WebFound({ query }: { query: string }) {
       />
       <FoundRows
         title={t.picturesOnWeb}
+        words={query}
         rows={pictures.map(({ title, imageUrl, sourceUrl, width, height }) => ({
           key: imageUrl,
           title,
