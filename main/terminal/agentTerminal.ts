@@ -9,14 +9,21 @@ import { isLive, type TerminalSession } from './session.ts';
 import { TAKEOVER_MARK } from './takeover.ts';
 import { LocalTerminalHostError } from './terminalErrors.ts';
 import { stripTerminalControl, utf8Tail } from './terminalText.ts';
+import type { Turn } from './turn.ts';
 
 export const TERMINAL_TAIL_LIMITS = Object.freeze({ maxTailBytes: 16 * 1024, defaultTailBytes: 4 * 1024 });
 const SEND_TAIL_BYTES = 8 * 1024;
 const SEND_KEPT_CHARS = 32 * 1024;
 const LOOK_MS = 50;
 const STARTS_WITHIN_MS = 5_000;
-/** What runs for a moment only, such as before each prompt, is nothing that somebody works with. */
-const MOMENT_MS = 500;
+const MOMENT_MS = 1_500;
+
+/** Why nothing is typed. Whoever asked looks again, or opens another terminal. */
+const WAITS = {
+  line: 'The person has a line on the prompt.',
+  program: 'The person works with a program there.',
+  busy: 'The last command has not ended, and somebody has typed since.',
+} as const;
 
 export interface LocalTerminalSessionSummary {
   sessionId: string;
@@ -39,12 +46,21 @@ export interface SendResult {
   needsUserTakeover: boolean;
 }
 
+interface SendNow {
+  wait: number;
+  quiet: number;
+  turn: Turn;
+}
+
 const ONE_LINE = /^[^\0-\x1f\x7f-\x9f]{1,2000}\n?$/;
 const waitOf = int(0, 30_000);
 const quietOf = int(200, 5_000);
 
 export interface AgentTerminalOptions {
-  host: Pick<LocalTerminalHost, 'sessions' | 'writeTo' | 'tellHand' | 'asksForSecret' | 'hasProgram' | 'letWait'>;
+  host: Pick<
+    LocalTerminalHost,
+    'sessions' | 'writeTo' | 'tellHand' | 'asksForSecret' | 'turnOf' | 'beginOwnLine' | 'letWait'
+  >;
   home?: string;
   clock?: Clock;
 }
@@ -65,48 +81,28 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
     return takeover.mask(redactLogText(text, { homeDir: home }));
   }
 
-  /**
-   * Until its shell shows anything, a new terminal only echoes what is written there: that would be all there is to tell of
-   * the command, which still waits to be run. Gives what is left of the time to wait.
-   */
-  async function waitForShell(session: TerminalSession, wait: number): Promise<number> {
-    const start = clock.now();
-    const passed = () => clock.now() - start;
-    while (isLive(session) && session.bytesTotal === 0 && passed() < Math.min(wait, STARTS_WITHIN_MS)) {
+  /** A new terminal takes its time until its shell waits. What runs for a moment only, such as before each prompt, is waited for. */
+  async function waitForTurn(session: TerminalSession, wait: number): Promise<Turn> {
+    const isNew = !session.own && session.typed.count === 0;
+    const until = clock.now() + (isNew ? Math.min(wait, STARTS_WITHIN_MS) : MOMENT_MS);
+    for (;;) {
+      const turn = await host.turnOf(session);
+      if (turn === 'free' || session.takeover.isLocked || !isLive(session) || clock.now() >= until) return turn;
       await pause(clock, LOOK_MS);
     }
-    return Math.max(0, wait - passed());
   }
 
-  /** The person works with a program: what is written there would go into their text. */
-  async function isPersonInProgram(session: TerminalSession): Promise<boolean> {
-    const until = clock.now() + MOMENT_MS;
-    while (session.commandOf === 'person' && (await host.hasProgram(session))) {
-      if (clock.now() >= until) return true;
-      await pause(clock, LOOK_MS);
-    }
-    return false;
-  }
-
-  async function sendNow(session: TerminalSession, line: string, wait: number, quiet: number): Promise<SendResult> {
+  async function sendNow(session: TerminalSession, line: string, { wait, quiet, turn }: SendNow): Promise<SendResult> {
     const { sessionId, takeover } = session;
     const ended = () => new LocalTerminalHostError('terminal_session_ended', 'Terminal ended.');
-    const isInProgram = !takeover.isLocked && (await isPersonInProgram(session));
     if (!isLive(session)) throw ended();
     const result = { sessionId, outputTail: TAKEOVER_MARK, bytes: 0, quiet: false, needsUserTakeover: true };
     if (takeover.isLocked) return result;
-    const refused = (message: string) => new LocalTerminalHostError('terminal_user_takeover_required', message);
-    if (isInProgram) {
-      host.letWait(session, 'program');
-      throw refused('The person works with a program there.');
+    if (turn !== 'free') {
+      if (turn !== 'busy') host.letWait(session, turn);
+      throw new LocalTerminalHostError('terminal_user_takeover_required', WAITS[turn]);
     }
-    if (takeover.hasOpenLine) {
-      // Its Return would run what the person has only begun to write.
-      host.letWait(session, 'line');
-      throw refused('The person has a line on the prompt.');
-    }
-    session.waitsFor = null;
-    session.commandOf = 'assistant';
+    host.beginOwnLine(session);
     const start = clock.now();
     let [lastAt, collected] = [start, ''];
     const stop = session.onOutput.add((chunk, bytes) => {
@@ -133,8 +129,6 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
       takeover.sending(false);
       host.tellHand(session);
     }
-    // What begins there next is nothing of the assistant's.
-    if (!(await host.hasProgram(session))) session.commandOf = null;
     if (takeover.isLocked) return result;
     const outputTail = utf8Tail(shown(session, collected), SEND_TAIL_BYTES).text;
     return { ...result, outputTail, needsUserTakeover: false };
@@ -181,12 +175,14 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
         );
       }
       const sent = session.sendChain.then(async () => {
-        const left = await waitForShell(session, wait);
+        const start = clock.now();
+        const turn = await waitForTurn(session, wait);
         // The line before it may have taken its time, and who asks once more must not have run it twice.
         if (isWanted?.() === false) {
           throw new LocalTerminalHostError('terminal_host_unavailable', 'Nobody waits for the terminal any more.');
         }
-        return sendNow(session, input.replace(/\n$/, ''), left, quiet);
+        const left = session.own ? wait : Math.max(0, wait - (clock.now() - start));
+        return sendNow(session, input.replace(/\n$/, ''), { wait: left, quiet, turn });
       });
       session.sendChain = sent.catch(() => {});
       return sent;

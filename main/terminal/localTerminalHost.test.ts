@@ -1,79 +1,14 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { after, test } from 'node:test';
+import { test } from 'node:test';
 import { recordingLog } from '../../shared/log.ts';
 import { until } from '../../shared/testing/until.ts';
-import type { TerminalExit, TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
 import { defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
-import { askAsPage } from '../shared/window/testing/askAsPage.ts';
-import { createAgentTerminal } from './agentTerminal.ts';
-import { createFolderCommands } from './folderCommands.ts';
-import { createLocalTerminalHost, type LocalTerminalHostOptions } from './localTerminalHost.ts';
 import { openTerminal } from './openTerminal.ts';
-
-const canRun = process.platform !== 'win32' && existsSync('/usr/bin/script');
-const folder = mkdtempSync(join(tmpdir(), 'terminal-test-'));
-after(() => rmSync(folder, { recursive: true, force: true }));
-
-function setUp(options: Partial<LocalTerminalHostOptions> = {}) {
-  const log = recordingLog();
-  const exits = new Map<string, TerminalExit>();
-  const hands: TerminalHand[] = [];
-  const printed = new Map<string, string>();
-  const host = createLocalTerminalHost({
-    isRootThere: id => id !== 'away',
-    rootFor: id => (['site', 'away'].includes(id) ? folder : id === 'gone' ? join(folder, 'gone') : null),
-    sshAgentSocket: () => null,
-    onOutput: (id, chunk) => void printed.set(id, (printed.get(id) ?? '') + chunk),
-    onExit: (id, exit) => void exits.set(id, exit),
-    onHand: (_id, hand) => void hands.push(hand),
-    // A plain shell, whatever the one of this computer's user prints at its start.
-    context: () => ({ ...defaultChildEnvContext(), home: folder, env: { SHELL: '/bin/sh' } }),
-    log,
-    ...options,
-  });
-  async function open(): Promise<string> {
-    const opened = host.open({ projectId: 'site' });
-    assert.ok(opened.success, JSON.stringify(opened));
-    const { sessionId } = opened.session;
-    await until(
-      'The shell waits for a command',
-      () => host.sessions.get(sessionId)?.tty && /[$#] $/.test(printed.get(sessionId) ?? ''),
-    );
-    return sessionId;
-  }
-  /** The page's way to place commands, to which the person agrees each time. */
-  function placing(isGranted = () => true) {
-    const commands = createFolderCommands({
-      host,
-      grant() {},
-      isGranted,
-      openPath: null,
-      home: folder,
-      log,
-      confirmRun: async () => 'confirmed',
-    });
-    return askAsPage({ 'localTerminal:runCommand': (_event, asked) => commands.runCommand(asked) });
-  }
-  const shows = (id: string, wanted: RegExp) =>
-    until(`The terminal shows ${wanted}`, () => wanted.test(printed.get(id) ?? ''));
-  return {
-    host,
-    agent: createAgentTerminal({ host }),
-    log,
-    exits,
-    hands,
-    printed,
-    open,
-    placing,
-    shows,
-    [Symbol.asyncDispose]: host.dispose,
-  };
-}
+import { canRun, folder, setUp } from './testing/terminals.ts';
 
 const isRunning = (words: string) => spawnSync('ps', ['-A', '-o', 'args=']).stdout.includes(words);
 
@@ -360,7 +295,7 @@ test('a key that ended a program is no line that the person has begun', { skip: 
   await using desk = setUp();
   const { host, agent, open, shows } = desk;
   const id = await open();
-  host.write(id, `TERM=xterm bash -c 'tput smkx; printf "(E%s)" ND; read -rsn1; tput rmkx'\r`);
+  host.write(id, `TERM=xterm bash -c 'tput smkx; printf "(E%s)" ND; read -rsn1; printf "\\r\\033[K"; tput rmkx'\r`);
   await shows(id, /\(END\)$/);
   host.write(id, 'q');
   await shows(id, /# $/);
@@ -429,7 +364,7 @@ test('the assistant types into no program that the person works with, and answer
   host.write(id, 'true | cat /dev/tty');
   await shows(id, /dev\/tty$/);
   host.write(id, '\r');
-  await until('It has the keys', () => host.hasProgram(session));
+  await until('It has the keys', async () => !(await host.isAtPrompt(session)));
   await isRefused();
   assert.doesNotMatch(printed.get(id)!, /lost/);
 });

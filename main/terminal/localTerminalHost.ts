@@ -26,12 +26,14 @@ import {
 import { displayPath } from '../shared/files/fileNames.ts';
 import { buildChildEnv, defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
 import { runTool } from '../shared/platform/toolRunner.ts';
-import { createProcessTrees, descendantsOf, directChildren, isProgramInFront, isShellAtPrompt } from './processTree.ts';
+import { drawnRow, ROW_CHARS } from './drawnRow.ts';
+import { createProcessTrees, descendantsOf, directChildren, type Front, frontOf } from './processTree.ts';
 import { endsInSecretPrompt, PROMPT_RAW_CHARS } from './secretPrompts.ts';
 import { createSession, isLive, type TerminalSession, viewOf } from './session.ts';
 import { refusal } from './terminalErrors.ts';
-import { givesKeysBack, isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
+import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
 import { resolveTerminalShell, terminalSpawnPlan } from './terminalSpawn.ts';
+import { type Turn, turnAt, waitsForCommand } from './turn.ts';
 
 export interface LocalTerminalHostOptions {
   /** The folder of a project on this computer. */
@@ -63,6 +65,8 @@ const END_LOOK_MS = 50;
 const SIZE_SEEN_MS = 200;
 /** Where a device disappears with its terminal, its end is seen this soon. */
 const DEVICE_LOOK_MS = 200;
+/** What a person has pressed is seen by then, also on a slow line to another computer. */
+const SEEN_MS = 700;
 /** An assistant that still waits for the person has tried again by then. */
 const ASKS_AGAIN_MS = 3_000;
 
@@ -185,8 +189,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   function take(session: TerminalSession, chunk: string, bytes: number) {
     session.buffer.push(chunk, bytes);
     session.reportsMouse = reportsMouse(chunk, session.reportsMouse);
-    if (chunk.includes('\n')) session.takeover.noteNewLine();
-    if (givesKeysBack(chunk)) session.takeover.noteKeysRead();
+    session.takeover.noteOutput(chunk);
     if (asksForSecret(session)) session.takeover.lock();
     session.onOutput.tell(chunk, bytes);
     options.onOutput(session.sessionId, chunk);
@@ -272,23 +275,43 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     if (!session) return false;
     const isTyped = !isTerminalAutomaticReply(data, { oldMouse: session.reportsMouse });
     // Before it is written: its end may start a program.
-    if (isTyped) void noteWhoseLine(session);
+    if (isTyped) noteTyping(session);
+    const before = { bytesTotal: session.bytesTotal, isAsked: asksForSecret(session), row: rowOf(session) };
     if (!writeTo(session, data)) return false;
-    if (isTyped) session.takeover.noteWritten(data as string, session.bytesTotal);
-    if (session.waitsFor === 'line' && !session.takeover.hasOpenLine) session.waitsFor = null;
+    if (isTyped) session.takeover.noteWritten(data as string, before);
+    if (session.waitsFor === 'line' && session.takeover.line.isEmpty) session.waitsFor = null;
     tellHand(session);
     return true;
   }
 
-  /** A line that begins while a program of the assistant has the keys is an answer to that. */
-  async function noteWhoseLine(session: TerminalSession) {
-    const { takeover, commandOf } = session;
-    if (commandOf === 'person' || takeover.isLocked || takeover.hasOpenLine) return;
-    if (commandOf === null || !(await hasProgram(session))) session.commandOf = 'person';
+  function noteTyping(session: TerminalSession) {
+    session.typed = { count: session.typed.count + 1, at: clock.now() };
+    const { own } = session;
+    if (!own?.isLast) return;
+    own.isLast = false;
+    void lookInFront(session).then(front => (own.group = front?.group ?? null));
   }
 
-  const hasProgram = async ({ child: { pid } }: TerminalSession): Promise<boolean> =>
-    pid !== undefined && isProgramInFront(pid);
+  const rowOf = ({ buffer }: TerminalSession) => drawnRow(buffer.end(ROW_CHARS));
+  const lookInFront = async ({ child: { pid } }: TerminalSession): Promise<Front | null> =>
+    pid === undefined ? null : frontOf(pid);
+
+  /** Where a line would go that the assistant writes now. */
+  async function turnOf(session: TerminalSession): Promise<Turn> {
+    const { own, typed, takeover } = session;
+    if (own?.isLast) return 'free';
+    const front = await lookInFront(session);
+    // What was pressed last may not have been shown or begun yet.
+    if (typed !== session.typed || passedSince(clock, typed.at) < SEEN_MS) return 'line';
+    return turnAt({ front, row: rowOf(session), line: takeover.line, ownGroup: own?.group ?? null });
+  }
+
+  /** The assistant's line goes out now. */
+  function beginOwnLine(session: TerminalSession) {
+    if (!session.own?.isLast) session.takeover.line.begin(rowOf(session));
+    session.own = { isLast: true, group: null };
+    session.waitsFor = null;
+  }
 
   function writeTo(session: TerminalSession, data: unknown): boolean {
     const { stdin } = session.child;
@@ -417,12 +440,16 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
       return root && displayPath(root, context().home);
     },
 
-    /** What is written there would be a command, and no input of a program. */
-    isAtPrompt: async ({ child: { pid }, takeover }: TerminalSession): Promise<boolean> =>
-      !takeover.isLocked && pid !== undefined && isShellAtPrompt(pid),
+    /** What is written there would be a command for this computer, and no input of a program. */
+    async isAtPrompt(session: TerminalSession): Promise<boolean> {
+      if (session.takeover.isLocked) return false;
+      const front = await lookInFront(session);
+      return front?.is === 'shell' && waitsForCommand({ front, row: rowOf(session) });
+    },
 
     /** For the assistant's side of it, which lies beside this. */
-    hasProgram,
+    turnOf,
+    beginOwnLine,
     letWait,
     sessions,
     writeTo,

@@ -1,5 +1,5 @@
 /** The programs that run in a terminal, and how they are ended. */
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import type { Log } from '../../shared/log.ts';
 import {
   type ChildHandle,
@@ -20,13 +20,10 @@ interface Listed {
   group: number;
   /** The keys of its terminal go to its group. */
   hasKeys: boolean;
-  /** The first one of its terminal: the shell that was started there. */
-  isFirst: boolean;
-  /** Of the program, without its folder. */
-  name: string;
 }
 
 const TOOL_TIMEOUT_MS = 2000;
+const HAS_TERMINAL = /[1-9a-z]/i;
 
 /** Of the kernel itself: on a computer that is busy, a tool may come too late. */
 function listByKernel(): Listed[] {
@@ -36,7 +33,7 @@ function listByKernel(): Listed[] {
       const stat = readFileSync(`/proc/${name}/stat`, 'latin1');
       // The name of the program stands in brackets and may hold anything.
       const facts = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
-      const [state = '', parent, group, session, terminal = '0', groupInFront] = facts;
+      const [state = '', parent, group, , terminal = '0', groupInFront] = facts;
       return [
         {
           pid: Number(name),
@@ -45,8 +42,6 @@ function listByKernel(): Listed[] {
           isOver: state === 'Z',
           group: Number(group),
           hasKeys: group === groupInFront,
-          isFirst: session === name,
-          name: stat.slice(stat.indexOf('(') + 1, stat.lastIndexOf(')')),
         },
       ];
     } catch {
@@ -56,10 +51,10 @@ function listByKernel(): Listed[] {
 }
 
 async function listByTool(): Promise<Listed[]> {
-  const columns = 'pid=,ppid=,pgid=,tty=,stat=,ucomm=';
+  const columns = 'pid=,ppid=,pgid=,tty=,stat=';
   const { stdout } = await runTool('/bin/ps', ['-A', '-o', columns], { timeoutMs: TOOL_TIMEOUT_MS });
   return stdout.split('\n').flatMap(line => {
-    const [pid, parent, group, terminal = '', state = '', ...name] = line.trim().split(/\s+/);
+    const [pid, parent, group, terminal = '', state = ''] = line.trim().split(/\s+/);
     if (!(Number(pid) > 0)) return [];
     return [
       {
@@ -69,8 +64,6 @@ async function listByTool(): Promise<Listed[]> {
         isOver: state.startsWith('Z'),
         group: Number(group),
         hasKeys: state.includes('+'),
-        isFirst: state.includes('s'),
-        name: name.join(' '),
       },
     ];
   });
@@ -95,27 +88,106 @@ function below(root: number, listed: readonly Listed[]): Listed[] {
       if (!found.has(parent) && !terminals.has(terminal)) continue;
       found.add(pid);
       // The wrapper may have been started from a terminal of its own, such as a developer's.
-      if (/[1-9a-z]/i.test(terminal) && terminal !== own) terminals.add(terminal);
+      if (HAS_TERMINAL.test(terminal) && terminal !== own) terminals.add(terminal);
     }
   }
   return all.filter(({ pid }) => pid !== root && found.has(pid));
 }
 
-/** Whether a shell below waits for a command, rather than for the end of a program. */
-export const isShellAtPrompt = async (root: number): Promise<boolean> =>
-  below(root, await processes()).some(one => one.isFirst && one.hasKeys);
+/** What the keys of a terminal go to. Null is what the system doesn't tell. */
+export interface Front {
+  group: number;
+  /** A carrier has a shell elsewhere, such as on another computer. */
+  is: 'shell' | 'carrier' | 'program';
+  /** It gets each key as it is pressed, where otherwise the terminal gathers lines. */
+  isByKey: boolean | null;
+  /** So many bytes it waits for from the terminal; 0 while it waits for none. */
+  asksFor: number | null;
+}
 
-/** They take commands, some of them for another computer. */
-const SHELLS = /^(?:[a-z]*sh|nu|tmux.*|screen|mosh-client|docker|podman|kubectl)$/;
+const SHELLS = '(?:r?ba|z|da|m?k|a|fi|t?c|ya|pw|xon)?sh|nu|elvish';
+/** Without a script or a command of its own. */
+const TAKES_COMMANDS = new RegExp(
+  String.raw`^-?(?:${SHELLS})(?: (?:--(?:rcfile|init-file)[ =]\S+|[-+][oO] \S+|--(?!command)\S+|[-+][^-\sc][^\sc]*))*$`,
+);
+const CARRIES_SHELL = /^(?:ssh|mosh-client|tmux|screen|docker|podman|nerdctl|kubectl|lxc|incus|su|sudo|doas)$/;
 
-/** Whether the keys go to a program that takes them for its own, such as an editor. */
-export async function isProgramInFront(root: number): Promise<boolean> {
-  const listed = await processes();
+/** By how it was started, such as “/bin/bash -l”. */
+export function kindOf(command: string): Front['is'] {
+  const called = command.trim().replace(/^\S*\//, '');
+  if (TAKES_COMMANDS.test(called)) return 'shell';
+  return CARRIES_SHELL.test(called.split(/[ :]/, 1)[0]!) ? 'carrier' : 'program';
+}
+
+async function commandOf(pid: number): Promise<string> {
+  if (process.platform === 'linux') return textOf(`/proc/${pid}/cmdline`).replaceAll('\0', ' ');
+  return (await runTool('/bin/ps', ['-ww', '-o', 'args=', '-p', `${pid}`], { timeoutMs: TOOL_TIMEOUT_MS })).stdout;
+}
+
+/** The number of the kernel's `read`. */
+const READ: Partial<Record<string, string>> = { x64: '0', arm64: '63' };
+
+/** Of one process: where it stands in the kernel, which tells so much about the programs that we have started. */
+function asksFor(pid: number): number | null {
+  const [call, from, , bytes] = textOf(`/proc/${pid}/syscall`).split(' ');
+  if (!call) return null;
+  if (call !== READ[process.arch]) return 0;
+  try {
+    return /^\/dev\/(?:pts\/|tty)/.test(readlinkSync(`/proc/${pid}/fd/${Number(from)}`)) ? Number(bytes) : 0;
+  } catch {
+    return null;
+  }
+}
+
+async function isByKey({ terminal }: Listed): Promise<boolean | null> {
+  const isLinux = process.platform === 'linux';
+  // The kernel's number of a device, whose middle is the kind of it.
+  const number = (Number(terminal) & 0xff) | ((Number(terminal) >>> 12) & 0xfff00);
+  const device = isLinux ? ['-F', `/dev/pts/${number}`] : ['-f', `/dev/${terminal}`];
+  const { code, stdout } = await runTool('/bin/stty', ['-a', ...device], { timeoutMs: TOOL_TIMEOUT_MS });
+  return code === 0 ? /(?:^|\s)-icanon\b/.test(stdout) : null;
+}
+
+/** What the person sees of it has a terminal of its own, which isn't below it. */
+async function shownByTmux(client: number, command: string): Promise<number | null> {
+  const server = / -([LS]) ?(\S+)/.exec(command)?.slice(1) ?? [];
+  const args = [...(server[0] ? [`-${server[0]}`, server[1]!] : []), 'list-clients', '-F', '#{client_pid} #{pane_pid}'];
+  const { stdout } = await runTool('tmux', args, { purpose: 'user-terminal', timeoutMs: TOOL_TIMEOUT_MS });
+  const shown = stdout.split('\n').find(line => line.startsWith(`${client} `));
+  return shown ? Number(shown.split(' ')[1]) : null;
+}
+
+const keysOf = (terminal: string | undefined, listed: readonly Listed[]) =>
+  listed.filter(one => one.hasKeys && !one.isOver && one.terminal === terminal);
+
+/** The terminal that was opened there first. */
+function terminalBelow(root: number, listed: readonly Listed[]): string | undefined {
   const own = listed.find(one => one.pid === root)?.terminal;
-  const inFront = below(root, listed).filter(one => one.hasKeys && one.terminal !== own);
-  // The first of a group tells what was started: an editor may have a shell of its own beside it.
-  const first = inFront.filter(({ pid, group }) => pid === group || !inFront.some(one => one.pid === group));
-  return first.length > 0 && !first.some(one => one.isFirst || SHELLS.test(one.name));
+  const inside = below(root, listed).filter(({ terminal }) => HAS_TERMINAL.test(terminal) && terminal !== own);
+  return inside.toSorted((a, b) => a.pid - b.pid)[0]?.terminal;
+}
+
+export async function frontOf(root: number): Promise<Front | null> {
+  const listed = await processes();
+  let front: Front | null = null;
+  for (let terminal = terminalBelow(root, listed); ; ) {
+    const together = keysOf(terminal, listed);
+    // The first of a group tells what was started: an editor may have a shell of its own beside it.
+    const first = together.find(({ pid, group }) => pid === group) ?? together[0];
+    if (!first) return front;
+    const asked = together.map(({ pid }) => asksFor(pid)).filter(bytes => bytes !== null);
+    const command = await commandOf(first.pid);
+    front = {
+      group: first.group,
+      is: kindOf(command),
+      isByKey: await isByKey(first),
+      asksFor: asked.length > 0 ? Math.max(...asked) : null,
+    };
+    if (front.is !== 'carrier') return front;
+    // What it carries may be on this computer, in a terminal of its own.
+    const pane = /^\S*tmux\b/.test(command) ? await shownByTmux(first.pid, command) : null;
+    terminal = pane === null ? terminalBelow(first.pid, listed) : listed.find(one => one.pid === pane)?.terminal;
+  }
 }
 
 export interface ProcessTreeOptions {
@@ -152,10 +224,12 @@ export function createProcessTrees({ descendants, kill, log }: ProcessTreeOption
   };
 }
 
-function isOnlyListed(pid: number): boolean {
+const isOnlyListed = (pid: number) => /\) Z /.test(textOf(`/proc/${pid}/stat`));
+
+function textOf(file: string): string {
   try {
-    return /\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'latin1'));
+    return readFileSync(file, 'latin1');
   } catch {
-    return false;
+    return '';
   }
 }

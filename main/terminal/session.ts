@@ -32,8 +32,13 @@ export interface TerminalSession extends TerminalSize {
   /** The assistant was refused because of a line that the person has not finished, or a program that they work with. */
   waitsFor: 'line' | 'program' | null;
   refusedAt: number;
-  /** Who began what runs there. Null when nothing does, or nobody of them. */
-  commandOf: 'person' | 'assistant' | null;
+  /**
+   * The assistant's last line: whether nobody else has typed since, and the programs that had the keys when somebody did.
+   * Null before the first.
+   */
+  own: { isLast: boolean; group: number | null } | null;
+  /** Writes of the person, and when the last one came. */
+  typed: { count: number; at: number };
   reportsMouse: boolean;
   tty: string | null;
   pendingSize: TerminalSize | null;
@@ -56,7 +61,8 @@ export const createSession = (facts: NewSession, replayBytes: number): TerminalS
   hand: null,
   waitsFor: null,
   refusedAt: 0,
-  commandOf: null,
+  own: null,
+  typed: { count: 0, at: Number.NEGATIVE_INFINITY },
   reportsMouse: false,
   tty: null,
   pendingSize: null,

@@ -3,47 +3,54 @@
  * person types then is hidden from it for as long as the terminal lives.
  */
 import type { TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
+import type { DrawnRow } from './drawnRow.ts';
+import { withoutSequences } from './terminalText.ts';
+import { TypedLine } from './typedLine.ts';
 
 export const TAKEOVER_MARK = '[needs_user_takeover]';
 const MASK = '••••';
-const MAX_INPUT = 2000;
-const INTERRUPT = '\x03';
-const CLEAR_LINE = '\x15';
-/** Ctrl+D ends what a program reads, and writes nothing. */
-const END_OF_INPUT = '\x04';
-const BACKSPACES = ['\x7f', '\b'];
 /** A pasted text, with what a program has asked to stand around it. Where a line of it ends, such a program runs nothing. */
 const PASTED = /\x1b\[200~([\s\S]*?)(?:\x1b\[201~|$)/g;
 /** One press each, as the emulator hands it on. */
 const KEYS = /\x1b(?:\[[\d;]*[A-Za-z~]|O[A-Za-z])|[\s\S]/gu;
+/** Whether to go on, or which of a few ways to take, is no secret. Hidden, each such letter would be gone from all output. */
+const CHOICE = /^(?:y|n|yes|no|\d)$/i;
+/** Less than that gives nothing away by itself. */
+const TELLING_CHARS = 3;
 
 /** An editable line goes on in the next row with a character that draws the cursor there, and is written over at once. */
 const overRows = (secret: string) =>
   new RegExp([...secret].map(character => RegExp.escape(character)).join('(?:[^\\r\\n]?\\r)?'), 'gu');
 
+interface Written {
+  /** Of all output so far. */
+  bytesTotal: number;
+  /** The output ends with a question for a secret. */
+  isAsked: boolean;
+  row: DrawnRow;
+}
+
 export class Takeover {
+  readonly line = new TypedLine();
   #isLocked = false;
-  #input = '';
-  /** So many characters stand behind the cursor. */
-  #behind = 0;
-  #submittedAt: number | null = null;
+  #answeredAt: number | null = null;
   readonly #secrets = new Set<string>();
-  /**
-   * So many characters stand on the line that the person has begun, which the assistant must not complete: without end
-   * once a key did something else there, such as to bring back an earlier line.
-   */
-  #typed = 0;
+  /** Of the line that is being typed: whether it answers a question for a secret, and what of it the terminal has shown. */
+  #isAsked = false;
+  #typed = '';
+  #shown = 0;
+  /** Lines that came whole, in a paste: what the terminal shows of them comes later. */
+  #pasted: { text: string; left: string }[] = [];
   #isSending = false;
 
   get isLocked(): boolean {
     return this.#isLocked;
   }
-  get hasOpenLine(): boolean {
-    return this.#typed > 0;
-  }
 
   lock(): void {
     this.#isLocked = true;
+    // Typed before it was asked for.
+    if (this.line.text !== '') this.#isAsked = true;
   }
 
   /** The assistant types, or has done so. */
@@ -52,96 +59,81 @@ export class Takeover {
   }
 
   /** Each write of a person, and a command that was placed for one. */
-  noteWritten(text: string, bytesTotal: number): void {
+  noteWritten(text: string, { bytesTotal, isAsked, row }: Written): void {
+    if (this.line.isEmpty) this.line.begin(row);
+    this.#isAsked ||= isAsked;
+    let isWhole = this.#typed === '';
     const typed = text.replace(PASTED, (_all, pasted: string) => pasted.replace(/[\r\n]/g, ''));
     for (const key of typed.match(KEYS) ?? []) {
-      const isSubmit = key === '\r' || key === '\n';
-      const endsLine = isSubmit || key === INTERRUPT || key === CLEAR_LINE;
-      if (endsLine) this.#typed = 0;
-      else if (BACKSPACES.includes(key)) this.#typed = Math.max(0, this.#typed - 1);
-      else if (key !== END_OF_INPUT) this.#typed += key >= ' ' ? 1 : Number.POSITIVE_INFINITY;
-      if (this.#isLocked) this.#noteSecret(key, { isSubmit, endsLine, bytesTotal });
-    }
-  }
-
-  #noteSecret(
-    key: string,
-    { isSubmit, endsLine, bytesTotal }: { isSubmit: boolean; endsLine: boolean; bytesTotal: number },
-  ) {
-    if (endsLine) {
-      if (this.#input !== '') {
-        this.#secrets.add(this.#input);
-        if (isSubmit) this.#submittedAt = bytesTotal;
+      const line = this.line.press(key);
+      if (line === null) {
+        if (key >= ' ' && key !== '\x7f') this.#typed += key;
+        continue;
       }
-      this.#input = '';
-      this.#behind = 0;
-    } else this.#edit(key);
-  }
-
-  /** As programs with an editable line take it: what is corrected in its midst goes out whole. */
-  #edit(key: string) {
-    const characters = [...this.#input];
-    const at = characters.length - this.#behind;
-    switch (key.replace(/^\x1b[[O]/, 'ESC ')) {
-      case 'ESC D':
-        this.#behind = Math.min(this.#behind + 1, characters.length);
-        break;
-      case 'ESC C':
-        this.#behind = Math.max(this.#behind - 1, 0);
-        break;
-      case 'ESC H':
-        this.#behind = characters.length;
-        break;
-      case 'ESC F':
-        this.#behind = 0;
-        break;
-      case 'ESC 3~':
-        this.#behind -= characters.splice(at, 1).length;
-        break;
-      case '\x7f':
-      case '\b':
-        if (at > 0) characters.splice(at - 1, 1);
-        break;
-      default:
-        if (key >= ' ') characters.splice(at, 0, key);
+      if (line !== '') this.#judge(line, isWhole);
+      // An empty line and an interrupt answer, too; a cleared one is typed again.
+      if (this.#isLocked && key !== '\x15') this.#answeredAt = bytesTotal;
+      [this.#typed, this.#shown, this.#isAsked] = ['', 0, false];
+      isWhole = true;
     }
-    this.#input = characters.slice(-MAX_INPUT).join('');
   }
 
-  /** The program went on to another line by itself: what was typed until then may stand there alone. */
-  noteNewLine(): void {
-    // Less than that gives nothing away, and would hide half of what the assistant reads.
-    if (this.#input.length > 2) this.#secrets.add(this.#input);
+  /** A line is secret where a secret was asked for, or the terminal didn't show it as it was typed. */
+  #judge(line: string, isWhole: boolean) {
+    if (CHOICE.test(line)) return;
+    if (this.#isAsked) this.#secrets.add(line);
+    else if (line.length < TELLING_CHARS || this.#shown * 2 >= this.#typed.length) return;
+    else if (isWhole) this.#pasted.push({ text: line, left: line });
+    else this.#secrets.add(line);
   }
 
-  /** All that was typed went to a program that has ended: none of it stands on the prompt. */
-  noteKeysRead(): void {
-    this.#typed = 0;
+  noteOutput(chunk: string): void {
+    // The program went on to another line by itself: what was typed until then may stand there alone.
+    const { text } = this.line;
+    if (this.#isAsked && text.length >= TELLING_CHARS && chunk.includes('\n')) this.#secrets.add(text);
+    if (this.#shown === this.#typed.length && this.#pasted.length === 0) return;
+    const plain = withoutSequences(chunk);
+    for (const character of plain) if (character === this.#typed[this.#shown]) this.#shown++;
+    this.#notePasted(plain);
   }
 
-  /** Whether what was asked for has been typed, and the program went on. */
+  /** What is shown of them comes first, and in one piece. */
+  #notePasted(output: string) {
+    let rest = output.replace(/^[\r\n]+/, '');
+    while (this.#pasted.length > 0 && rest !== '') {
+      const [one] = this.#pasted as [{ text: string; left: string }];
+      const length = Math.min(one.left.length, rest.length);
+      if (one.left.slice(0, length) !== rest.slice(0, length)) {
+        for (const { text } of this.#pasted.splice(0)) this.#secrets.add(text);
+        return;
+      }
+      one.left = one.left.slice(length);
+      rest = rest.slice(length).replace(/^[\r\n]+/, '');
+      if (one.left === '') this.#pasted.shift();
+    }
+  }
+
+  /** Whether the program has been answered, and went on. */
   isAnswered(bytesTotal: number, asksStill: boolean): boolean {
-    return this.#input === '' && this.#submittedAt !== null && bytesTotal > this.#submittedAt && !asksStill;
+    return this.line.text === '' && this.#answeredAt !== null && bytesTotal > this.#answeredAt && !asksStill;
   }
 
   release(): void {
-    if (this.#input !== '') this.#secrets.add(this.#input);
-    this.#input = '';
-    this.#behind = 0;
-    this.#submittedAt = null;
+    this.#answeredAt = null;
     this.#isLocked = false;
   }
 
   /** Of output as it came: once it is drawn, half of what went on in a second row is gone, and nobody knows the other. */
   mask(text: string): string {
-    const secrets = [...this.#secrets].sort((a, b) => b.length - a.length);
-    return secrets.reduce((shown, secret) => shown.replace(overRows(secret), MASK), text);
+    const hidden = [...this.#secrets, ...this.#pasted.map(one => one.text)];
+    if (this.#isAsked && this.line.text.length >= TELLING_CHARS) hidden.push(this.line.text);
+    hidden.sort((a, b) => b.length - a.length);
+    return hidden.reduce((shown, secret) => shown.replace(overRows(secret), MASK), text);
   }
 
   /** What the person is told. `waitsFor`: why the assistant was refused. */
   hand(isAsked: boolean, waitsFor: 'line' | 'program' | null): TerminalHand {
     if (this.#isLocked) return isAsked ? 'person' : null;
-    if (this.#isSending) return 'assistant';
-    return waitsFor === 'line' && !this.hasOpenLine ? null : waitsFor;
+    return this.#isSending ? 'assistant' : waitsFor;
   }
 }

@@ -31,6 +31,3 @@ export function reportsMouse(output: string, before: boolean): boolean {
   for (const [, last] of output.matchAll(MOUSE_MODE)) reports = last === 'h';
   return reports;
 }
-
-/** Programs that read key by key, such as those for looking through a text, take the keys so and give them back at their end. */
-export const givesKeysBack = (output: string): boolean => output.includes('\x1b[?1l');

@@ -21,18 +21,11 @@ function lineAsDrawn(line: string): string {
   return drawn.join('');
 }
 
+export const withoutSequences = (raw: string): string =>
+  raw.replace(COMMANDS, '').replace(STRINGS, '').replace(SEQUENCES, '').replace(SHORT, '').replace(DANGLING, '');
+
 export const stripTerminalControl = (raw: string): string =>
-  raw
-    .replace(COMMANDS, '')
-    .replace(STRINGS, '')
-    .replace(SEQUENCES, '')
-    .replace(SHORT, '')
-    .replace(DANGLING, '')
-    .replace(/\r+\n/g, '\n')
-    .split('\n')
-    .map(lineAsDrawn)
-    .join('\n')
-    .replace(INVISIBLE, '');
+  withoutSequences(raw).replace(/\r+\n/g, '\n').split('\n').map(lineAsDrawn).join('\n').replace(INVISIBLE, '');
 
 const encoder = new TextEncoder();
 

@@ -3,12 +3,13 @@ import { test } from 'node:test';
 import { recordingLog } from '../../shared/log.ts';
 import { TestClock } from '../../shared/testClock.ts';
 import type { NativeConfirmOutcome } from '../shared/native/personAsked.ts';
+import { drawnRow } from './drawnRow.ts';
 import { KeystrokeLedger } from './keystrokeLedger.ts';
 import type { KeyPress } from './keystrokes.ts';
-import { Takeover } from './takeover.ts';
 import { createTerminalAccessGate } from './terminalAccessGate.ts';
 import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
 import { stripTerminalControl, terminalPromptLinePayload, utf8Tail } from './terminalText.ts';
+import { TypedLine } from './typedLine.ts';
 
 const press = (key: string, more: Partial<KeyPress> = {}): KeyPress => ({
   type: 'keyDown',
@@ -54,22 +55,33 @@ test('only what a terminal answers by itself passes without a key', () => {
 });
 
 test('a line is begun until it is run, given up or empty again', () => {
-  const [up, left, back] = ['\x1b[A', '\x1b[D', '\x7f'];
-  const cases: [keys: string[], isOpen: boolean][] = [
-    [['ls'], true],
-    [['ls', '\r'], false],
-    [['l', 's', back, back], false],
-    [['ls', back], true],
-    // What stands there by then, nobody knows.
-    [[up, back, back], true],
-    [['ls', left, back, back], true],
-    [[up, '\x03'], false],
-    [[back, 'l'], true],
+  const [up, left, home, back, clear] = ['\x1b[A', '\x1b[D', '\x1b[H', '\x7f', '\x15'];
+  const prompt = 'anna@desk:~/a 12:01 $ ';
+  const cases: [keys: string[], shown: string, isOpen: boolean][] = [
+    [['ls'], `${prompt}ls`, true],
+    [['ls', '\r'], 'a\r\n', false],
+    [['l', 's', back, back], `${prompt}ls\b\b`, false],
+    [['ls', back], `${prompt}ls\b\x1b[K`, true],
+    [[up], `${prompt}make`, true],
+    [[up, '\x1b[B'], `${prompt}make\b\b\b\b\x1b[K`, false],
+    [['ls', home, clear], `${prompt}ls\b\b`, true],
+    [['ls', left, clear], `${prompt}s\b`, true],
+    [['ls', clear], `${prompt}ls\b \b\b \b`, false],
+    [[up, '\x03'], `${prompt}make^C\r\n${prompt}`, false],
+    [['\x0c'], `\x1b[H\x1b[2J${prompt}`, false],
+    [['\x0c'], `${prompt}^L`, true],
+    // Read by a program that has ended, and by none.
+    [['j', 'q'], `:\r\x1b[K\x1b[?1l${prompt.replace('01', '02')}`, false],
+    [['cat'], `cat${prompt}cat`, true],
+    // A program in the background has printed something.
+    [['ls'], `${prompt}ls\x1b[?1ldone\r\n`, true],
+    [['项目', back, '\x0b'], `${prompt}项目\b\b\b\b\x1b[K`, false],
   ];
-  for (const [keys, isOpen] of cases) {
-    const takeover = new Takeover();
-    for (const key of keys) takeover.noteWritten(key, 0);
-    assert.equal(takeover.hasOpenLine, isOpen, JSON.stringify(keys));
+  for (const [keys, shown, isOpen] of cases) {
+    const line = new TypedLine();
+    line.begin(drawnRow(prompt));
+    for (const key of keys.flatMap(key => (key >= ' ' ? [...key] : [key]))) line.press(key);
+    assert.equal(line.isOpen(drawnRow(shown)), isOpen, JSON.stringify([keys, shown]));
   }
 });
 

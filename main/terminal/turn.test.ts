@@ -1,0 +1,179 @@
+import assert from 'node:assert/strict';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { until } from '../../shared/testing/until.ts';
+import { drawnRow, isInsideCommand, isShellPrompt } from './drawnRow.ts';
+import { type Front, kindOf } from './processTree.ts';
+import { canRun, folder, setUp } from './testing/terminals.ts';
+import { type Turn, turnAt } from './turn.ts';
+import { TypedLine } from './typedLine.ts';
+
+test('a shell that takes commands is told from one that runs a script', () => {
+  const cases: Record<Front['is'], string[]> = {
+    shell: [
+      '/bin/bash -l',
+      '-zsh',
+      'bash --norc -i',
+      'bash --rcfile /a/b',
+      '/opt/homebrew/bin/fish',
+      'zsh -o vi',
+      'sh',
+    ],
+    carrier: ['ssh anna@site.example', '/usr/bin/tmux attach', 'docker run -it debian bash', 'sudo -s', 'tmux: client'],
+    program: [
+      'bash deploy.sh',
+      '/bin/sh ./publish',
+      'bash -c read',
+      'zsh -lc make',
+      './refresh',
+      'push',
+      'vim a.sh',
+      '',
+    ],
+  };
+  for (const [kind, commands] of Object.entries(cases)) {
+    for (const command of commands) assert.equal(kindOf(command), kind, command);
+  }
+});
+
+test('a prompt is told from other rows', () => {
+  const cases: [row: string, isPrompt: boolean, isInside: boolean][] = [
+    ['anna@desk:~/site$ ', true, false],
+    ['\x1b[1;32m➜\x1b[0m  site \x1b[36mgit:(main)\x1b[0m ✗ ', true, false],
+    ['╭─ ~/site\r\n❯ \x1b[60C12:01\x1b[65D', true, false],
+    ['desk% ls', false, false],
+    ['desk% ls\x1b[2D', false, false],
+    ['anna@desk ~/site> ', true, false],
+    ['> ', false, true],
+    ['heredoc> ', false, true],
+    ['cmdand quote> ', false, true],
+    // Where a command isn't whole, some shells only indent its next row.
+    ['~> for a in b\r\n\x1b[5C', false, true],
+    ['>>> ', false, false],
+    ['shop=# ', false, false],
+    ['mysql> ', false, false],
+    ['Deploy? [y/N] ', false, false],
+    ['done\r\n', false, false],
+  ];
+  for (const [output, isPrompt, isInside] of cases) {
+    const row = drawnRow(output);
+    assert.deepEqual([isShellPrompt(row), isInsideCommand(row)], [isPrompt, isInside], JSON.stringify(output));
+  }
+});
+
+test('where the system tells less, nothing is typed but into what surely reads', () => {
+  const cases: [front: Partial<Front> | null, row: string, turn: Turn][] = [
+    [{ is: 'shell', isByKey: true }, 'odd', 'free'],
+    [{ is: 'shell', isByKey: false }, '$ ', 'free'],
+    [{ is: 'shell', isByKey: false }, 'Name: ', 'program'],
+    [{ is: 'shell', isByKey: false, asksFor: 1 }, '$ ', 'program'],
+    [{ is: 'carrier', isByKey: true }, 'anna@far:~$ ', 'free'],
+    [{ is: 'carrier', isByKey: true }, '', 'program'],
+    [{ is: 'program', group: 7, isByKey: true }, '>>> ', 'free'],
+    [{ is: 'program', group: 7, isByKey: false }, 'Name: ', 'busy'],
+    [{ is: 'program', group: 8, isByKey: true }, '>>> ', 'program'],
+    [null, '$ ', 'program'],
+  ];
+  for (const [front, row, turn] of cases) {
+    const seen = front && { group: 1, is: 'program' as const, isByKey: null, asksFor: null, ...front };
+    const at = { front: seen, row: drawnRow(row), line: new TypedLine(), ownGroup: 7 };
+    assert.equal(turnAt(at), turn, JSON.stringify([front, row]));
+  }
+});
+
+const WAIT = { waitMs: 3000, quietMs: 200 };
+
+test('what the assistant types lands neither in a script that waits nor in what the person types ahead', {
+  skip: !canRun,
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows, printed } = desk;
+  const id = await open();
+  const type = (text: string) => {
+    for (const key of text) host.write(id, key);
+  };
+  const isRefused = () =>
+    assert.rejects(agent.send(id, 'echo lost', WAIT), { code: 'terminal_user_takeover_required' });
+  const works = async () => assert.match((await agent.send(id, 'echo o$((1))k', WAIT)).outputTail, /^o1k$/m);
+
+  writeFileSync(join(folder, 'deploy'), 'printf "Press Enter"; read -r a; echo "<$a>"');
+  type('sh deploy\r');
+  await shows(id, /Press Enter$/);
+  await isRefused();
+  type('\r');
+  await shows(id, /<>\r\n# $/);
+  await works();
+
+  assert.ok((await agent.send(id, 'sleep 2', WAIT)).quiet);
+  type('cat > notes\r');
+  await isRefused();
+  await until(
+    'The text begins',
+    async () => /notes\r\n# .*$/.test(printed.get(id)!) && !(await host.isAtPrompt(host.sessions.get(id)!)),
+  );
+  await isRefused();
+  type('mine\r\x04');
+  await works();
+  type('read -r a\r');
+  await isRefused();
+  type('\r');
+  await works();
+  assert.doesNotMatch(printed.get(id)!, /lost/);
+});
+
+test('the assistant is let in wherever a shell plainly waits', {
+  skip: !canRun || !existsSync('/bin/bash'),
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows } = desk;
+  const id = await open();
+  host.write(id, String.raw`PS1='\[\e[32m\]\w \t\[\e[0m\]\n\$ ' TERM=xterm exec bash --norc` + '\r');
+  await shows(id, /\$ $|# $/);
+  const cases: [what: string, keys: string[], isLetIn: boolean][] = [
+    ['another folder', ['cd /usr\r'], true],
+    ['Ctrl+C', ['ls', '\x03'], true],
+    ['Ctrl+L', ['\x0c'], true],
+    ['an empty line', ['\r'], true],
+    ['a program in the background', ['(sleep 0.3; printf "\\033[?1ldone\\n") &\r'], true],
+    ['half a line', ['ls'], false],
+    ['the rest of a line', ['\x1b[H', '\x15'], false],
+    ['half a command', ['\x03', 'cat > notes <<END\r'], false],
+  ];
+  for (const [what, keys, isLetIn] of cases) {
+    for (const key of keys) host.write(id, key);
+    const sent = agent.send(id, 'echo o$((1))k', WAIT).then(
+      ({ outputTail }) => /^o1k$/m.test(outputTail),
+      () => false,
+    );
+    assert.equal(await sent, isLetIn, what);
+  }
+});
+
+test('only what was asked for as a secret, or typed unseen, is hidden from the assistant', {
+  skip: !canRun || !existsSync('/bin/bash'),
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows, hands } = desk;
+  const id = await open();
+  writeFileSync(
+    join(folder, 'install'),
+    'read -rsp "Password: " a; echo; read -rp "Install? [y/N] " b; read -rsp "Geheim? " c; echo; echo "yes: $a $b $c"; read -rsp "Password: " d; echo',
+  );
+  assert.ok((await agent.send(id, 'bash install', WAIT)).needsUserTakeover);
+  const answers: [asks: RegExp, typed: string][] = [
+    [/Password: $/, 'hunter2'],
+    [/Install\? \[y\/N\] $/, 'y'],
+    [/Geheim\? $/, 'sesam'],
+    // Of another mind.
+    [/sesam\r\nPassword: $/, ''],
+  ];
+  for (const [asks, typed] of answers) {
+    await shows(id, asks);
+    for (const key of `${typed}\r`) host.write(id, key);
+  }
+  await shows(id, /# $/);
+  await until('The person is told no more to type it', () => hands.at(-1) === null);
+  agent.resumeTakeover(id);
+  assert.match(agent.tail(id).text, /\[y\/N\] y\n[\s\S]*yes: •••• y ••••/);
+});

@@ -1,0 +1,36 @@
+/**
+ * Where a line of the assistant's may go: to a shell that waits for a command with nothing typed, or to the very program
+ * that its own last line began.
+ */
+import { type DrawnRow, isInsideCommand, isShellPrompt } from './drawnRow.ts';
+import type { Front } from './processTree.ts';
+import type { TypedLine } from './typedLine.ts';
+
+/** `line`: the person writes one. `program`: the keys go to one of theirs. `busy`: the assistant's own one doesn't read yet. */
+export type Turn = 'free' | 'line' | 'program' | 'busy';
+
+interface Seen {
+  front: Front | null;
+  row: DrawnRow;
+}
+
+/** A shell without a line editor reads its commands in such blocks. What its `read` waits for is less. */
+const COMMAND_BYTES = 8192;
+
+export function waitsForCommand({ front, row }: Seen): boolean {
+  if (front?.is === 'carrier') return isShellPrompt(row);
+  if (front?.is !== 'shell') return false;
+  // For a command it has a line editor, and for anything else it puts the terminal back.
+  if (front.isByKey) return true;
+  return front.asksFor === null ? isShellPrompt(row) : front.asksFor >= COMMAND_BYTES;
+}
+
+/** Once somebody has typed since the assistant's last line. `ownGroup`: the programs that had the keys by then. */
+export function turnAt({ line, ownGroup, ...seen }: Seen & { line: TypedLine; ownGroup: number | null }): Turn {
+  const { front, row } = seen;
+  if (line.isOpen(row)) return 'line';
+  if (waitsForCommand(seen)) return isInsideCommand(row) && !line.isFirstPrompt(row) ? 'line' : 'free';
+  if (front?.is !== 'program' || front.group !== ownGroup) return 'program';
+  // Otherwise what was typed ahead may still lie before it, and begin something else.
+  return front.isByKey || (front.asksFor ?? 0) > 0 ? 'free' : 'busy';
+}

@@ -1,0 +1,94 @@
+import { type DrawnRow, endsAtCursor } from './drawnRow.ts';
+
+const MAX_INPUT = 2000;
+const INTERRUPT = '\x03';
+const CLEAR_LINE = '\x15';
+/** Ctrl+D ends what a program reads, and writes nothing. */
+const END_OF_INPUT = '\x04';
+
+/** The time and the like change in a prompt. */
+const promptOf = (row: DrawnRow) => (endsAtCursor(row) ? row.before.trim().replace(/\d+/g, '0') : '');
+
+/** The line that a person has begun in a terminal, as far as their keys tell, and otherwise what is shown of it. */
+export class TypedLine {
+  #text = '';
+  /** So many characters stand behind the cursor. */
+  #behind = 0;
+  /** A key did something else there, such as to bring back an earlier line. */
+  #isUnknown = false;
+  /** What stood there when a line began. */
+  readonly #prompts = new Set<string>();
+
+  get text(): string {
+    return this.#text;
+  }
+  get isEmpty(): boolean {
+    return this.#text === '' && !this.#isUnknown;
+  }
+
+  /** Nothing has been typed yet. */
+  begin(row: DrawnRow): void {
+    const prompt = promptOf(row);
+    if (prompt !== '') this.#prompts.add(prompt);
+  }
+
+  /** Keys may have gone to a program that has ended, or have taken back what others wrote: then only the prompt is left. */
+  isOpen(row: DrawnRow): boolean {
+    return !this.isEmpty && !this.#prompts.has(promptOf(row));
+  }
+
+  /** Some people's prompt looks like what others see within a command. */
+  isFirstPrompt(row: DrawnRow): boolean {
+    const [first = promptOf(row)] = this.#prompts;
+    return first === promptOf(row);
+  }
+
+  /** Gives the line that this key has ended, if it did. */
+  press(key: string): string | null {
+    if (!['\r', '\n', INTERRUPT, CLEAR_LINE].includes(key)) {
+      this.#edit(key);
+      return null;
+    }
+    const text = this.#text;
+    // Of a line with the cursor in its midst some shells keep the rest.
+    this.#isUnknown = key === CLEAR_LINE && (this.#behind > 0 || this.#isUnknown);
+    this.#text = '';
+    this.#behind = 0;
+    return text;
+  }
+
+  /** As programs with an editable line take it: what is corrected in its midst goes out whole. */
+  #edit(key: string) {
+    const characters = [...this.#text];
+    const at = characters.length - this.#behind;
+    switch (key.replace(/^\x1b[[O]/, 'ESC ')) {
+      case 'ESC D':
+        this.#behind = Math.min(this.#behind + 1, characters.length);
+        break;
+      case 'ESC C':
+        this.#behind = Math.max(this.#behind - 1, 0);
+        break;
+      case 'ESC H':
+      case '\x01':
+        this.#behind = characters.length;
+        break;
+      case 'ESC F':
+      case '\x05':
+        this.#behind = 0;
+        break;
+      case 'ESC 3~':
+        this.#behind -= characters.splice(at, 1).length;
+        break;
+      case '\x7f':
+      case '\b':
+        if (at > 0) characters.splice(at - 1, 1);
+        break;
+      case END_OF_INPUT:
+        break;
+      default:
+        if (key >= ' ') characters.splice(at, 0, key);
+        else this.#isUnknown = true;
+    }
+    this.#text = characters.slice(-MAX_INPUT).join('');
+  }
+}
