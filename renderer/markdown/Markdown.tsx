@@ -1,5 +1,5 @@
 /** A message's Markdown as elements of the page. Nothing in it can load, run or look like a part of the application. */
-import { Fragment, type ReactNode, useRef } from 'react';
+import { Fragment, type ReactNode, useEffect, useRef } from 'react';
 import { ImageIcon } from '../design/icons.tsx';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
@@ -7,9 +7,10 @@ import { type MarkdownBlocks, readMarkdown } from './blocks.ts';
 import { CodeBlock } from './CodeBlock.tsx';
 import { textDirection, way, wayWithin } from './direction.ts';
 import { withoutReferences } from './entities.ts';
+import { expectFormulas, Formula } from './Formula.tsx';
 import { Groups } from './Groups.tsx';
 import { Link } from './Link.tsx';
-import type { Token, Tokens } from './lexer.ts';
+import { numbersOf, type Token, type Tokens } from './lexer.ts';
 import './Markdown.css';
 import { useInTime } from './useInTime.ts';
 import { writtenPictures } from './writtenPictures.ts';
@@ -31,6 +32,7 @@ export interface BetweenNode {
 
 export function Markdown({ text, isGrowing = false, between = [] }: MarkdownProps) {
   const held = useRef<MarkdownBlocks | undefined>(undefined);
+  useEffect(() => expectFormulas(text), [text]);
   held.current = readMarkdown(useInTime(text, isGrowing), isGrowing, held.current);
   const { blocks } = held.current;
   const dir = textDirection(blocks);
@@ -56,7 +58,6 @@ function block(token: Token, at: number): ReactNode {
     case 'heading':
       return <Heading key={at} heading={token as Tokens.Heading} />;
     case 'paragraph':
-    case 'formula':
       return (
         <p key={at} {...way(token)}>
           {inlines(token.tokens)}
@@ -104,18 +105,23 @@ function Heading({ heading }: { heading: Tokens.Heading }) {
 }
 
 function List({ list }: { list: Tokens.List }) {
-  const { ordered, start, loose, items } = list;
-  const rows = items.map(itemOf(list));
-  const shared = { ...way(list), 'data-loose': loose ? '' : undefined };
-  if (!ordered) return <ul {...shared}>{rows}</ul>;
+  const numbers = list.ordered ? numbersOf(list) : [];
+  const rows = list.items.map(itemOf(list, numbers));
+  const shared = { ...way(list), 'data-loose': list.loose ? '' : undefined };
+  if (!list.ordered) return <ul {...shared}>{rows}</ul>;
   return (
-    <ol start={start === '' ? undefined : start} {...shared}>
+    <ol start={numbers[0]} {...shared}>
       {rows}
     </ol>
   );
 }
-const itemOf = (list: Tokens.List) => (item: Tokens.ListItem, at: number) => (
-  <li key={at} className={item.task ? 'Markdown-task' : undefined} {...wayWithin(list, item)}>
+const itemOf = (list: Tokens.List, numbers: readonly number[]) => (item: Tokens.ListItem, at: number) => (
+  <li
+    key={at}
+    className={item.task ? 'Markdown-task' : undefined}
+    value={at > 0 && numbers[at] !== numbers[at - 1]! + 1 ? numbers[at] : undefined}
+    {...wayWithin(list, item)}
+  >
     {blocks(item.tokens)}
   </li>
 );
@@ -162,6 +168,18 @@ function inline(token: Token, at: number): ReactNode {
       return <em key={at}>{inlines(token.tokens)}</em>;
     case 'del':
       return <del key={at}>{inlines(token.tokens)}</del>;
+    case 'sub':
+    case 'sup':
+    case 'kbd':
+    case 'u':
+    case 'mark': {
+      const Tag = token.type;
+      return <Tag key={at}>{inlines(token.tokens)}</Tag>;
+    }
+    case 'note':
+      return <sup key={at}>{(token as Tokens.Text).text}</sup>;
+    case 'formula':
+      return <Formula key={at} written={(token as Tokens.Text).text} isLine={token['isLine']} />;
     case 'codespan':
       return <code key={at}>{(token as Tokens.Codespan).text}</code>;
     case 'br':

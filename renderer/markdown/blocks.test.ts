@@ -3,6 +3,7 @@ import test from 'node:test';
 import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { countWork } from '../../shared/testing/countWork.ts';
+import { WRITTEN_ANSWERS, writtenAnswer } from '../../stand-ins/core/runs/writtenScript.ts';
 import { type MarkdownBlocks, readMarkdown } from './blocks.ts';
 import type { Token, Tokens } from './lexer.ts';
 import { Markdown } from './Markdown.tsx';
@@ -114,25 +115,33 @@ The end.`,
   '运行**`a b`**命令[1]，**f(*x*, **y**) 与 *g*，见**https://example.com/a_b**。\n```\nz\n```\n后面\n\n标*题*\n===\n\n步骤：\n1. **完**&nbsp;</b>',
 ];
 
+/** With what is drawn around the words: a formula in brackets, the kind of a mark before them. */
 const textOf = (token: Token | Tokens.TableCell): string => {
   const { items, header, rows, tokens, text, type } = token as Tokens.Generic;
+  if (type === 'def') return '';
+  if (type === 'formula') return `⟦${text}⟧`;
+  if (type === 'note') return `^${text}`;
   if (items) return items.map((item: Tokens.ListItem) => `• ${item.tokens.map(textOf).join('')}`).join('');
   if (rows) return [header, ...rows].flat().map(textOf).join('');
-  if (tokens) return tokens.map(textOf).join('');
+  if (tokens) return `${/^(?:strong|em|su[bp]|kbd)$/.test(type) ? `‹${type}›` : ''}${tokens.map(textOf).join('')}`;
   return type === 'hr' ? '—' : (text ?? '');
 };
 
-test('what stands on the page only grows at its end', () => {
-  for (const answer of ANSWERS) {
+/** What no reader sees: signs of notes and kinds of quotes, tags that are drawn, formulas that are not. */
+const SIGNS = /\[[\^!]|<\/?(?:su[bp]|kbd)|\\(?:frac|[([])|\$\$?[a-zA-Z\\]/;
+
+test('what stands on the page only grows at its end, letter by letter and in the pieces of a stream', () => {
+  const written = WRITTEN_ANSWERS.map(writtenAnswer);
+  for (const [answer, step] of [...ANSWERS, ...written].flatMap(text => [[text, 1] as const, [text, 12] as const])) {
     let held: MarkdownBlocks | undefined;
     let before = '';
-    for (let at = 1; at <= answer.length; at++) {
-      held = readMarkdown(answer.slice(0, at), true, held);
+    for (let at = 1; at < answer.length + step; at += step) {
+      held = readMarkdown(answer.slice(0, at), at < answer.length, held);
       const shown = held.blocks.map(textOf).join('\n');
-      assert.ok(
-        shown.startsWith(before.trimEnd()),
-        `${JSON.stringify(answer.slice(at - 20, at))}: ${shown.slice(-40)}`,
-      );
+      const place = `${JSON.stringify(answer.slice(Math.max(0, at - 20), at))}: ${shown.slice(-40)}`;
+      // The number of a source is raised once its address has come.
+      assert.ok(shown.startsWith(before.trimEnd()) || /^\[1\]:/m.test(answer.slice(0, at)), place);
+      assert.doesNotMatch(shown.replace(/⟦[^⟧]*⟧/g, ''), SIGNS, place);
       before = shown;
     }
   }

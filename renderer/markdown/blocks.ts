@@ -1,6 +1,7 @@
 /** A Markdown text in blocks. While it grows only its end is read again, and every other block stays the same object. */
 import { withFewMarks } from '../../shared/shownText.ts';
-import { type Links, lexMarkdown, type Token, type Tokens } from './lexer.ts';
+import { hideVerbatim } from './formulas.ts';
+import { type Links, lexHidden, lexMarkdown, type Token, type Tokens } from './lexer.ts';
 import { calmedMarkdown } from './unfinished.ts';
 
 export interface MarkdownBlocks {
@@ -76,8 +77,8 @@ export function readMarkdown(source: string, isGrowing = false, held: MarkdownBl
   const goesOn = text.startsWith(held.text.slice(0, held.settledText));
   const { blocks, settledBlocks, settledText, links: known } = goesOn ? held : EMPTY;
 
-  const rest = text.slice(settledText);
-  const tokens = lexMarkdown(rest, known);
+  const rest = hideVerbatim(text.slice(settledText), isGrowing);
+  const tokens = lexHidden(rest, known);
   const settled = settledTokens(tokens);
   const more = tokens.slice(0, settled);
   const links = linksIn(more, known);
@@ -86,7 +87,7 @@ export function readMarkdown(source: string, isGrowing = false, held: MarkdownBl
   const final = [...withLinks(blocks.slice(0, settledBlocks), links, known), ...more.filter(isContent)];
   const last = rest.slice(settledLength);
   const growing = isGrowing ? calmedMarkdown(last) : last;
-  const end = growing === last && links === known ? tokens.slice(settled) : lexMarkdown(growing, links);
+  const end = growing === last && links === known ? tokens.slice(settled) : lexHidden(growing, links);
   const all = [...final, ...end.filter(isContent)];
   const ofEnd = isGrowing ? links : linksIn(end, links);
   const isSameLinks = ofEnd === known;

@@ -1,98 +1,121 @@
-/** Formulas. They stand as they were written: stars, lines and backslashes mean something else in them. */
+/** Where formulas stand in a text. They are found before anything else, and hidden from it. */
+import { type Fence, fenceAfter } from './fences.ts';
+import { hide } from './hidden.ts';
 
-/** Ends a text that is still being written: stands for all signs that would close what is open in it. */
-export const UNFINISHED = '\ue000';
-const PAIRS = [
-  { open: '$$', form: /\$\$((?:\\[\s\S]|[^\\$\ue000]|\$(?!\$)){1,4000})(?:\$\$|\ue000)/y },
-  { open: '\\(', form: /\\\(((?:\\[^()]|[^\\\ue000]){1,4000})(?:\\\)|\ue000)/y },
-  { open: '\\[', form: /\\\[((?:\\[^[\]]|[^\\\ue000]){1,4000})(?:\\\]|\ue000)/y },
-];
-const BETWEEN_DOLLARS = /\$(?!\s)((?:\\[^\n]|[^\\$`\n]){1,1000})\$/y;
-const LETTER = /[\p{L}\p{N}]/u;
-/** `$5 = 4 euros, US$`: a number and a word. */
-const PRICE = /^[\d.,]+\s*(?:\p{L}{2}|[\u2e80-\uffef]|[kmb]\b)/iu;
-/** The same signs stand around what is none: `\[1\]`, `\(see below\)`, and `$$ or $$$` for what a meal costs. */
-const CALCULATES = /[\\^=+<>{}]/;
-const isPlain = (words: string) => !CALCULATES.test(words) && (/\p{L}{2}/u.test(words) || !/\p{L}/u.test(words));
+const ENDS: Readonly<Record<string, string>> = { $: '$', $$: '$$', '\\(': '\\)', '\\[': '\\]' };
+/** Longer ones are none, or nobody could read them. */
+const MOST = 4_000;
 
-/** Money, what stands up to the next price, and Chinese words between two signs of money. */
-const isPrice = (words: string) =>
-  CALCULATES.test(words) ? /^[\d.,]/.test(words) && PRICE.test(words) : /^[\d.,]|[\u2e80-\uffef]/.test(words);
+const NOT_BESIDE = /[\p{Script=Latin}\d$]/u;
+/** What stands before a formula that has a line of its own: nothing but signs of quotes and lists. */
+const MOST_BEFORE = 60;
+const LINE_BEGINS = /\n[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*$/;
 
-const at = (form: RegExp, text: string, place: number) => {
-  form.lastIndex = place;
-  return form.exec(text);
-};
+/** Signs that stand in formulas, and in no sentence. */
+const SIGN = /[\\^={}<>+]/;
+/** Before any of them: two words, a price with what it is for, a sentence that goes on. So much stays true whatever follows. */
+const BEGINS_LIKE_TEXT = new RegExp(
+  [
+    String.raw`^[^\\^={}<>+]*?\p{L}[^\\^={}<>+\p{L}]*\s[^\\^={}<>+\p{L}]*\p{L}{3}`,
+    String.raw`^\d[\d.,]*[kmb]?[^\\^={}<>+\p{L}]*[\s/][^\\^={}<>+\p{L}]*(?:\p{L}\s+)?(?!d[a-z]\b)\p{L}{2}`,
+    String.raw`^\d[\d.,]*\s*(?:[\u2e80-\uffef]|\|\s)`,
+    String.raw`^[^\\^={}<>+]*[\u3001-\u303f\uff01-\uff1f“”]`,
+  ].join('|'),
+  'iu',
+);
+const PLAIN_WORDS = /\p{L}{4}|\p{L}{2}\s+(?!d[a-z]\b)\p{L}{2}|[\u2e80-\uffef]/u;
 
-/** The formula that begins at this place, with the signs around it. */
-export function formulaAt(text: string, place: number): string | null {
-  for (const { open, form } of PAIRS) {
-    if (!text.startsWith(open, place)) continue;
-    const [formula, inside = ''] = at(form, text, place) ?? [];
-    return formula && !isPlain(inside) ? formula : null;
+/** Whether what stands between such signs says something else: `\[1\]`, `\(see below\)`, `$5 to 10$`. */
+function isText(inside: string, open: string, mayBePrice: boolean): boolean {
+  if (inside.trim() === '') return true;
+  const isBare = !SIGN.test(inside);
+  if ((mayBePrice || isBare) && BEGINS_LIKE_TEXT.test(inside)) return true;
+  if (!isBare) return false;
+  if (open === '\\[' && /^(?:[\d\s,.–-]+|\w)$/.test(inside)) return true;
+  // `$ or $`, `$5–US$6`
+  return PLAIN_WORDS.test(inside) || (mayBePrice && /^\s+\p{L}{2,}\s+$|–[A-Z]{1,3}$/u.test(inside));
+}
+
+/** Looks up where a pattern is found next. The places asked about only ever go up. */
+function nextPlace(text: string, pattern: RegExp): (from: number) => number {
+  let found = -1;
+  return from => {
+    if (found < from) {
+      pattern.lastIndex = from;
+      found = pattern.exec(text)?.index ?? Number.POSITIVE_INFINITY;
+    }
+    return found;
+  };
+}
+
+/** Hides the formulas of a text without blocks of code. A growing one ends where it may still go on with a formula. */
+function hideIn(text: string, isGrowing: boolean): string {
+  const marks = [...text.matchAll(/\\[\s\S]|\$+/g)];
+  const looked = new Map<string, number>();
+  /** The next sign that ends what a sign has begun. Between two single ones stands no other amount of money. */
+  const nextEnd = (end: string, after: number) => {
+    let at = Math.max(looked.get(end) ?? 0, after + 1);
+    while (at < marks.length && (end === '$' ? marks[at]![0][0] !== '$' : marks[at]![0] !== end)) at++;
+    looked.set(end, at);
+    return marks[at];
+  };
+  const textEnds = nextPlace(text, /`|\n[ \t>]*(?=\n)/g);
+  const lineEnds = nextPlace(text, /`|\n[ \t>]*(?:\n|[-*+#|]|\d{1,9}[.)][ \t])/g);
+  let shown = '';
+  let done = 0;
+  for (const [at, { 0: begin, index: from }] of marks.entries()) {
+    const end = ENDS[begin];
+    if (!end || from < done || (begin === '$' && NOT_BESIDE.test(text[from - 1] ?? ''))) continue;
+    const before = (from < MOST_BEFORE ? '\n' : '') + text.slice(Math.max(0, from - MOST_BEFORE), from);
+    const isOwnLine = (begin === '$$' || begin === '\\[') && LINE_BEGINS.test(before);
+    const mayBePrice = begin[0] === '$' && !isOwnLine;
+    const inside = from + begin.length;
+    const limit = (isOwnLine ? textEnds : lineEnds)(inside);
+    const found = nextEnd(end, at);
+    if (!found || found.index >= limit || found.index > inside + MOST) {
+      const mayEnd = isGrowing && !found && limit > text.length && text.length < inside + MOST;
+      if (mayEnd && !(mayBePrice && BEGINS_LIKE_TEXT.test(text.slice(inside)))) return shown + text.slice(done, from);
+      continue;
+    }
+    const words = text.slice(inside, found.index);
+    if (found[0] !== end || (end === '$' && /^\s/.test(words) !== /\s$/.test(words))) continue;
+    if (isText(words, begin, mayBePrice)) continue;
+    const to = found.index + end.length;
+    // What follows decides: `$35–$45`, and whether it has a line of its own.
+    const isLast = isOwnLine ? /^[ \t]*$/.test(text.slice(to, to + MOST_BEFORE)) : end[0] === '$' && to === text.length;
+    if (isGrowing && isLast) return shown + text.slice(done, from);
+    if (end === '$' && NOT_BESIDE.test(text[to] ?? '')) continue;
+    shown += text.slice(done, from) + hide(text.slice(from, to), isOwnLine && before.includes('>'));
+    done = to;
   }
-  if (text[place] !== '$' || LETTER.test(text[place - 1] ?? ' ')) return null;
-  const [formula, inside = ''] = at(BETWEEN_DOLLARS, text, place) ?? [];
-  const isFormula = formula && !/\s$/.test(inside) && !isPrice(inside);
-  return isFormula && !LETTER.test(text[place + formula.length] ?? ' ') ? formula : null;
+  return shown + text.slice(done);
 }
 
-/** The formula that begins here and has no end yet, closed. Empty while it may only be one. */
-export function openFormulaAt(text: string, place: number): string | null {
-  const pair = PAIRS.find(({ open }) => text.startsWith(open, place));
-  if (!pair) return text.slice(place) === '$' ? '' : null;
-  // The last sign may be the first half of what closes it.
-  const written = text.slice(place).replace(/[\\$\s]+$/, '');
-  const inside = written.slice(2);
-  if (inside.trim() === '') return '';
-  return isPlain(inside) ? null : written + UNFINISHED;
-}
-
-/** The lines of a formula as they are shown. */
-export const linesOf = (formula: string): string[] => formula.replace(UNFINISHED, '').split('\n');
-
-const BLOCK = /^ {0,3}(?=\$\$|\\\[)/;
-const LINE_END = /[ \t]*(?:\n|$)/y;
-/** Lines of their own that are a formula, as the text begins with them: one may begin like an item of a list. */
-export function formulaBlock(text: string): string | null {
-  const indent = BLOCK.exec(text)?.[0].length;
-  const formula = indent === undefined ? null : formulaAt(text, indent);
-  if (!formula || /\n[ \t]*\n/.test(formula)) return null;
-  const end = indent! + formula.length;
-  const rest = at(LINE_END, text, end);
-  return rest && text.slice(0, end + rest[0].length);
-}
-
-const FORMULA_OR_END = /\n(?: {0,3}(?=\$\$|\\\[)|[ \t]*(?=\n))/g;
-const MOST_OF_TEXT = 8_000;
-/** Lines that would end the text, or make it a heading, a list or a table. */
-const LIKE_A_BLOCK = /\n[ \t]*[-+*>#=<|`~_\d]/;
-/** Where a formula on lines of its own has to end the text above it, which would reach up to the next empty line. */
-export function formulaLine(text: string): number | undefined {
-  for (const { 0: found, index } of text.slice(0, MOST_OF_TEXT).matchAll(FORMULA_OR_END)) {
-    if (text[index + found.length] === '\n') return undefined;
-    if (LIKE_A_BLOCK.test(formulaBlock(text.slice(index + 1)) ?? '')) return index + 1;
+/** Hides the formulas, and in texts about code the fences of their own code. A growing text ends before what may be one. */
+export function hideVerbatim(source: string, isGrowing = false): string {
+  const mayHold = /\$|\\[([]/.test(source);
+  if (!/`{3}|~{3}/.test(source)) return mayHold ? hideIn(source, isGrowing) : source;
+  if (!mayHold && !/(?:`{3}|~{3})\s*(?:markdown|md)\b/i.test(source)) return source;
+  let shown = '';
+  let open: Fence | null = null;
+  let from = 0;
+  let place = 0;
+  for (const line of source.split('\n')) {
+    const next = fenceAfter(open, line);
+    const end = place + line.length;
+    if (!open && next) {
+      shown += hideIn(source.slice(from, place), false);
+      from = place;
+    } else if (open && next && open.isInner !== next.isInner) {
+      shown += source.slice(from, place) + hide(line);
+      from = end;
+    } else if (open && !next) {
+      shown += source.slice(from, end);
+      from = end;
+    }
+    open = next;
+    place = end + 1;
   }
-  return undefined;
-}
-
-const BEGINS_LINE = /^([ \t]*)(?:\$\$|\\\[)/;
-/** A growing text that has a formula on lines of its own near its end: closed, or with `calm` of what follows it. */
-export function withLastFormula(lines: readonly string[], calm: (rest: string) => string): string | null {
-  const isEmpty = (line: string, at: number) => at < lines.length - 1 && line.trim() === '';
-  const first = lines.findLastIndex(isEmpty) + 1;
-  if (lines.slice(first).join('\n').length > MOST_OF_TEXT) return null;
-  for (let from = first; from < lines.length; from++) {
-    const indent = BEGINS_LINE.exec(lines[from]!)?.[1];
-    if (indent === undefined) continue;
-    const text = lines.slice(from).join('\n');
-    const whole = formulaAt(text, indent.length);
-    const closed = whole ? null : openFormulaAt(text, indent.length);
-    if (closed !== null) return [...lines.slice(0, from), indent + closed].join('\n');
-    const to = from + (whole?.split('\n').length ?? 0);
-    if (to <= from + 1) continue;
-    const rest = lines.slice(to);
-    return [...lines.slice(0, to), ...(rest.length > 0 ? [calm(rest.join('\n'))] : [])].join('\n');
-  }
-  return null;
+  const rest = source.slice(from);
+  return shown + (open ? rest : hideIn(rest, isGrowing));
 }

@@ -4,7 +4,14 @@ import { countWork } from '../../shared/testing/countWork.ts';
 import { withoutReferences } from './entities.ts';
 import { lexMarkdown, type Token, type Tokens } from './lexer.ts';
 
-const TAGS: Readonly<Record<string, string>> = { strong: 'b', em: 'i', del: 's', codespan: 'code' };
+const TAGS: Readonly<Record<string, string>> = {
+  strong: 'b',
+  em: 'i',
+  del: 's',
+  codespan: 'code',
+  sub: 'sub',
+  kbd: 'kbd',
+};
 
 /** The words of one paragraph with short tags. */
 function shown(token: Token): string {
@@ -12,6 +19,8 @@ function shown(token: Token): string {
   const inside = tokens?.map(shown).join('') || text || '';
   if (type === 'link' || type === 'image') return `<${href || type}>${inside}</>`;
   if (type === 'br') return '|';
+  if (type === 'formula') return `⟦${text}⟧`;
+  if (type === 'note') return `^${text}`;
   return type in TAGS ? `<${TAGS[type]}>${inside}</>` : inside;
 }
 const read = (source: string) => lexMarkdown(source).map(shown).join('');
@@ -48,15 +57,24 @@ test('emphasis, code and links are told from signs that mean themselves', () => 
     ['**$5** or **A$**, ($5*x*–US$)', '<b>$5</> or <b>A$</>, ($5*x*–US$)'],
     [
       '**So** $a_1*b*c_2$ and \\(\\hat{x}*y*\\), \\[ a\\_b \\], $$\\{x\\}$$.',
-      '<b>So</> $a_1*b*c_2$ and \\(\\hat{x}*y*\\), \\[ a\\_b \\], $$\\{x\\}$$.',
+      '<b>So</> ⟦$a_1*b*c_2$⟧ and ⟦\\(\\hat{x}*y*\\)⟧, ⟦\\[ a\\_b \\]⟧, ⟦$$\\{x\\}$$⟧.',
     ],
+    ['$x$, $AB$, $42$, $ u $, 得$x=3$。', '⟦$x$⟧, ⟦$AB$⟧, ⟦$42$⟧, ⟦$ u $⟧, 得⟦$x=3$⟧。'],
     ['From $5 *to* $10, $5 or *US$* 6, \\$5 *x*$', 'From $5 <i>to</> $10, $5 or <i>US$</> 6, $5 <i>x</>$'],
+    ['$35–$45, US$5 to US$6, =A4*$B$1, $1,200 and 5$', '$35–$45, US$5 to US$6, =A4*$B$1, $1,200 and 5$'],
+    ['In $HOME and $PATH$, $_POST and $_GET, $ or $', 'In $HOME and $PATH$, $_POST and $_GET, $ or $'],
     ['$$ is *fair*, $$$ is **not**', '$$ is <i>fair</>, $$$ is <b>not</>'],
     ['\\[1\\] \\(see *below*\\)', '[1] (see <i>below</>)'],
-    ['$$\na &= b \\\\\n- c*d*\n$$\nand *so*', '$$|a &= b \\\\|- c*d*|$$and <i>so</>'],
-    ['So:\n\\[\n# x\n\\]', 'So:\\[|# x|\\]'],
+    ['$a `$` b$ `\\(x\\)` $a\n\nb$', '$a <code>$</> b$ <code>\\(x\\)</> $ab$'],
+    ['$$\na &= b \\\\\n- c*d*\n$$\nand *so*', '⟦$$\na &= b \\\\\n- c*d*\n$$⟧and <i>so</>'],
+    ['So:\n\\[\n# x\n\\]', 'So:⟦\\[\n# x\n\\]⟧'],
+    ['> $$\n> x\n> $$', '⟦$$\nx\n$$⟧'],
+    ['Tired.[^1] Not [^abc], x[^a b], [^2]', 'Tired.^1 Not [^abc], x[^a b], ^2'],
+    ['[^1]: *So*\n[^2]: https://a.b', '^1 <i>So</>|^2 <https://a.b>https://a.b</>'],
+    ['H<sub>2</sub>O, <KBD>a *b*</KBD>, <u>c, <b>d</b>', 'H<sub>2</>O, <kbd>a <i>b</></>, <u>c, <b>d</b>'],
+    ['> [!WARNING]\n> Not *so*', '<b>Warning</>|Not <i>so</>'],
     ['[a *b](c\\', '[a *b](c\\'],
-    ['[a][1] [1] [2]\n\n[1]: https://a.b', '<https://a.b>a</> <https://a.b>1</> [2]'],
+    ['[a][1] [1] [2]\n\n[1]: https://a.b', '<https://a.b>a</> <https://a.b>^1</> [2]'],
   ];
   for (const [source, expected] of cases) assert.equal(read(source), expected, source);
 });

@@ -3,9 +3,12 @@
  * somebody has written, and what is nested stays flat enough to be drawn.
  */
 import type { Token, Tokens } from 'marked';
-import { formulaAt, linesOf, UNFINISHED } from './formulas.ts';
+import { HIDDEN_BEGINS, hiddenAt, unhidden } from './hidden.ts';
 
 export type Links = Readonly<Record<string, Pick<Tokens.Link, 'href' | 'title'>>>;
+
+/** Ends a text that is still being written: stands for all signs that would close what is open in it. */
+export const UNFINISHED = '\ue000';
 
 /** Emphasis and brackets that are open at the same time. Of more the oldest stay as they were written. */
 const MOST_OPEN = 24;
@@ -18,16 +21,23 @@ const ESCAPED = /[!-/:-@[-`{-~]/;
 /** In words and sums of these letters markers are meant as they stand: `2*3`, `snake_case`. */
 const PLAIN = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}]/u;
 const WORD = /[\p{L}\p{N}]/u;
+/** Before `_` in names: `$_POST`, `parent::__construct`. */
+const OF_NAME = /[\p{L}\p{N}$:./\\@#&=+-]/u;
 const SIGN = /[\p{P}\p{S}]/u;
 const OPENING = /[\p{Ps}\p{Pi}]/u;
 /** Follows a word, and begins none: `价格*，`. But `.env` is one. */
 const ENDING = /^(?:[\p{Pe}\p{Pf}!%,:;?、。！，：；？…]|\.(?:\s|$))/u;
+const BEFORE_NOTE = /[\p{L}\p{N}\p{Pe}\p{Pf}.,;:!?%"'*_。，！？]/u;
 const LETTER = /\p{L}/u;
 const DIGIT = /\p{N}/u;
-const TO_NEXT = /[^\\`*_~[\]!<\n@hHwW$\ue000]+/y;
+const TO_NEXT = new RegExp(`[^\\\\\`*_~[\\]!<\\n@hHwW\\ue000${HIDDEN_BEGINS}]+`, 'y');
 const ADDRESS = new RegExp(`(?:https?://|www\\.)[^\\s<\\ue000${WIDE_PUNCTUATION}]{1,${MOST_OF_ADDRESS}}`, 'iy');
 const IN_BRACKETS = /<([a-z][a-z\d+.-]{1,31}:[^\s<>]{0,4000}|[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,8})>/iy;
 const TAG = /<(?:[a-z][^<>]*|\/[a-z][^<>]*|[?!][^<>]*)>/iy;
+/** `> [!WARNING]` */
+export const KIND_OF_QUOTE = /^\[!(note|tip|important|warning|caution)\](?![([])/i;
+/** All others are shown as they were written. */
+const DRAWN_TAG = /^<(\/?)(su[bp]|kbd|u|mark)(?:\s[^>]*)?>$/i;
 const MAIL_NAME = /[\w.+-]{1,64}$/;
 const MAIL_HOST = /@[a-z\d](?:[\w-]{0,62}\.){1,8}[a-z][\w-]{1,62}/iy;
 
@@ -52,7 +62,7 @@ function markerRole(run: string, before: string, next: string): Role {
     !SIGN.test(after) || !WORD.test(before) || OPENING.test(after) || (!PLAIN.test(before) && !ENDING.test(next));
   const ends = !WORD.test(after) || !OPENING.test(before);
   return {
-    opens: !SPACE.test(after) && begins && (run[0] !== '_' || !WORD.test(before)),
+    opens: !SPACE.test(after) && begins && (run[0] !== '_' || !OF_NAME.test(before)),
     closes: !SPACE.test(before) && ends && (run[0] !== '_' || !WORD.test(after)),
   };
 }
@@ -179,19 +189,41 @@ export function readInline(source: string, links: Links = {}): Token[] {
     const held = brackets.pop();
     if (!held) return add(text(']'), 1);
     const words = source.slice(held.from, place);
+    const note = noteAt(held.from - 1, words);
+    if (note) {
+      wrap(held.index, () => noteOf(words.slice(1)));
+      place += note.length;
+      return;
+    }
     const found = target(source, place + 1, words, links);
     if (!found) return add(text(']'), 1);
     const isImage = held.marker === '![';
     const raw = source.slice(held.from - held.marker.length, found.end);
     const { href, title } = found;
+    const isSource = found.end === place + 1 && /^\d{1,3}$/.test(words);
     wrap(held.index, inner =>
       isImage
         ? ({ type: 'image', raw, href, title, text: plainText(inner), tokens: [] } as Token)
-        : ({ type: 'link', raw, href, title, text: words, tokens: withoutLinks(inner) } as Token),
+        : ({
+            type: 'link',
+            raw,
+            href,
+            title,
+            text: words,
+            tokens: isSource ? [noteOf(words)] : withoutLinks(inner),
+          } as Token),
     );
     // Links hold no links, so what is still open can't become one.
     if (!isImage) brackets.length = 0;
     place = found.end;
+  }
+
+  /** What ends the number of a note: `word.[^1]`, and `[^1]: ` before the note itself. In a sentence `[^abc]` means a sign. */
+  function noteAt(from: number, words: string): string | null {
+    if (!/^\^[^\s^]{1,40}$/.test(words)) return null;
+    const before = source[from - 1] ?? '\n';
+    const itself = before === '\n' ? at(/\]:/y, source, place) : null;
+    return itself?.[0] ?? (/^\^\d+$/.test(words) || BEFORE_NOTE.test(before) ? ']' : null);
   }
 
   function angle() {
@@ -206,7 +238,18 @@ export function readInline(source: string, links: Links = {}): Token[] {
       if (end >= 0) return add(html(source.slice(place, end + 3)), end + 3 - place);
     }
     const tag = at(TAG, source, place)?.[0];
-    return tag ? add(html(tag), tag.length) : add(text('<'), 1);
+    if (!tag) return add(text('<'), 1);
+    const [, end, name] = DRAWN_TAG.exec(tag) ?? [];
+    const begin = name && `<${name.toLowerCase()}>`;
+    if (begin && !end) {
+      open(marks, begin);
+      place += tag.length - begin.length;
+      return;
+    }
+    const held = begin ? marks.findLast(({ marker }) => marker === begin) : undefined;
+    if (!held) return add(html(tag), tag.length);
+    wrap(held.index, inner => emphasized(held.marker, inner));
+    place += tag.length;
   }
 
   function word() {
@@ -227,6 +270,12 @@ export function readInline(source: string, links: Links = {}): Token[] {
     place += host.length;
   }
 
+  const [kind, name] = KIND_OF_QUOTE.exec(source) ?? [];
+  if (kind && name) {
+    tokens.push(emphasized('**', [text(name[0]!.toUpperCase() + name.slice(1).toLowerCase())]));
+    place = kind.length;
+  }
+
   while (place < source.length) {
     const plain = at(TO_NEXT, source, place)?.[0];
     if (plain) {
@@ -234,11 +283,9 @@ export function readInline(source: string, links: Links = {}): Token[] {
       continue;
     }
     const character = source[place]!;
-    const formula = character === '\\' || character === '$' ? formulaAt(source, place) : null;
-    if (formula) {
-      tokens.push(...verbatim(formula));
-      place += formula.length;
-    } else if (character === '\\') {
+    const formula = hiddenAt(source, place);
+    if (formula) addFormula(formula);
+    else if (character === '\\') {
       const next = source[place + 1] ?? '';
       if (next === '\n') add({ type: 'br', raw: '\\\n' }, 2);
       else if (ESCAPED.test(next)) add({ type: 'escape', raw: `\\${next}`, text: next }, 2);
@@ -261,8 +308,23 @@ export function readInline(source: string, links: Links = {}): Token[] {
   }
   return tokens;
 
+  /** One that fills its line stands on a line of its own, whatever is around it. */
+  function addFormula(formula: string) {
+    const isLine =
+      /^(?:\$\$|\\\[)/.test(formula) &&
+      /(?:^|\n)[ \t]*$/.test(source.slice(Math.max(0, place - MOST_INDENT), place)) &&
+      /^[ \t\ue000]*(?:\n|$)/.test(source.slice(place + formula.length, place + formula.length + MOST_INDENT));
+    if (isLine && isBlank(tokens.at(-1))) tokens.pop();
+    if (isLine && tokens.at(-1)?.type === 'br') tokens.pop();
+    add({ type: 'formula', raw: formula, text: formula, isLine }, formula.length);
+  }
+
   function lineEnd() {
     const last = tokens.at(-1);
+    if (last?.type === 'formula' && last['isLine']) {
+      place++;
+      return;
+    }
     if (last?.type === 'text') {
       last.raw = last.raw.trimEnd();
       (last as { text: string }).text = last.raw;
@@ -271,26 +333,28 @@ export function readInline(source: string, links: Links = {}): Token[] {
   }
 }
 
-/** In a formula no sign means anything. */
-export const verbatim = (formula: string): Token[] =>
-  linesOf(formula).flatMap((raw, at) => {
-    const line = { type: 'escape', raw, text: raw } as Token;
-    return at === 0 ? [line] : [{ type: 'br', raw: '\n' } as Token, line];
-  });
+/** What stands before or behind a formula on its line. */
+const MOST_INDENT = 40;
+const isBlank = (token: Token | undefined) => token?.type === 'text' && token.raw.trim() === '';
 
-const html = (raw: string): Token => ({ type: 'html', raw, text: raw, block: false, pre: false }) as Token;
+const noteOf = (name: string): Token => ({ type: 'note', raw: name, text: name });
+const html = (tag: string): Token => {
+  const raw = unhidden(tag);
+  return { type: 'html', raw, text: raw, block: false, pre: false } as Token;
+};
 const linkTo = (raw: string, words: string, href: string): Token =>
-  ({ type: 'link', raw, href, title: null, text: words, tokens: [text(words)] }) as Token;
+  ({ type: 'link', raw, href: unhidden(href), title: null, text: words, tokens: [text(unhidden(words))] }) as Token;
 
 function emphasized(marker: string, tokens: Token[]): Token {
   const of = (type: string, inner: Token[]) => ({ type, raw: '', text: '', tokens: inner }) as Token;
+  if (marker[0] === '<') return of(marker.slice(1, -1), tokens);
   if (marker[0] === '~') return of('del', tokens);
   if (marker.length === 3) return of('em', [of('strong', tokens)]);
   return of(marker.length === 2 ? 'strong' : 'em', tokens);
 }
 
 function codespan(raw: string, ticks: number): Token {
-  const code = raw.slice(ticks, -ticks).replace(/\n/g, ' ');
+  const code = unhidden(raw.slice(ticks, -ticks)).replace(/\n/g, ' ');
   const isPadded = code.startsWith(' ') && code.endsWith(' ') && code.trim() !== '';
   return { type: 'codespan', raw, text: isPadded ? code.slice(1, -1) : code } as Token;
 }
@@ -375,7 +439,7 @@ function destination(source: string, from: number) {
   const title = afterGap > end ? at(TITLE, source, afterGap) : null;
   end = gap(afterGap + (title?.[0].length ?? 0));
   if (source[end] !== ')') return null;
-  const plain = (words = '') => words.replace(/\\([!-/:-@[-`{-~])/g, '$1');
+  const plain = (words = '') => unhidden(words).replace(/\\([!-/:-@[-`{-~])/g, '$1');
   return { href: plain(href), title: title ? plain(title[1] ?? title[2]) : '', end: end + 1 };
 }
 

@@ -1,24 +1,16 @@
 /** Markdown as the assistant writes it, in the tokens of its blocks. No HTML is ever made of it. */
 import { Lexer, Marked, type Token, Tokenizer, type Tokens, type TokensList } from 'marked';
 import { linkAddress } from './addresses.ts';
-import { formulaBlock, formulaLine, UNFINISHED } from './formulas.ts';
-import { type Links, readInline, verbatim } from './inline.ts';
+import { hideVerbatim } from './formulas.ts';
+import { unhidden } from './hidden.ts';
+import { type Links, readInline, UNFINISHED } from './inline.ts';
 
 export type { Links, Token, Tokens };
 
 /** Lists and quotes inside each other. What lies deeper is plain text: nobody could read it, and the page would break. */
 const MOST_NESTED = 12;
 
-const FORMULA = {
-  name: 'formula',
-  level: 'block',
-  start: formulaLine,
-  tokenizer(source: string) {
-    const raw = formulaBlock(source);
-    return raw === null ? undefined : { type: 'formula', raw, text: raw, tokens: verbatim(raw.trim()) };
-  },
-} as const;
-const { defaults } = new Marked({ gfm: true, extensions: [FORMULA] });
+const { defaults } = new Marked({ gfm: true });
 
 /** In code, the sign between two cells is one of the code. */
 const CELL_END = /\\.|(?<!`)(`+)(?!`)[^`]+\1(?!`)|\|/g;
@@ -36,6 +28,8 @@ function crowdedCells(line: string, columns: number): string[] | null {
   return [...cells, further.join('|')].map(cell => cell.trim().replaceAll('\\|', '|'));
 }
 
+const BEGINS_WITH_TAG = /^ {0,3}<\/?(?:su[bp]|kbd|u|mark|br)\b/i;
+
 /** Leaves out no words where the rules of Markdown would. */
 class WholeTokenizer extends Tokenizer {
   override table(source: string): Tokens.Table | undefined {
@@ -51,16 +45,35 @@ class WholeTokenizer extends Tokenizer {
     return table;
   }
 
-  /** `[Anna]: Yes` names no address. */
+  /** `[Anna]: Yes` names no address, and `[^1]: https://a.b` is a note. */
   override def(source: string): Tokens.Def | undefined {
     const named = super.def(source);
-    return named && linkAddress(named.href) ? named : undefined;
+    const href = named && unhidden(named.href);
+    return href && !named.tag.startsWith('^') && linkAddress(href) ? { ...named, href } : undefined;
+  }
+
+  override list(source: string): Tokens.List | undefined {
+    // `1848. Within a few weeks` begins with a year.
+    const list = /^ {0,3}\d{4}/.test(source) ? undefined : super.list(source);
+    for (const item of list?.items ?? []) {
+      const inner = item.tokens[0] as Tokens.List | undefined;
+      if (list!.ordered || inner?.type !== 'list' || !inner.ordered || inner.items.length > 1) continue;
+      // `- 3. October` is a point with a date.
+      item.tokens = this.lexer.blockTokens(item.text.replace(/^(\d+)/, '$1\\'), []);
+      if (list!.loose) for (const token of item.tokens) if (token.type === 'text') token.type = 'paragraph';
+    }
+    return list;
+  }
+
+  /** Tags that are drawn stand in a sentence. */
+  override html(source: string): Tokens.HTML | undefined {
+    return BEGINS_WITH_TAG.test(source) ? undefined : super.html(source);
   }
 }
 
 const ENDS = new RegExp(`${UNFINISHED}+$`);
 /** Where no marker means anything, none is closed either. */
-const asWritten = (text: string) => text.replace(ENDS, '');
+const asWritten = (text: string) => unhidden(text.replace(ENDS, ''));
 
 class BoundedLexer extends Lexer {
   #depth = 0;
@@ -74,7 +87,10 @@ class BoundedLexer extends Lexer {
     this.#depth++;
     try {
       const read = super.blockTokens(source, tokens, isClipped) as TokensList;
-      for (const token of read) if (token.type === 'code' || token.type === 'html') token.text = asWritten(token.text);
+      for (const token of read) {
+        token.raw = unhidden(token.raw);
+        if (token.type === 'code' || token.type === 'html') token.text = asWritten(token.text);
+      }
       return read;
     } finally {
       this.#depth--;
@@ -87,8 +103,18 @@ class BoundedLexer extends Lexer {
   }
 }
 
+const numberOf = ({ raw }: Tokens.ListItem) => Number.parseInt(raw.trimStart(), 10);
+/** As they were written: `9. May`, `9. June`. Who writes `1.` before each of them wants them counted. */
+export function numbersOf({ items }: Tokens.List): number[] {
+  const numbers = items.map(numberOf);
+  return numbers.every(number => number === 1) ? numbers.map((_, at) => at + 1) : numbers;
+}
+
 /** `links` are the addresses that the text before this one has named. */
-export function lexMarkdown(source: string, links: Links = {}): Token[] {
+export const lexMarkdown = (source: string, links?: Links): Token[] => lexHidden(hideVerbatim(source), links);
+
+/** The same for a text whose formulas are hidden already. */
+export function lexHidden(source: string, links: Links = {}): Token[] {
   const lexer = new BoundedLexer({ ...defaults, tokenizer: new WholeTokenizer() });
   // Not copied: a text can name thousands, and be read in as many blocks.
   Object.setPrototypeOf(lexer.tokens.links, links);

@@ -12,6 +12,8 @@ test('who hears an answer hears its words, not its marks', () => {
       'How to go about it with snake_case\nconst next = a => a > 1;',
     ],
     ['> Ask again\n- 3 - 1 = 2 # two', 'Ask again\n3 - 1 = 2 # two'],
+    ['9. May\n9. June\n\nH<sub>2</sub>O is old.[^1]', '9. May\n9. June\nH2O is old.'],
+    ['So $\\frac{1}{2} \\cdot x^2 = \\sqrt{y}$:\n$$\na \\times b\n$$\nEnd', 'So 1/2 × x² = sqrt y:\na × b\nEnd'],
     ['- [x] done<br>now <!-- no -->', 'done\nnow'],
   ];
   for (const [markdown, words] of cases) assert.equal(plainWords(markdown), words);

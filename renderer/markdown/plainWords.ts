@@ -1,15 +1,31 @@
 /** What a Markdown text says, for who hears it: `3*4` stays a product, and a link is its words. */
 import { withoutReferences } from './entities.ts';
-import { lexMarkdown, type Token, type Tokens } from './lexer.ts';
+import { lexMarkdown, numbersOf, type Token, type Tokens } from './lexer.ts';
 
 const inlineWords = (tokens: readonly Token[] = []): string => tokens.map(wordsOf).join('');
 const lines = (tokens: readonly Token[] = []): string => tokens.map(wordsOf).filter(Boolean).join('\n');
 
+const POWERS: Readonly<Record<string, string>> = { 2: '²', 3: '³' };
+
+/** `\\frac{1}{2}` is 1/2, and `x^2` is x². */
+const formulaWords = (written: string): string =>
+  written
+    .replace(/^(?:\$\$?|\\[([])|(?:\$\$?|\\[)\]])$/g, '')
+    .replace(/\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g, '$1/$2')
+    .replace(/\^(?:\{([23])\}|([23])(?!\d))/g, (_, inside: string, plain: string) => POWERS[inside ?? plain]!)
+    .replace(/\\(?:cdot|times)\b/g, '×')
+    .replace(/\\(?:left|right|begin\{\w+\*?\}|end\{\w+\*?\}|text|mathrm|[,;:! \\])/g, ' ')
+    .replace(/(\\[a-z]+)\{/gi, '$1 ')
+    .replace(/\\(?=[a-z$%&#_])|[{}]|(?<!\\)&/gi, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+
 function wordsOf(token: Token): string {
   switch (token.type) {
     case 'list': {
-      const { items, ordered, start } = token as Tokens.List;
-      return items.map((item, at) => `${ordered ? `${Number(start) + at}. ` : ''}${lines(item.tokens)}`).join('\n');
+      const { items, ordered } = token as Tokens.List;
+      const numbers = numbersOf(token as Tokens.List);
+      return items.map((item, at) => `${ordered ? `${numbers[at]}. ` : ''}${lines(item.tokens)}`).join('\n');
     }
     case 'table': {
       const { header, rows } = token as Tokens.Table;
@@ -17,6 +33,8 @@ function wordsOf(token: Token): string {
     }
     case 'blockquote':
       return lines(token.tokens);
+    case 'formula':
+      return token['isLine'] ? `\n${formulaWords(token.raw)}\n` : formulaWords(token.raw);
     case 'br':
       return '\n';
     case 'html':
@@ -24,6 +42,7 @@ function wordsOf(token: Token): string {
     case 'hr':
     case 'space':
     case 'def':
+    case 'note':
     case 'checkbox':
       return '';
     default: {
@@ -34,4 +53,7 @@ function wordsOf(token: Token): string {
   }
 }
 
-export const plainWords = (markdown: string): string => lines(lexMarkdown(markdown)).trim();
+export const plainWords = (markdown: string): string =>
+  lines(lexMarkdown(markdown))
+    .trim()
+    .replace(/\n{2,}/g, '\n');

@@ -2,32 +2,21 @@
  * The end of a text that is still being written: markers whose meaning is not known yet stay out of sight, and what is
  * open counts as closed, so that nothing flashes up in another form.
  */
-import { formulaAt, openFormulaAt, UNFINISHED, withLastFormula } from './formulas.ts';
+import { type Fence, fenceAfter, isFence } from './fences.ts';
+import { KIND_OF_QUOTE, UNFINISHED } from './inline.ts';
 
 /** A line that may become a heading, an item, a quote, a rule, a fence or the underline of a heading. */
 const BEGINS_BLOCK =
-  /^[ \t>]*(?:#{1,6}|[-*+=_~`]+|\d{1,9}[.)]?|[-*+][ \t]+\[[ xX]?\]?|[`~]{3,}[^\n]*|\[\^?\w{0,3}\]?|\[[^\]\n]*\]:[^\n]*)?[ \t]*$/;
+  /^[ \t>]*(?:#{1,6}|[-*+=_~`]+|\d{1,9}[.)]?|[-*+][ \t]+\[[ xX]?\]?|[`~]{3,}[^\n]*|\[\^?\w{0,3}\]?|\[(?!\^)[^\]\n]*\]:[^\n]*)?[ \t]*$/;
 /** Where the text of the last item, cell or line begins. */
-const LEADS_IN = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])|#{1,6}(?=[ \t])))*[ \t]*(?:\[[ xX]\][ \t]+)?/;
+const LEADS_IN =
+  /^(?:[ \t]*(?:>|[-*+](?=[ \t])|(?<![-*+][ \t]+)\d{1,9}[.)](?=[ \t])))*(?:[ \t]*#{1,6}(?=[ \t]))?[ \t]*(?:\[[ xX]\][ \t]+)?/;
 const TABLE_ROW = /^[ \t>]*\|/;
 const DELIMITER_ROW = /^[ \t>]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*\|?[ \t]*$/;
-const FENCE = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,})/;
 
 /** No marker is longer, and the patterns would take seconds for a line of blanks alone. */
 const MOST_OF_MARKER = 1_000;
 const isMarker = (line: string, pattern: RegExp) => line.length <= MOST_OF_MARKER && pattern.test(line);
-
-/** The fence that is open at the end, if one is. */
-function openFence(lines: readonly string[]): string | null {
-  let open: string | null = null;
-  for (const line of lines) {
-    const fence = FENCE.exec(line)?.[1];
-    if (!fence) continue;
-    if (open === null) open = fence;
-    else if (fence[0] === open[0] && fence.length >= open.length && line.trim().endsWith(fence)) open = null;
-  }
-  return open;
-}
 
 /** The last table, once its second line has said that it is one; before that its head would stand there as plain text. */
 function withoutUnknownTable(lines: string[]): string[] {
@@ -44,13 +33,11 @@ function withoutUnknownTable(lines: string[]): string[] {
 /** The Markdown of the last block as it is shown while it grows. */
 export function calmedMarkdown(source: string): string {
   let lines = source.split('\n');
-  const fence = openFence(lines.slice(0, -1));
-  if (fence !== null) {
+  const fence = lines.slice(0, -1).reduce(fenceAfter, null as Fence | null);
+  if (fence) {
     const last = lines.at(-1)!.trim();
-    return last !== '' && fence.startsWith(last) ? lines.slice(0, -1).join('\n') : source;
+    return last !== '' && fence.marks.startsWith(last) ? lines.slice(0, -1).join('\n') : source;
   }
-  const formula = withLastFormula(lines, calmedMarkdown);
-  if (formula !== null) return formula;
   if (isMarker(lines.at(-1)!, BEGINS_BLOCK) && lines.at(-1)!.trim() !== '') {
     // A setext underline or a rule takes the line before it along.
     lines = lines.slice(0, -1);
@@ -60,18 +47,24 @@ export function calmedMarkdown(source: string): string {
   // Text goes on from line to line, but not from one item, cell or heading to the next.
   let start = lines.length - 1;
   while (start > 0 && LEADS_IN.exec(lines[start]!)![0].trim() === '' && !TABLE_ROW.test(lines[start]!)) {
-    if (lines[start - 1]!.trim() === '' || FENCE.test(lines[start - 1]!)) break;
+    if (lines[start - 1]!.trim() === '' || isFence(lines[start - 1]!)) break;
     start--;
   }
   const isRow = TABLE_ROW.test(last);
   const before = lines.slice(0, isRow ? -1 : start);
   const text = isRow ? last : lines.slice(start).join('\n');
-  const at = isRow ? text.lastIndexOf('|') + 1 : LEADS_IN.exec(text)![0].length;
-  const shown = closedInline(text.slice(at));
+  const at = isRow ? lastCell(text) : LEADS_IN.exec(text)![0].length;
+  const shown = closedInline(text.slice(at), isRow);
   // Without words the beginning of an item would count to the text above it.
   if (shown === '' && !isRow && text.slice(0, at).trim() !== '') return before.join('\n');
-  return [...before, text.slice(0, at) + shown].join('\n');
+  // With cells that come next it is told which signs stand in code.
+  const next = isRow && text.includes('`') ? ' | |' : '';
+  return [...before, text.slice(0, at) + shown + next].join('\n');
 }
+
+const CELL_BEGINS = /\\.|(`+)(?!`)[^`]*(?:\1|$)|\|/g;
+const lastCell = (row: string): number =>
+  1 + (row.matchAll(CELL_BEGINS).reduce((last, { 0: found, index }) => (found === '|' ? index : last), -1) ?? 0);
 
 /** Longer text is shown as it is. */
 const MOST_CLOSED = 8_000;
@@ -79,18 +72,13 @@ const MOST_CLOSED = 8_000;
 const MOST_OF_WORDS = 1_000;
 
 /** Inline text with what is open in it closed, or left out where nothing follows it yet. */
-function closedInline(text: string): string {
+function closedInline(text: string, isCell = false): string {
   if (text.length > MOST_CLOSED) return text;
   const last = text.trimEnd().length - 1;
-  let at = 0;
+  let at = KIND_OF_QUOTE.exec(text)?.[0].length ?? 0;
   while (at < text.length) {
     const character = text[at]!;
-    const mayBegin = character === '\\' || character === '$';
-    const formula = mayBegin ? formulaAt(text, at) : null;
-    const unfinished = mayBegin && !formula ? openFormulaAt(text, at) : null;
-    if (unfinished !== null) return end(text.slice(0, at) + unfinished);
-    if (formula) at += formula.length;
-    else if (character === '\\') {
+    if (character === '\\') {
       if (at >= last) return end(text.slice(0, at));
       at += 2;
     } else if (character === '`') {
@@ -99,7 +87,8 @@ function closedInline(text: string): string {
       if (close < 0) {
         const code = text.slice(at + ticks.length);
         const unfinished = code.replace(/[`\s]+$/, '');
-        if (unfinished === '') return end(text.slice(0, at));
+        // In a cell it comes whole: the next `|` may be one of its signs.
+        if (unfinished === '' || isCell) return end(text.slice(0, at));
         return end(text.slice(0, at) + ticks + unfinished + ticks);
       }
       at = close + ticks.length;
@@ -135,7 +124,7 @@ function end(text: string): string {
   const shown = text.trimEnd().replace(REFERENCE, '');
   const line = shown.slice(shown.lastIndexOf('\n') + 1);
   const isBelow = isMarker(line, UNDERLINE) || isMarker(line, DELIMITER_ROW);
-  return isBelow || !/[*_~]/.test(shown) ? shown : shown + UNFINISHED;
+  return isBelow || !/[*_~<]/.test(shown) ? shown : shown + UNFINISHED;
 }
 
 /** Whether the bracket belongs to a link that is whole, or to none. */
@@ -162,8 +151,8 @@ function openLink(text: string, at: number): string {
   const said = (words[1] ?? '').replace(/(?<!\\)\[/g, '');
   const bracket = words[2];
   const hasAddress = text[at + words[0].length] === '(';
-  // Mostly the number of a source, which keeps its brackets.
-  if (!hasAddress && /^(?:\d{1,3}|\^.{0,9})?$/.test(said)) return end(text.slice(0, at));
+  // Mostly the number of a source or a note, or the kind of a quote: `[!NOTE]`.
+  if (!hasAddress && /^(?:\d{1,3}|\^.{0,40}|![a-z]*)?$/i.test(said)) return end(text.slice(0, at));
   const shown = hasAddress && bracket ? `[${closedInline(said)}]()` : closedInline(said);
   return end(text.slice(0, at) + shown);
 }

@@ -32,6 +32,7 @@ import { research, task } from './taskScripts.ts';
 import { terminal } from './terminalScript.ts';
 import { updateScript } from './updateScript.ts';
 import { webpage } from './webpageScript.ts';
+import { isAskedFor, written } from './writtenScript.ts';
 
 const help: Script = function* (turn) {
   yield* opening(turn);
@@ -53,6 +54,14 @@ export const SCRIPTS = {
     script: plainScript,
   },
   help: { zh: '帮助', about: { en: 'this list', zh: '这张表' }, script: help },
+  written: {
+    zh: '写作',
+    about: {
+      en: 'what else text can show, also without this word: ask about an equation, a mortgage, a router, coffee, water, docker, breaks, a readme, how Germany was reunited, or for Persian',
+      zh: '文字还能展示的内容，不写命令也行：问一个方程，或者 mortgage、router、coffee、docker、readme',
+    },
+    script: written,
+  },
   commentary: { zh: '旁白', about: { en: 'words beside the reply', zh: '回答之外的说明' }, script: commentary },
   segments: {
     zh: '分段',
@@ -326,7 +335,8 @@ function wordOf<Name extends string>(rows: Record<Name, { zh: string }>, text: s
   return names.find(name => name === word || rows[name].zh === word) ?? null;
 }
 
-export const chooseScript = (text: string): ScriptName => wordOf(SCRIPTS, text) ?? 'plain';
+export const chooseScript = (text: string): ScriptName =>
+  wordOf(SCRIPTS, text) ?? (isAskedFor(text) ? 'written' : 'plain');
 
 export function refusalOf(text: string, { planId, packCredits }: Account, now: number): Reply | null {
   const name = wordOf(REFUSALS, text);

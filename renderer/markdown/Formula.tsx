@@ -1,0 +1,37 @@
+import { memo, useMemo } from 'react';
+import { laterModule, useLaterModule } from '../state/later.ts';
+
+/** Comes with the first formula, and before it is drawn also its font: nothing is shown in another one first. */
+const drawing = laterModule(async () => {
+  try {
+    const loaded = await import('./drawFormula.tsx');
+    await loaded.font();
+    return loaded;
+  } catch {
+    return { drawFormula: () => null };
+  }
+});
+
+const MAY_COME = /\$|\\[([]/;
+/** Asked while a text grows, so that all is there before the formula is whole. */
+export const expectFormulas = (text: string): void => {
+  if (!drawing.loaded && MAY_COME.test(text)) void drawing.load();
+};
+
+export interface FormulaProps {
+  /** With the signs around it. */
+  written: string;
+  isLine: boolean;
+}
+
+export const Formula = memo(({ written, isLine }: FormulaProps) => {
+  const pen = useLaterModule(drawing);
+  const drawn = useMemo(() => pen?.drawFormula(written, isLine), [pen, written, isLine]);
+  if (drawn === null) return <span className="Formula-unknown">{written}</span>;
+  return (
+    <span className="Formula" data-line={isLine || undefined}>
+      {drawn}
+      <span className="Formula-written">{written}</span>
+    </span>
+  );
+});
