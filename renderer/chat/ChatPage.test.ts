@@ -710,6 +710,65 @@ test('what was typed in one go into a message is undone in one go', async () => 
   await page.close();
 });
 
+/** What is pasted into the message field: as plain text, and as a letter takes it. */
+async function paste(page: ScenePage) {
+  const pasted = page.evaluate(
+    () =>
+      new Promise<string[]>(done => {
+        const read = ({ clipboardData }: ClipboardEvent) =>
+          done(['text/plain', 'text/html'].map(type => clipboardData!.getData(type)));
+        document.addEventListener('paste', read, { once: true });
+      }),
+  );
+  await page.press('Control+v');
+  const [text = '', html = ''] = await pasted;
+  await page.press('Control+a');
+  await page.press('Delete');
+  return { text, html };
+}
+
+test('formulas are drawn, and go into a letter and into a program as they were written', async () => {
+  const page = await pages.open({ scene: 'chat-written' });
+  await shown(page);
+  await page.waitFor(() => document.querySelectorAll('.Formula math').length === 2);
+  const before = await page.text();
+  assert.doesNotMatch(before, /\$|\\/);
+
+  await page.evaluate(() => {
+    // It ends within the second formula.
+    const [first, end] = ['.Reply .Markdown p', '.Formula[data-line] msup'].map(one => document.querySelector(one)!);
+    getSelection()!.setBaseAndExtent(first!, 0, end!, 1);
+  });
+  await page.press('Control+c');
+  await page.type('', FIELD);
+  const selected = await paste(page);
+  assert.equal(
+    selected.text.replace(/\n+/g, '\n').trim(),
+    String.raw`Half of it is $\frac{1}{2}$ of H2O.1
+May
+June
+So:
+$$
+x^2 = 4
+$$`,
+  );
+  assert.match(selected.html, /\$\\frac\{1\}\{2\}\$/);
+  assert.equal(await page.text(), before);
+
+  await page.click('.Reply-actions button');
+  await page.waitFor(() => document.querySelector('.Reply-actions button')?.ariaLabel === 'Copied');
+  await page.type('', FIELD);
+  const { text, html } = await paste(page);
+  assert.match(text, /^Half of it is \$\\frac\{1\}\{2\}\$ of H<sub>2<\/sub>O/);
+  assert.equal(
+    /<p>.*<\/p>/s.exec(html)?.[0],
+    String.raw`<p>Half of it is $\frac{1}{2}$ of H<sub>2</sub>O.<sup>1</sup></p>` +
+      '<ol start="9"><li>May</li><li value="9">June</li></ol>' +
+      '<p>So:<br>$$<br>x^2 = 4<br>$$<br>or press <kbd>Esc</kbd>.</p><p><sup>1</sup> A note</p>',
+  );
+  await page.close();
+});
+
 test('an answer is copied as it was written, and for letters and spreadsheets in its bare structure', async () => {
   const page = await pages.open({ scene: 'chat' });
   await shown(page);
@@ -719,19 +778,7 @@ test('an answer is copied as it was written, and for letters and spreadsheets in
     const last = '.Transcript-row:last-child .Reply-actions button';
     await page.click(last);
     await page.waitFor(button => document.querySelector(button)?.ariaLabel === 'Copied', last);
-    const pasted = page.evaluate(
-      () =>
-        new Promise<string[]>(done => {
-          const read = ({ clipboardData }: ClipboardEvent) =>
-            done(['text/plain', 'text/html'].map(type => clipboardData!.getData(type)));
-          document.addEventListener('paste', read, { once: true });
-        }),
-    );
-    await page.press('Control+v');
-    const [text = '', html = ''] = await pasted;
-    await page.press('Control+a');
-    await page.press('Delete');
-    return { text, html };
+    return paste(page);
   }
   const { text, html } = await copied('/plain', 'Ask again at any time');
   assert.match(text, /^## A first answer\n.*\*\*local Core\*\*.*\n\|---\|/s);

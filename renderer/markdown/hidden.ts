@@ -30,9 +30,9 @@ export function hide(text: string, isInQuote = false): string {
 export const unhidden = (text: string): string =>
   BEGINS.test(text) ? text.replace(ALL, found => movedBack(found).replaceAll(OF_QUOTE, '>')) : text;
 
-/** What is hidden at this place. */
-export function hiddenAt(text: string, place: number): string | null {
+/** What is hidden at this place, and how many characters it takes there. */
+export function hiddenAt(text: string, place: number): { written: string; length: number } | null {
   HERE.lastIndex = place;
   const found = HERE.exec(text)?.[0];
-  return found ? movedBack(found).replace(OF_QUOTE_AND_BLANK, '') : null;
+  return found ? { written: movedBack(found).replace(OF_QUOTE_AND_BLANK, ''), length: found.length } : null;
 }

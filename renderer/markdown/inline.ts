@@ -309,14 +309,15 @@ export function readInline(source: string, links: Links = {}): Token[] {
   return tokens;
 
   /** One that fills its line stands on a line of its own, whatever is around it. */
-  function addFormula(formula: string) {
+  function addFormula({ written, length }: { written: string; length: number }) {
+    const end = place + length;
     const isLine =
-      /^(?:\$\$|\\\[)/.test(formula) &&
+      /^(?:\$\$|\\\[)/.test(written) &&
       /(?:^|\n)[ \t]*$/.test(source.slice(Math.max(0, place - MOST_INDENT), place)) &&
-      /^[ \t\ue000]*(?:\n|$)/.test(source.slice(place + formula.length, place + formula.length + MOST_INDENT));
+      /^[ \t\ue000]*(?:\n|$)/.test(source.slice(end, end + MOST_INDENT));
     if (isLine && isBlank(tokens.at(-1))) tokens.pop();
     if (isLine && tokens.at(-1)?.type === 'br') tokens.pop();
-    add({ type: 'formula', raw: formula, text: formula, isLine }, formula.length);
+    add({ type: 'formula', raw: written, text: written, isLine }, length);
   }
 
   function lineEnd() {

@@ -126,6 +126,19 @@ const withAnswers = (more: FakeAnswers): Partial<Scene> => ({
   answers: language => ({ ...playedChats({ language, history: HISTORY[language] }), ...more }),
 });
 
+const WRITTEN = String.raw`Half of it is $\frac{1}{2}$ of H<sub>2</sub>O.[^1]
+
+9. May
+9. June
+
+So:
+$$
+x^2 = 4
+$$
+or press <kbd>Esc</kbd>.
+
+[^1]: A note`;
+
 const LEASE = `Lease
 
 § 1  The flat lies on the second floor of Oak Street 4 and has three rooms, a kitchen and a bath.
@@ -252,6 +265,7 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
       1: { status: 'failed', terminalEventType: 'run_failed' },
     },
   }),
+  'chat-written': chat([], { history: ['How old is it?', WRITTEN] }),
   'chat-details': chat([...say('/search'), { wait: 300 }, { click: '[data-shown] .Reply-actions > :last-child' }], {
     pace: 0,
   }),
