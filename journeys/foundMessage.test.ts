@@ -105,7 +105,7 @@ test('a chat is found by its title among thousands, and none of them holds up wh
   await page.click({ role: 'button', name: 'Projects' });
   await page.waitForText('Boats');
   await page.click('.Row-press');
-  await page.waitForText('None of your newest chats is here.');
+  await page.waitForText('No recent chats here.');
   await page.click('main .Button[data-kind="quiet"]');
   await page.waitFor(() => document.querySelector('main')?.textContent?.includes('Boat 500'));
 

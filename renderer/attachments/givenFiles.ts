@@ -18,7 +18,7 @@ function pathText(given: Pick<DataTransfer, 'getData'>): string | null {
   return isPaths && lines.every(line => /.\/./.test(line.trim())) ? text : null;
 }
 
-/** Text from an office program comes with a picture of itself, and stays text. */
+/** Text from an office program comes with a picture of itself, and stays text; a picture comes with blank text. */
 export function givenFiles(given: DataTransfer): GivenFiles {
   const folders: File[] = [];
   const files: File[] = [];
@@ -28,7 +28,7 @@ export function givenFiles(given: DataTransfer): GivenFiles {
     const file = item.getAsFile();
     if (file) (isFolder ? folders : files).push(file);
   }
-  const isFormatted = given.types.includes('text/html') && given.types.includes('text/plain');
+  const isFormatted = given.types.includes('text/html') && given.getData('text/plain').trim() !== '';
   if (isFormatted && files.every(({ type }) => type.startsWith('image/'))) return { files: [], folders, paths: null };
   return { files, folders, paths: files.length + folders.length > 0 ? null : pathText(given) };
 }

@@ -10,6 +10,7 @@ export const speechWords = {
   recording: { zh: '正在录音', en: 'Recording' },
   denied: { zh: '系统没有允许使用麦克风。', en: 'The system does not let VeskBrell use the microphone.' },
   openSettings: { zh: '系统设置', en: 'System settings' },
+  noMicrophone: { zh: '没有找到麦克风。', en: 'No microphone was found.' },
   noSound: { zh: '没有录到声音，请再试一次。', en: 'Nothing was recorded. Please try again.' },
   notWritten: {
     zh: '录音没能转成文字。录音还在这里。',

@@ -13,7 +13,7 @@ export interface Voice {
   chat: string;
   /** When the recording began, by `performance.now`. */
   since: number;
-  problem: 'denied' | 'noSound' | null;
+  problem: 'denied' | 'noMicrophone' | 'noSound' | null;
 }
 const IDLE: Voice = { phase: 'idle', chat: '', since: 0, problem: null };
 export const voice = createStore<Voice>(IDLE);
@@ -132,8 +132,8 @@ export async function speak(chat: string): Promise<Said> {
     } finally {
       for (const track of stream.getTracks()) track.stop();
     }
-  } catch {
-    return end('noSound');
+  } catch (error) {
+    return end(error instanceof DOMException && error.name === 'NotFoundError' ? 'noMicrophone' : 'noSound');
   } finally {
     void api.speech.endRecording(grant.grantId);
   }

@@ -6,7 +6,7 @@ import type { AttachedPicture } from './attachedPicture.ts';
 
 const HELD = 60;
 /** Sharp on any screen where they stand in a message. */
-const SIDE = 264;
+const SIDE = 400;
 const urls = new Map<string, Promise<string | null>>();
 
 const end = async (url: Promise<string | null>) => {

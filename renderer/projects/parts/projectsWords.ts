@@ -15,7 +15,7 @@ export const projectsWords = {
   notListed: { zh: '没有读到云端的项目。', en: 'Projects in the cloud couldn’t be loaded.' },
   newChat: { zh: '新对话', en: 'New chat' },
   chats: { zh: '对话', en: 'Chats' },
-  noNewChats: { zh: '最近的对话都不在这里。', en: 'None of your newest chats is here.' },
+  noNewChats: { zh: '最近的对话都不在这里。', en: 'No recent chats here.' },
   noChats: { zh: '还没有在这里的对话。', en: 'No chats here yet.' },
   showAll: { zh: '显示全部', en: 'Show all' },
   running: { zh: '正在运行', en: 'Running now' },
