@@ -112,6 +112,18 @@ test('a new page still has the files that Core has, and says of the others that 
   assert.deepEqual(states(open('somebody else')), []);
 });
 
+test('a small file goes along as it was when it was added, though it is gone before its message leaves', async () => {
+  const files = ready().open();
+  const file = small();
+  let isGone = false;
+  const read = file.arrayBuffer.bind(file);
+  file.arrayBuffer = async () => (isGone ? Promise.reject(new DOMException('', 'NotReadableError')) : read());
+  await files.add(C, [file]);
+  isGone = true;
+  const [draft] = (await files.given(C)) as { base64: string }[];
+  assert.equal(atob(draft!.base64), 'words');
+});
+
 test('of a file that was added twice, one still goes along when the other is taken away', async () => {
   const files = ready().open();
   for (let times = 0; times < 2; times++) await files.add(C, [new File(['words'], 'small.txt', { lastModified: 1 })]);

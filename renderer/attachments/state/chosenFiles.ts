@@ -363,8 +363,21 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     clear(true);
     put(bag, [...all(bag), ...[...added, ...told].map(({ chosen }) => chosen), ...(folded ?? [])]);
     const { conversationId } = holderOf(bag) ?? {};
-    if (!conversationId) return;
-    for (const { chosen } of added) if (chosen.transport === 'upload') void upload(chosen.id, conversationId);
+    for (const { chosen } of added) {
+      if (chosen.transport === 'upload' && conversationId) void upload(chosen.id, conversationId);
+    }
+    for (const { chosen, file } of added) if (chosen.transport === 'inline') await takeIn(chosen.id, file);
+  }
+
+  /** It goes along as it was when it was added: many are written anew before their message leaves, or are gone by then. */
+  async function takeIn(id: string, file: File): Promise<void> {
+    try {
+      const { name, type, lastModified } = file;
+      const held = new File([await file.arrayBuffer()], name, { type, lastModified });
+      if (contents.has(id)) contents.set(id, held);
+    } catch {
+      change(id, { state: 'failed', trouble: { code: 'unreadable' } });
+    }
   }
 
   return {
