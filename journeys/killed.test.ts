@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { until } from '../shared/testing/until.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { isIn, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
+import { addFiles, isIn, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const typed = 'A thought that took me a while';
 const skillName = { role: 'textbox', name: 'Name' };
@@ -64,6 +67,31 @@ test('what was typed two seconds before a crash is still there, and a message on
   await page.click({ role: 'button', name: 'Add a memory' });
   await page.click(memory);
   assert.equal(await memoryText(page), '');
+});
+
+test('what was sent in a new chat is there after a crash within a second, with its file and what it may do', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  const before = await desk.start();
+  await signIn(before.page, core.people.user);
+  await before.page.click('.ModelMenu-trigger');
+  await before.page.click({ role: 'menuitemradio', name: 'Only plan' });
+  const file = join(desk.folder, 'Notes.txt');
+  writeFileSync(file, 'Boxes, van, keys');
+  await addFiles(before.page, [file]);
+  await before.page.waitForText('Notes.txt');
+  core.steer(conversationRoutes.create, { until: new Promise(() => {}), times: 1 });
+  await before.page.type('Plan my move', { role: 'textbox', name: 'Message' });
+  await before.page.press('Enter');
+  await new Promise(resolve => setTimeout(resolve, 500));
+  before.kill();
+  await before.ended;
+
+  await using after = await desk.start();
+  const { page } = after;
+  await page.waitFor(() => document.querySelector('textarea')?.value === 'Plan my move');
+  await page.waitForText('Add it again');
+  await page.waitForText('· Only plan');
 });
 
 test('a message that was on its way at a crash arrives before the next one, though the service refuses for a while', async () => {

@@ -168,6 +168,12 @@ test('a draft is on the disk a second after it was written, a sent one at once, 
   const following = { ...sent, onTheWay: [{ id: 'message-2', text: 'Sent as the first one arrived' }] };
   next.keepDraft('lena', following);
   assert.deepEqual(start(open().store).drafts('lena').at(-1), following, 'at once, too');
+  const waiting = { ...draft('Sent, and its chat is still being made', 'c'), sent: ['message-3'] };
+  next.keepDraft('lena', waiting);
+  assert.deepEqual(start(open().store).drafts('lena').at(-1), waiting, 'and while it waits');
+  const leaving = { ...draft('', 'c'), onTheWay: [{ id: 'message-3', text: waiting.text }] };
+  next.keepDraft('lena', leaving);
+  assert.deepEqual(start(open().store).drafts('lena').at(-1), leaving, 'and once it has left');
   next.keepDraft('lena', draft('', 'c'));
   // The bytes of a file are not written once more.
   const message = { sessionId: 'a', text: '', choices: {}, clientMessageId: 'm', runId: 'r', assistantMessageId: 'a' };

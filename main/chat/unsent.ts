@@ -81,8 +81,13 @@ export function createUnsentMessages({ store, account, clock }: UnsentOptions) {
     /** An empty one is forgotten. */
     keepDraft(of: string, draft: Draft): void {
       const held = draftsOf(of);
-      const wholeIn = ({ onTheWay, bags = [] }: Draft) => [...onTheWay.map(({ id }) => id), ...bags];
-      const before = new Set(wholeIn(held.get(draft.sessionId) ?? { ...draft, onTheWay: [], bags: [] }));
+      const wholeIn = ({ onTheWay, bags = [], files = [], sent = [] }: Draft) => [
+        ...[...onTheWay, ...files].map(({ id }) => id),
+        ...bags,
+        // It is on its way later on, under the same id, and must not be on the disk as a text of the field then.
+        ...sent.map(id => `waits ${id}`),
+      ];
+      const before = new Set(wholeIn(held.get(draft.sessionId) ?? { sessionId: '', text: '', onTheWay: [] }));
       held.delete(draft.sessionId);
       if (draft.text !== '' || wholeIn(draft).length > 0) held.set(draft.sessionId, draft);
       unwritten.add(of);

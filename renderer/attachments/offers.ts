@@ -154,6 +154,7 @@ export const offers: Offers = {
       shown: chosenFiles.shown,
       bring: chosenFiles.bring,
       given: chosenFiles.given,
+      kept: chosenFiles.kept,
       drop: chosenFiles.drop,
       watch(changed) {
         const stops = [chosenFiles.subscribe(changed), localDocuments.subscribe(changed)];

@@ -10,7 +10,10 @@ const PREFIX = 'bag:';
 export const bagNamed = (id: string): string => PREFIX + id;
 export const isBag = (name: string): boolean => name.startsWith(PREFIX);
 
-/** Files that Core has already, for the bags of messages that come back from elsewhere: whoever keeps files takes them in. */
+/**
+ * Files for the bags of messages that come back: from elsewhere, where Core has them already, or from the page before. Whoever
+ * keeps files takes them in.
+ */
 export const returnedFiles = createStore<ReadonlyMap<string, readonly unknown[]>>(new Map());
 
 /** Who has a bag by now. */

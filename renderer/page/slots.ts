@@ -8,6 +8,7 @@ import type {
   PresentedAssistantArtifact,
   PresentedAssistantRun,
 } from '../../core-adapter/run-stream/presentMessage.ts';
+import type { JsonRecord } from '../../shared/reading/read.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
 import type { Icon } from '../design/icons.tsx';
 import type { Refusal } from '../state/bridge.ts';
@@ -282,6 +283,8 @@ export interface AttachmentKind {
   bring?(bag: string, conversationId: string): Promise<void>;
   /** What `api.chat.send` gets of them, or null when one of them can't go. */
   given?(bag: string): Promise<readonly unknown[] | null>;
+  /** What a draft names of the files in it, without their content. The next page finds `about` in `returnedFiles`. */
+  kept?(bag: string): readonly { id: string; about: JsonRecord }[];
   /** Core has the message, and has answered so. */
   drop(bag: string, sent?: SentMessage): void;
   isThere?(): boolean;

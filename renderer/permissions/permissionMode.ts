@@ -26,6 +26,8 @@ interface Choice {
   earlier?: Choice | undefined;
 }
 
+export type PermissionModes = ReturnType<typeof createPermissionModes>;
+
 /** Core keeps the mode of a chat. A new one has no place there yet: the choice goes there with its first message. */
 export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
   const newChat = createStore<Choice>({ mode: null });
@@ -64,6 +66,12 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
     newChat,
     chooseForNew: (mode: PermissionMode | null): void =>
       newChat.set(earlier => ({ mode, from: earlier.mode, earlier })),
+    chosenIn: (chat: string): PermissionMode | null => choiceOf(chat)?.mode ?? null,
+    /** The last page left it with words for a new chat. Never asking is not begun by what lies on the disk. */
+    takeBack(left: string): void {
+      const known = modesBeside(null).find(mode => mode === left);
+      if (known) newChat.set(({ mode }) => ({ mode: mode ? stricter(mode, known) : known }));
+    },
     /** As the person has it from now on, also before Core does. */
     chosen: (conversationId: string): PermissionMode | null =>
       untold.has(conversationId) ? (choices.get(conversationId)?.mode ?? null) : null,

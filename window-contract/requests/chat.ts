@@ -39,10 +39,16 @@ export const readDraft = record({
   text: words,
   /** What goes along lies in them. */
   bags: ifReads(readable(text())),
+  /** The files in all bags of this place, without their content: `about` is for the page alone. */
+  files: ifReads(readable(record({ id: text(), bag: text(), about: object }))),
+  /** Those of its texts that were sent already, by the ids of their messages. */
+  sent: ifReads(readable(text())),
   /** Texts that count as drafts until their messages have arrived. */
   onTheWay: readable(record({ id: text(), text: words, bags: ifReads(readable(text())) })),
   /** Of the new chat: under which it is made, as long as nobody knows whether it was. */
   key: ifReads(text(64)),
+  /** Of the new chat: how far VeskBrell may decide by itself in it, where the person has chosen that. */
+  permissionMode: ifReads(text(64)),
 });
 export type Draft = Read<typeof readDraft>;
 

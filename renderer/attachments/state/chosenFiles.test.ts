@@ -37,7 +37,8 @@ function ready() {
   });
   /** Bags whose chat has no conversation yet. */
   const isNew = new Set<string>();
-  const open = (account = 'lena') => {
+  /** `before` is the page whose drafts this one finds. */
+  const open = (before?: ReturnType<typeof createChosenFiles>) => {
     const files = createChosenFiles({
       api: fake.api,
       kept,
@@ -45,7 +46,12 @@ function ready() {
       holderOf: bag => ({ conversationId: isNew.has(bag) ? null : 'c', bags: [bag] }),
       bagFor: bagNamed,
     });
-    files.enter(account);
+    files.enter('lena');
+    const left = JSON.parse(JSON.stringify(before?.kept(C) ?? [])) as { about: unknown }[];
+    files.takeReturned(
+      C,
+      left.map(({ about }) => about),
+    );
     return files;
   };
   const uploads = () => fake.asked.filter(([name]) => name === 'attachment:upload').map(([, asked]) => asked);
@@ -92,24 +98,28 @@ test('a new page still has the files that Core has, and says of the others that 
     ['large.pdf', 'stored', undefined],
     ['empty.txt', 'unfit', 'empty'],
   ]);
-  files.flush();
-  const later = open();
+  const later = open(files);
   assert.deepEqual(states(later), [
     ['small.txt', 'lost', 'lost'],
     ['large.pdf', 'stored', undefined],
   ]);
-  const next = open();
-  next.takeBack(files.held());
-  assert.deepEqual(states(next), [
-    ['small.txt', 'here', undefined],
-    ['large.pdf', 'stored', undefined],
-  ]);
+  for (const isHandedOverFirst of [true, false]) {
+    const next = open(isHandedOverFirst ? undefined : files);
+    next.takeBack(files.held());
+    next.takeReturned(
+      C,
+      files.kept(C).map(({ about }) => about),
+    );
+    assert.deepEqual(states(next), [
+      ['small.txt', 'here', undefined],
+      ['large.pdf', 'stored', undefined],
+    ]);
+  }
   await later.add(C, [small()]);
   assert.deepEqual(states(later).toSorted(), [
     ['large.pdf', 'stored', undefined],
     ['small.txt', 'here', undefined],
   ]);
-  assert.deepEqual(states(open('somebody else')), []);
 });
 
 test('a small file goes along as it was when it was added, though it is gone before its message leaves', async () => {
@@ -168,13 +178,11 @@ test('a message waits for a file from the moment that it is given, and a new pag
   };
   const adding = files.add(C, [small()]);
   assert.deepEqual([files.count(C), files.isComing(C)], [1, true]);
-  files.flush();
-  assert.deepEqual(states(open()), [['small.txt', 'lost', 'lost']]);
+  assert.deepEqual(states(open(files)), [['small.txt', 'lost', 'lost']]);
   resolve();
   await adding;
   assert.deepEqual([files.count(C), files.isComing(C)], [1, false]);
-  files.flush();
-  assert.equal(open().of(C).length, 1);
+  assert.equal(open(files).of(C).length, 1);
 });
 
 test('what an earlier version kept by chat lies in the bags of that chat and of its message', () => {
@@ -192,8 +200,7 @@ test('what an earlier version kept by chat lies in the bags of that chat and of 
   const files = open();
   const ids = () => [C, bagNamed('m')].map(bag => files.of(bag).map(({ id }) => id));
   assert.deepEqual(ids(), [['one'], ['two']]);
-  files.flush();
-  assert.deepEqual([...open().get().keys()], [C, bagNamed('m')]);
+  assert.deepEqual([...open().get().keys()], [], 'from then on they are kept with the drafts');
 });
 
 test('a video that was refused goes on once from what Core has of it, and then begins anew', async () => {
@@ -223,12 +230,12 @@ test('a video that a page has lost goes on from what Core has of it, once the sa
   const film = (lastModified: number) => new File([new Uint8Array(9)], 'film.mp4', { lastModified });
   const error = { code: 'attachment_upload_network', message: '', retryable: true };
   outcomes.push({ success: false, error }, { success: false, error });
+  let files: ReturnType<typeof createChosenFiles> | undefined;
   for (const written of [1, 1, 2]) {
-    const files = open();
+    files = open(files);
     await files.add(C, [film(written)]);
     await settled();
     assert.equal(files.count(C), 1);
-    files.flush();
   }
   const keys = (uploads() as { uploadKey: string }[]).map(({ uploadKey }) => uploadKey);
   assert.deepEqual(

@@ -5,7 +5,7 @@
 import { isAssistantAttachmentUploadStale } from '../../../core-adapter/attachments/uploadStaleness.ts';
 import { encodeBase64 } from '../../../shared/base64.ts';
 import type { Clock } from '../../../shared/clock.ts';
-import { optional, type Read, readable, record } from '../../../shared/reading/read.ts';
+import { type JsonRecord, optional, type Read, readable, record } from '../../../shared/reading/read.ts';
 import { bool, count, number, text } from '../../../shared/reading/values.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { type BagHolder, bagNamed, isBag } from '../../page/bags.ts';
@@ -89,6 +89,7 @@ interface HeldFile {
 
 export interface ChosenFilesOptions {
   api: Pick<WindowApi, 'on' | 'attachment'>;
+  /** Where an earlier version kept them. */
   kept: Pick<KeptValues, 'read' | 'write'>;
   clock: Clock;
   holderOf(bag: string): BagHolder | null;
@@ -134,9 +135,10 @@ export type ChosenFiles = ReturnType<typeof createChosenFiles>;
 export function createChosenFiles(options: ChosenFilesOptions) {
   const { api, kept, clock, holderOf, bagFor, makeId = () => crypto.randomUUID() } = options;
   const store = createStore<ReadonlyMap<string, readonly ChosenFile[]>>(new Map());
-  const remembered = createKeptByConversation({ name: 'files', read: readable(readKept), kept, clock });
   /** What the page holds of them, as long as it lives. */
   const contents = new Map<string, File>();
+  /** Those that the page before has handed over. */
+  const handedOver = new Map<string, ChosenFile>();
   /** The names under which they go up. */
   const uploadKeys = new Map<string, string>();
   const uploads = new Map<string, Promise<void>>();
@@ -152,20 +154,15 @@ export function createChosenFiles(options: ChosenFilesOptions) {
       else next.delete(bag);
       return next;
     });
-    remember(bag);
-  }
-  function remember(bag: string) {
-    const own = [...all(bag).filter(goesAlong), ...comingTo(bag).flat()];
-    remembered.set(bag, own.length > 0 ? own : undefined);
   }
   const bagOf = (id: string) => [...store.get()].find(([, files]) => files.some(file => file.id === id))?.[0];
-  /** Progress alone is nothing to remember. */
-  function replace(id: string, step: (file: ChosenFile) => ChosenFile, isProgress = false) {
+  function replace(id: string, step: (file: ChosenFile) => ChosenFile) {
     const bag = bagOf(id);
     if (bag === undefined) return;
-    const changed = all(bag).map(file => (file.id === id ? step(file) : file));
-    if (isProgress) store.set(held => new Map(held).set(bag, changed));
-    else put(bag, changed);
+    put(
+      bag,
+      all(bag).map(file => (file.id === id ? step(file) : file)),
+    );
   }
   const change = (id: string, changes: Partial<ChosenFile>) => replace(id, file => ({ ...file, ...changes }));
   const find = (id: string) => [...store.get().values()].flat().find(file => file.id === id);
@@ -285,7 +282,6 @@ export function createChosenFiles(options: ChosenFilesOptions) {
   async function during<T>(bag: string, work: () => Promise<T>, files: readonly KeptFile[] = []): Promise<T> {
     const change = (all: readonly (readonly KeptFile[])[]) => {
       coming.set(bag, all);
-      remember(bag);
       store.set(held => new Map(held));
     };
     change([...comingTo(bag), files]);
@@ -380,6 +376,21 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     }
   }
 
+  function back({ message: _, ...file }: KeptFile): ChosenFile {
+    if (file.stored) return { ...file, state: 'stored' };
+    return handedOver.get(file.id) ?? { ...file, state: 'lost', trouble: { code: 'lost' } };
+  }
+  /** As the page before named it, or as the message brought it that was written elsewhere. */
+  function returned(one: unknown): ChosenFile[] {
+    const left = readKept(one);
+    const sent = left ? undefined : readReturned(one);
+    if (!sent) return left ? [back(left)] : [];
+    const { attachmentId, contentHash, uploadConversationId: conversationId, ...file } = sent;
+    const isThere = contentHash !== undefined;
+    const stored = isThere && { attachmentId, contentHash, conversationId, completedAt: clock.now(), ttlSeconds: 0 };
+    return [back({ ...file, id: attachmentId, kind: '', isVideo: false, ...(stored && { stored }) })];
+  }
+
   return {
     get: store.get,
     subscribe: store.subscribe,
@@ -399,24 +410,18 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     },
 
     during,
-    /** The message was written elsewhere, and has come back: Core has its files. */
+    /** The message has come back: from elsewhere, and Core has its files, or from the page before, which named them. */
     takeReturned(bag: string, files: readonly unknown[]): void {
       const known = new Set(all(bag).map(({ id }) => id));
-      const returned = (readable(readReturned)(files) ?? []).filter(one => !known.has(one.attachmentId));
-      const chosen = returned.map(({ attachmentId, contentHash, uploadConversationId: conversationId, ...file }) => ({
-        ...file,
-        id: attachmentId,
-        kind: '',
-        isVideo: false,
-        ...(contentHash === undefined
-          ? { state: 'lost' as const, trouble: { code: 'lost' } }
-          : {
-              state: 'stored' as const,
-              stored: { attachmentId, contentHash, conversationId, completedAt: clock.now(), ttlSeconds: 0 },
-            }),
-      }));
-      if (chosen.length > 0) put(bag, [...all(bag), ...chosen]);
+      const news = files.flatMap(returned).filter(({ id }) => !known.has(id));
+      if (news.length > 0) put(bag, [...all(bag), ...news]);
     },
+    /** For the next page. What is looked at still counts, too. */
+    kept: (bag: string): { id: string; about: JsonRecord }[] =>
+      [...all(bag).filter(goesAlong), ...comingTo(bag).flat()].flatMap(file => {
+        const about = readKept(file);
+        return about ? { id: file.id, about: { ...about } } : [];
+      }),
     /** Of a folder only those that fit are shown: its chip says how many. */
     add: async (
       bag: string,
@@ -490,41 +495,39 @@ export function createChosenFiles(options: ChosenFilesOptions) {
       put(bag, []);
     },
 
-    /** What this account left comes back. */
+    /** An earlier version kept them apart from the drafts: what this account left then comes back. */
     enter(account: string): void {
-      remembered.enter(account);
-      const back = ({ message: _, ...file }: KeptFile): ChosenFile =>
-        file.stored ? { ...file, state: 'stored' } : { ...file, state: 'lost', trouble: { code: 'lost' } };
-      const kept = [...remembered.get()];
-      store.set(new Map(kept.filter(([bag]) => isBag(bag)).map(([bag, files]) => [bag, files.map(back)])));
-      for (const [chat, files] of kept) {
-        if (isBag(chat)) continue;
-        remembered.set(chat, undefined);
+      const earlier = createKeptByConversation({ name: 'files', read: readable(readKept), kept, clock });
+      earlier.enter(account);
+      for (const [place, files] of earlier.get()) {
         // A message has the bag that is named after it.
         for (const [message, left] of Map.groupBy(files, one => one.message)) {
-          const bag = message ? bagNamed(message) : bagFor(chat);
+          const bag = isBag(place) ? place : message ? bagNamed(message) : bagFor(place);
           put(bag, [...all(bag), ...left.map(back)]);
         }
+        earlier.set(place, undefined);
       }
+      earlier.flush();
     },
-    flush: remembered.flush,
     /** Those whose content lies in this page alone, for the next one. */
     held: (): HeldFile[] =>
       [...store.get().values()].flat().flatMap(chosen => {
         const file = contents.get(chosen.id);
         return file ? [{ chosen, file }] : [];
       }),
-    /** Those of the page before, in the places that `enter` has found. */
+    /** Those of the page before, which lie in their bags by now, or will in a moment. */
     takeBack(all: readonly HeldFile[]): void {
       for (const { chosen, file } of all) {
+        const here: ChosenFile = chosen.state === 'going' ? { ...chosen, state: 'here' } : chosen;
         contents.set(chosen.id, file);
-        replace(chosen.id, () => (chosen.state === 'going' ? { ...chosen, state: 'here' } : chosen));
+        handedOver.set(chosen.id, here);
+        replace(chosen.id, () => here);
       }
     },
 
     start(): () => void {
       return api.on('attachment:uploadProgress', ({ uploadKey, sentBytes }) => {
-        for (const [id, key] of uploadKeys) if (key === uploadKey) replace(id, file => ({ ...file, sentBytes }), true);
+        for (const [id, key] of uploadKeys) if (key === uploadKey) replace(id, file => ({ ...file, sentBytes }));
       });
     },
   };

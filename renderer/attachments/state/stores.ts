@@ -29,4 +29,3 @@ takeReturned();
 losesOnReload(() => [...chosenFiles.get().values()].flat().some(({ id }) => chosenFiles.contentOf(id) !== undefined));
 session.onSignedIn(chosenFiles.enter);
 carry('files', chosenFiles.held, chosenFiles.takeBack);
-for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, chosenFiles.flush);

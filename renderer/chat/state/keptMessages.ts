@@ -8,17 +8,32 @@ import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { back, isIn, joined, type Message, type Messages } from './messages.ts';
 import { isConversation } from './places.ts';
 
+export type DraftFile = NonNullable<Draft['files']>[number];
+
+/** What belongs to messages and is kept elsewhere in this page. */
+export interface Beside {
+  isFilled(bag: string): boolean;
+  filesIn(bags: readonly string[]): readonly DraftFile[];
+  /** Of a place without a conversation: Core keeps that of the others. */
+  modeOf?(place: string): string | null;
+}
+
 /** What waits is in the field again when the page is loaded anew, and doesn't go out by itself. */
-export function draftOf({ list, key }: Messages, place: string, isFilled: (bag: string) => boolean): Draft {
-  const own = [...list.filter(isIn(place, 'waits')), ...list.filter(isIn(place, 'written'))];
+export function draftOf({ list, key }: Messages, place: string, { isFilled, filesIn, modeOf }: Beside): Draft {
+  const waiting = list.filter(isIn(place, 'waits'));
+  const own = [...waiting, ...list.filter(isIn(place, 'written'))];
+  const leaving = list.filter(isIn(place, 'leaves', 'added'));
+  const files = filesIn([...own, ...leaving].flatMap(({ bags }) => bags));
+  const permissionMode = isConversation(place) ? null : modeOf?.(place);
   return {
     sessionId: place,
     text: own.length === 1 ? own[0]!.text : joined(own.map(({ text }) => text)),
     bags: own.flatMap(({ bags }) => bags).filter(isFilled),
-    onTheWay: list
-      .filter(isIn(place, 'leaves', 'added'))
-      .map(({ id, text, bags }) => ({ id, text, bags: bags.filter(isFilled) })),
+    onTheWay: leaving.map(({ id, text, bags }) => ({ id, text, bags: bags.filter(isFilled) })),
+    ...(waiting.length > 0 && { sent: waiting.map(({ id }) => id) }),
+    ...(files.length > 0 && { files: [...files] }),
     ...(place === NEW_CHAT && key !== null && { key }),
+    ...(permissionMode && { permissionMode }),
   };
 }
 
@@ -44,14 +59,16 @@ const KEPT_AFTER_MS = 100;
 export interface KeepingOptions {
   api: Pick<WindowApi, 'chat'>;
   messages(): Messages;
-  isFilled(bag: string): boolean;
+  beside: Beside;
   clock: Clock;
 }
 
 /** Has the main process keep each place a moment after something changed there. */
-export function createKeeping({ api, messages, isFilled, clock }: KeepingOptions) {
+export function createKeeping({ api, messages, beside, clock }: KeepingOptions) {
   let account: string | null = null;
   const changed = new Set<string>();
+  /** What is known of the files of each message, as text. */
+  let files: ReadonlyMap<string, string> = new Map();
   let cancel: Cancel | null = null;
 
   /** At once what would be kept soon. */
@@ -59,7 +76,7 @@ export function createKeeping({ api, messages, isFilled, clock }: KeepingOptions
     cancel?.();
     cancel = null;
     if (account !== null) {
-      for (const place of changed) void ask(api.chat.keepDraft(account, draftOf(messages(), place, isFilled)));
+      for (const place of changed) void ask(api.chat.keepDraft(account, draftOf(messages(), place, beside)));
     }
     changed.clear();
   }
@@ -76,6 +93,14 @@ export function createKeeping({ api, messages, isFilled, clock }: KeepingOptions
       const [held, has] = [new Set(before.list), new Set(now.list)];
       soon(...[...held.symmetricDifference(has)].map(({ place }) => place));
       if (before.key !== now.key) soon(NEW_CHAT);
+    },
+    /** Soon each place in whose bags there are other files than before. */
+    noteFiles(): void {
+      const before = files;
+      const { list } = messages();
+      const now = list.map(one => [one, JSON.stringify(beside.filesIn(one.bags))] as const);
+      files = new Map(now.map(([{ id }, known]) => [id, known]));
+      soon(...now.flatMap(([{ id, place }, known]) => ((before.get(id) ?? '[]') === known ? [] : place)));
     },
     /** Until somebody is here, nothing is kept. */
     enterAs(owner: string): void {

@@ -3,6 +3,8 @@ import test from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { TestClock } from '../../../shared/testClock.ts';
 import type { ChatSendAnswer, Draft } from '../../../window-contract/requests/chat.ts';
+import { returnedFiles } from '../../page/bags.ts';
+import { createPermissionModes } from '../../permissions/permissionMode.ts';
 import type { Refusal } from '../../state/bridge.ts';
 import type { Conversation } from '../../state/conversations.ts';
 import { createFakeApi, type FakeAnswers } from '../../testing/fakeApi.ts';
@@ -101,6 +103,7 @@ function desk(left: Draft[] = []) {
         shown: going,
         bring: async () => {},
         given: async bags => going(bags),
+        kept: bags => bags.flatMap(bag => going([bag]).map(({ name }) => ({ id: name, bag, about: { name } }))),
         drop: bags => bags.forEach(bag => void files.delete(bag)),
         subscribe: listener => void (tellFiles = listener),
       },
@@ -346,6 +349,20 @@ const ROWS: Record<string, () => Promise<void>> = {
     const later = open();
     await settle();
     assert.deepEqual([later.outbox.textOf('c'), later.outbox.bagsOf('c')], ['Look at', bags]);
+    assert.deepEqual(returnedFiles.get(), new Map([[bags[0], [{ name: 'Plan.pdf' }]]]));
+    returnedFiles.set(new Map());
+  },
+  async 'what was chosen for a new chat comes back with the words that it was chosen for'() {
+    const { open } = desk();
+    const [modes, later] = [createPermissionModes(createFakeApi().api), createPermissionModes(createFakeApi().api)];
+    const { type, clock } = open({ modes });
+    type('', 'Move the files');
+    await clock.advance(1_000);
+    modes.chooseForNew('plan');
+    await clock.advance(1_000);
+    open({ modes: later });
+    await settle();
+    assert.equal(later.newChat.get().mode, 'plan');
   },
   async 'a file that an earlier page left stays, also where its text is deleted before it is known'() {
     const along = {

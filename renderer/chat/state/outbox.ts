@@ -12,6 +12,7 @@ import type { WindowApi } from '../../../window-contract/api.ts';
 import type { ChatSendAnswer, ChatSendOptions, WindowMessage } from '../../../window-contract/requests/chat.ts';
 import { type BagHolder, bagNamed, returnedFiles } from '../../page/bags.ts';
 import type { InBag, OngoingWork, SentMessage } from '../../page/slots.ts';
+import type { PermissionModes } from '../../permissions/permissionMode.ts';
 import { ask, isRefusal, isUnclear } from '../../state/bridge.ts';
 import type { ConversationsStore } from '../../state/conversations.ts';
 import { createStore } from '../../state/createStore.ts';
@@ -19,7 +20,7 @@ import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import type { Additions } from './additions.ts';
 import { type ChatMessage, isAsking, runningIn, type SendProblem } from './chatState.ts';
 import type { ChatsStore } from './chats.ts';
-import { createKeeping, withKept } from './keptMessages.ts';
+import { type Beside, createKeeping, type DraftFile, withKept } from './keptMessages.ts';
 import {
   after,
   type ChatNow,
@@ -53,6 +54,8 @@ export interface Along {
   /** Null when one of them can't go: it says why itself. */
   given(bags: readonly string[]): Promise<readonly unknown[] | null>;
   drop(bags: readonly string[], sent?: SentMessage): void;
+  /** What a draft names of the files in them. */
+  kept?(bags: readonly string[]): readonly DraftFile[];
   /** What an earlier page left in bags is known, too. */
   isKnown?(): boolean;
   subscribe(listener: () => void): unknown;
@@ -87,6 +90,8 @@ export interface OutboxOptions {
   lookUp?(conversationId: string): Promise<unknown>;
   /** The window shows already that it is gone. */
   isGone?(conversationId: string): boolean;
+  /** What was chosen for a chat that has no conversation yet is kept with its words. */
+  modes?: Pick<PermissionModes, 'chosenIn' | 'takeBack' | 'newChat'>;
   /** A new chat goes on under another name, with what lies beside it. */
   onMoved?(from: string, to: string): void;
   /** The new chat has become this conversation: the person has not begun another one meanwhile. */
@@ -126,11 +131,15 @@ export function createOutbox(options: OutboxOptions) {
   const wentTo = new Map<string, string>();
   /** Resolves once all that this account left is here. */
   let entered = Promise.resolve();
-  /** Bags of an earlier page. */
-  const leftBags = new Set<string>();
+  /** Bags of an earlier page, with the files that it named. */
+  const leftBags = new Map<string, readonly DraftFile[]>();
   const isUnknown = (bag: string) => leftBags.has(bag) && along.isKnown?.() === false;
-  const isFilled = (bag: string) => isUnknown(bag) || along.in([bag]).count > 0;
-  const keeping = createKeeping({ api, messages: store.get, isFilled, clock });
+  const beside: Beside = {
+    isFilled: bag => isUnknown(bag) || along.in([bag]).count > 0,
+    filesIn: bags => bags.flatMap(bag => (isUnknown(bag) ? leftBags.get(bag) : along.kept?.([bag])) ?? []),
+    modeOf: place => options.modes?.chosenIn(place) ?? null,
+  };
+  const keeping = createKeeping({ api, messages: store.get, beside, clock });
 
   function tell(event: MessageEvent) {
     const before = store.get();
@@ -591,10 +600,22 @@ export function createOutbox(options: OutboxOptions) {
         if (isRefusal(kept)) return;
         const before = store.get();
         const now = withKept(before, kept, makeId);
-        for (const { bags = [] } of kept) for (const bag of bags) leftBags.add(bag);
+        const files = Map.groupBy(
+          kept.flatMap(one => one.files ?? []),
+          ({ bag }) => bag,
+        );
+        for (const { bags = [], onTheWay } of kept) {
+          for (const bag of [...bags, ...onTheWay.flatMap(one => one.bags ?? [])])
+            leftBags.set(bag, files.get(bag) ?? []);
+        }
+        returnedFiles.set(
+          held =>
+            new Map([...held, ...Array.from(files, ([bag, all]) => [bag, all.map(({ about }) => about)] as const)]),
+        );
         keeping.noteChange(before, now);
         const inNew = kept.filter(({ sessionId }) => !isConversation(sessionId));
         keeping.soon(...inNew.map(({ sessionId }) => sessionId));
+        for (const { permissionMode } of inNew) if (permissionMode) options.modes?.takeBack(permissionMode);
         store.set(now);
         look();
         if (inNew.some(one => one.key || one.onTheWay.length > 0 || one.sessionId !== NEW_CHAT))
@@ -603,7 +624,14 @@ export function createOutbox(options: OutboxOptions) {
     },
 
     start(): () => void {
-      const stops = [chats.subscribe(look), along.subscribe(look)];
+      const stops = [
+        chats.subscribe(look),
+        along.subscribe(() => {
+          keeping.noteFiles();
+          look();
+        }),
+        options.modes?.newChat.subscribe(() => keeping.soon(NEW_CHAT)),
+      ];
       return () => {
         for (const stop of stops) if (typeof stop === 'function') stop();
       };

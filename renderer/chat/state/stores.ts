@@ -111,6 +111,7 @@ export const outbox = createOutbox({
   isThere,
   lookUp: conversations.lookUp,
   isGone,
+  modes: permissionModes,
   onMoved(from, to) {
     panes.move(from, to);
     moveSpoken(from, to);
@@ -166,6 +167,7 @@ export const outbox = createOutbox({
       const given = await Promise.all(inBags(bags, (kind, bag) => kind.given?.(bag) ?? []));
       return given.includes(null) ? null : given.flatMap(one => one ?? []);
     },
+    kept: bags => inBags(bags, (kind, bag) => kind.kept?.(bag).map(file => ({ ...file, bag })) ?? []).flat(),
     drop: (bags, sent) => void inBags(bags, (kind, bag) => kind.drop(bag, sent)),
     isKnown: () => offered.isWhole || offered.hasFailed,
     subscribe: onOffered,

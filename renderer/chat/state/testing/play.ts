@@ -127,7 +127,7 @@ export function play(steps: readonly Step[]): void {
     for (const place of new Set([...state.list.map(one => one.place), ...kept[account]!.keys(), ''])) {
       kept[account]!.set(
         place,
-        draftOf(state, place, bag => filesIn([bag]).length > 0),
+        draftOf(state, place, { isFilled: bag => filesIn([bag]).length > 0, filesIn: () => [] }),
       );
     }
   }
