@@ -257,6 +257,24 @@ test('a vault that is disconnected while its folder is being chosen again stays 
   assert.deepEqual(steps(), ['connect', 'sources/revoke', 'sources/revoke']);
 });
 
+test('a vault that is connected again while Core still hears of its end is there at Core afterwards', async () => {
+  const { vault, answers, steps, clock } = setUp();
+  await vault.connect();
+  await clock.advance(1_000);
+  const arrives = Promise.withResolvers<object>();
+  answers['sources/revoke'] = () => arrives.promise;
+  steps();
+  const ends = vault.revoke(source);
+  const connects = vault.connect();
+  await settle();
+  assert.deepEqual(steps(), ['sources/revoke']);
+  arrives.resolve({});
+  assert.equal((await ends).coreConfirmed, true);
+  assert.equal((await connects).status, 'connected');
+  assert.equal(steps()[0], 'connect');
+  assert.equal(vault.list().at(-1)?.revokedAt, null);
+});
+
 test('no note is written any more once the person has switched that off', async () => {
   const { vault, answers, queue, root } = setUp();
   await vault.connect();

@@ -73,7 +73,7 @@ export class VaultSync {
   readonly #writingOff = new Map<string, { isKnown: boolean }>();
 
   /** Vaults of whose end Core is being told, or does not want to hear. */
-  readonly #ending = new Set<string>();
+  readonly #ending = new Map<string, Promise<boolean>>();
 
   constructor(options: VaultSyncOptions) {
     const { clock = systemClock, emit } = options;
@@ -152,6 +152,12 @@ export class VaultSync {
     const root = validateRoot(picked, this.#of.homeDir);
     const grant = this.#grants.grantOf(root, owner, veskId, new Date(this.#clock.now()).toISOString());
     const { rootHash, label } = grant;
+    // Core would hear of its end only after that, and have nothing of what looks connected here.
+    const ends = this.#grants
+      .own()
+      .flatMap(one => (one.rootHash === rootHash ? this.#ending.get(one.sourceId ?? '') : []));
+    await Promise.all(ends);
+    if (ownerKey() !== owner) throw changed();
     this.#grants.pending.set(rootHash, grant);
     this.#claims.noteActivity();
     let answer: JsonRecord;
@@ -216,7 +222,12 @@ export class VaultSync {
   }
 
   /** Core keeps the notes until it has heard of it. */
-  async #tellEnd(sourceId: string): Promise<boolean> {
+  #tellEnd(sourceId: string): Promise<boolean> {
+    const end = this.#tellEndNow(sourceId);
+    this.#ending.set(sourceId, end);
+    return end;
+  }
+  async #tellEndNow(sourceId: string): Promise<boolean> {
     const { ownerKey, coreRequest, log } = this.#of;
     const owner = ownerKey();
     const path = vaultDeviceRoutes.revoke.path({ vaultSourceId: sourceId });
@@ -225,7 +236,6 @@ export class VaultSync {
       if (isConnected || ownerKey() !== owner) throw new Error('It is no longer to end.');
       return coreRequest('POST', path, {});
     };
-    this.#ending.add(sourceId);
     try {
       await askedAgain(ask);
     } catch (error) {
