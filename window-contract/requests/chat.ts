@@ -53,7 +53,7 @@ export const readDraft = record({
 export type Draft = Read<typeof readDraft>;
 
 /** What `chat:send` may carry beside the text; every member is checked again before it reaches Core. */
-export interface ChatSendOptions {
+export interface MessageOptions {
   /** Made once for each message. The message keeps it only when it is sent again after `preflightFailed`. */
   clientMessageId?: string;
   /** The main process has the message already: nothing is sent, and the answer is what becomes of it. */
@@ -190,7 +190,7 @@ const versionRef = record({ artifactId: text(512), artifactVersionId: text(512) 
 
 export const chatRequests = {
   'chat:send': request<
-    [message: string, sessionId: string, attachments?: unknown[], options?: ChatSendOptions],
+    [message: string, sessionId: string, attachments?: unknown[], options?: MessageOptions],
     ChatSendAnswer
   >()(
     optional(nullable(text(Number.POSITIVE_INFINITY, 0))),

@@ -5,8 +5,8 @@ import type { Draft } from '../../../window-contract/requests/chat.ts';
 import { bagNamed } from '../../page/bags.ts';
 import { ask } from '../../state/bridge.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
-import { back, isIn, joined, type Message, type Messages } from './messages.ts';
 import { isConversation } from './places.ts';
+import { back, isIn, joined, type Message, type Messages } from './unsent.ts';
 
 export type DraftFile = NonNullable<Draft['files']>[number];
 

@@ -1,7 +1,7 @@
 /**
  * Carries out what is due for the messages of this window. All that is shown of them is asked here.
  *
- * Whatever happens is an event: `tell` changes the records by it (`messages.ts`), and `look` gives out all orders that are due
+ * Whatever happens is an event: `tell` changes the records by it (`unsent.ts`), and `look` gives out all orders that are due
  * then. Each is carried out by a function of its own, once at a time, and tells how it ended as an event again.
  *
  * From `enter` on, a message goes this way: `make` (a new chat), `send`, `deliver`, `arrived`; or `add`, while an answer is
@@ -9,7 +9,7 @@
  */
 import { type Clock, pause, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
-import type { ChatSendAnswer, ChatSendOptions, WindowMessage } from '../../../window-contract/requests/chat.ts';
+import type { ChatSendAnswer, MessageOptions, WindowMessage } from '../../../window-contract/requests/chat.ts';
 import { type BagHolder, bagNamed, returnedFiles } from '../../page/bags.ts';
 import type { InBag, OngoingWork, SentMessage } from '../../page/slots.ts';
 import type { PermissionModes } from '../../permissions/permissionMode.ts';
@@ -21,6 +21,7 @@ import type { Additions } from './additions.ts';
 import { type ChatMessage, isAsking, runningIn, type SendProblem } from './chatState.ts';
 import type { ChatsStore } from './chats.ts';
 import { type Beside, createKeeping, type DraftFile, withKept } from './keptMessages.ts';
+import { asideOf, isConversation } from './places.ts';
 import {
   after,
   type ChatNow,
@@ -34,8 +35,7 @@ import {
   type Messages,
   NOTHING,
   type Order,
-} from './messages.ts';
-import { asideOf, isConversation } from './places.ts';
+} from './unsent.ts';
 
 /** The person stopped the message before it left: there is nothing to explain. */
 const ASKED_FOR: ReadonlySet<unknown> = new Set(['stopped', 'replaced']);
@@ -323,7 +323,7 @@ export function createOutbox(options: OutboxOptions) {
     await deliver(message, chosen, given);
   }
 
-  async function deliver({ id, place, text, bags }: Message, chosen: ChatSendOptions, given: readonly unknown[]) {
+  async function deliver({ id, place, text, bags }: Message, chosen: MessageOptions, given: readonly unknown[]) {
     const asked = api.chat.send(text.trim(), place, [...given], { ...chosen, clientMessageId: id });
     const answer: ChatSendAnswer = { ...(await ask(asked)) };
     if (answer.isOpen) return tell({ is: 'unheard', id });
@@ -526,7 +526,7 @@ export function createOutbox(options: OutboxOptions) {
      * The words of a button: what is being written meanwhile stays in the field, with its files. `more` goes into the request
      * of the run, such as the action of a component. Resolves when Core has the message, or it came back.
      */
-    say(chat: string, text: string, more?: ChatSendOptions): Promise<void> {
+    say(chat: string, text: string, more?: MessageOptions): Promise<void> {
       if (text.trim() === '') return Promise.resolve();
       const chosen = choose(chat, NONE);
       const choices: Choices = async conversationId => ({ ...(await chosen(conversationId)), ...more });

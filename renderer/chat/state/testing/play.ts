@@ -17,7 +17,7 @@ import {
   type Messages,
   NOTHING,
   type Order,
-} from '../messages.ts';
+} from '../unsent.ts';
 
 /** Those that stand here twice happen more often. */
 export const STEPS = [

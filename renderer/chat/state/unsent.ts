@@ -2,7 +2,7 @@
  * The messages that the service does not have yet, one record for each, from its first key on. Where a message stands is
  * decided here alone, by the events below; what has to happen next follows from `due`.
  */
-import type { ChatSendOptions } from '../../../window-contract/requests/chat.ts';
+import type { MessageOptions } from '../../../window-contract/requests/chat.ts';
 import { bagNamed } from '../../page/bags.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { asideOf, isConversation } from './places.ts';
@@ -40,7 +40,7 @@ export interface Message {
   readonly stop?: 'wanted' | 'heard' | undefined;
 }
 
-export type Choices = (conversationId: string) => Promise<ChatSendOptions>;
+export type Choices = (conversationId: string) => Promise<MessageOptions>;
 
 export interface Messages {
   /** In the order of sending. */
