@@ -2,9 +2,10 @@ import { createParser } from 'eventsource-parser';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { parsedJson } from '../../shared/json.ts';
 import { parseRetryAfterMs } from '../../shared/retryAfter.ts';
+import { untilAborted } from '../../shared/untilAborted.ts';
 import type { Fetch } from './clientContractFetch.ts';
 
-const EVENT_STREAM_SILENCE_MS = 60_000;
+const PATIENCE = { openMs: 60_000, silenceMs: 60_000 };
 export const EVENT_STREAM_MESSAGE_LIMIT = 8 * 1024 * 1024;
 const REFUSAL_LIMIT = 64 * 1024;
 
@@ -25,12 +26,13 @@ export interface EventStreamOptions {
   onOpen?: () => void;
   clock?: Clock;
   fetch?: Fetch;
-  silenceMs?: number;
+  /** How long nothing may come before the line counts as dead: until it is open, and from then on. */
+  patience?: { openMs: number; silenceMs: number };
 }
 
 /** Follows one connection of server-sent events until it ends, and says how it did. It never connects again by itself. */
 export async function readEventStream(options: EventStreamOptions): Promise<EventStreamEnd> {
-  const { url, headers, signal, onMessage, onOpen, clock = systemClock, silenceMs = EVENT_STREAM_SILENCE_MS } = options;
+  const { url, headers, signal, onMessage, onOpen, clock = systemClock, patience = PATIENCE } = options;
   // Looked up at each call, since others add headers of their own to the global one.
   const send: Fetch = options.fetch ?? ((input, init) => globalThis.fetch(input, init));
   if (signal?.aborted) return { end: 'aborted' };
@@ -40,9 +42,9 @@ export async function readEventStream(options: EventStreamOptions): Promise<Even
   signal?.addEventListener('abort', stop);
   let silent = false;
   let endWait = () => {};
-  const heard = () => {
+  const waitFor = (ms: number) => {
     endWait();
-    endWait = clock.after(silenceMs, () => {
+    endWait = clock.after(ms, () => {
       silent = true;
       line.abort();
     });
@@ -50,9 +52,10 @@ export async function readEventStream(options: EventStreamOptions): Promise<Even
   const dropped = (why: 'unreachable' | 'closed'): EventStreamEnd =>
     signal?.aborted ? { end: 'aborted' } : { end: 'dropped', why: silent ? 'silent' : why };
 
+  const heard = () => waitFor(patience.silenceMs);
   let reader: ReadableStreamDefaultReader<Uint8Array> | undefined;
   try {
-    heard();
+    waitFor(patience.openMs);
     let answer: Response;
     try {
       answer = await untilAborted(
@@ -116,16 +119,6 @@ export async function readEventStream(options: EventStreamOptions): Promise<Even
     reader?.cancel().catch(() => {});
     line.abort();
   }
-}
-
-/** A body need not end because its request was aborted. */
-function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(signal.reason);
-    if (signal.aborted) stop();
-    signal.addEventListener('abort', stop, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
-  });
 }
 
 async function readText(next: () => Promise<Uint8Array | null>) {

@@ -116,18 +116,22 @@ export async function resumeAssistantRun(options: FollowRunOptions): Promise<Ass
         stopListening,
       );
       if (signal.aborted || run.isOver()) break;
+      const why = end.end === 'dropped' ? end.why : null;
       // Core closes the stream of a run that is over, also when it left out the event that says so.
-      const isClosed = end.end === 'dropped' && end.why === 'closed';
+      const isOver = why === 'closed' && !held()!.pending;
+      // Something on the way may hold back what comes as a stream, and let a page of events pass.
+      const isHeldBack = why !== null && !heard && (why === 'silent' || outages.attempts() > 0);
       // It would be too long each time. A page of events may hold more.
-      const isTooLong = end.end === 'dropped' && end.why === 'message_too_long';
-      if (isTooLong || (isClosed && (!held()!.pending || (!heard && outages.attempts() > 0)))) {
+      const isTooLong = why === 'message_too_long';
+      let isRead = false;
+      if (isOver || isHeldBack || isTooLong) {
         const { events, reconnectAfterSeq } = held()!;
-        const isRead = await run.readEvents(reconnectAfterSeq, signal);
+        isRead = await run.readEvents(reconnectAfterSeq, signal);
         // What is still missing then is nowhere to be had.
         if (isRead && !held()?.pending && held()?.events === events) break;
         if (isTooLong && !signal.aborted && held()?.events === events) throw new AssistantRunStreamError(413, null);
       }
-      await pause(access.clock, outages.lost(end), signal);
+      await pause(access.clock, outages.lost(end, isRead), signal);
       if (signal.aborted) break;
     }
     return run.state();

@@ -1,6 +1,6 @@
 /** Follows one line to a run's stream, from the run's cursor until the line ends or the run is over. */
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
-import { RUN_STREAM_HEADERS } from '../../core-contracts/run-stream/values.ts';
+import { RUN_STREAM_COMMENT_EVERY_MS, RUN_STREAM_HEADERS } from '../../core-contracts/run-stream/values.ts';
 import type { Clock } from '../../shared/clock.ts';
 import { ASSISTANT_RUN_TEXT_SEGMENT_STREAM } from '../conversation-facts/progress/assistantRunTextSegments.ts';
 import type { Fetch } from '../core-access/clientContractFetch.ts';
@@ -13,6 +13,9 @@ import { followReplyText } from './replyText.ts';
 import { classifyAssistantRunFrame } from './runFrames.ts';
 import type { AssistantRunRecord, AssistantRunState } from './state/runState.ts';
 import { type AssistantRunTextStream, readTextSegments } from './textStream.ts';
+
+/** After a change of the network nobody says that the line is dead. One comment may be late. */
+const PATIENCE = { openMs: 10_000, silenceMs: 2 * RUN_STREAM_COMMENT_EVERY_MS + 5_000 };
 
 /** What Core is asked to bring beyond events and plain text. */
 export interface StreamWishes {
@@ -94,6 +97,7 @@ export async function followRunLine(
     url: baseUrl + runRoutes.stream.path({ runId, afterSeq }),
     headers: headersOf(run, textStream),
     signal: lineSignal,
+    patience: PATIENCE,
     onOpen() {
       run.onOpen();
       step({ type: 'streamStart', runId, mode: textStream });

@@ -47,6 +47,14 @@ export function watchOutages({ onLine, clock = systemClock, random = Math.random
     return coreReconnectDelayMs(++attempts, { retryAfterMs, outageMs: clock.now() - since, random: random() });
   }
 
+  /** The line is back, or nobody needs it any more. */
+  function over() {
+    cancelTelling?.();
+    cancelTelling = null;
+    if (told !== null) onLine?.({ reconnecting: false, code: told });
+    told = null;
+  }
+
   return {
     /** How often a line was lost since Core last said something. */
     attempts: () => attempts,
@@ -54,17 +62,15 @@ export function watchOutages({ onLine, clock = systemClock, random = Math.random
       attempts = 0;
       since = null;
     },
-    /** The line is back, or nobody needs it any more. */
-    over() {
-      cancelTelling?.();
-      cancelTelling = null;
-      if (told !== null) onLine?.({ reconnecting: false, code: told });
-      told = null;
-    },
-    /** How long to wait before the next line. Throws when Core will not answer otherwise. */
-    lost(end: EventStreamEnd): number {
+    over,
+    /**
+     * How long to wait before the next line. Throws when Core will not answer otherwise. Nobody is told of a line without
+     * which Core could be read.
+     */
+    lost(end: EventStreamEnd, isRead = false): number {
       if (end.end !== 'refused') {
-        lostWith('core_unreachable');
+        if (isRead) over();
+        else lostWith('core_unreachable');
         return nextDelay();
       }
       const { status, body, retryAfter } = end;
