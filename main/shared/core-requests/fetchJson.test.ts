@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { createServer, type RequestListener } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { after, before, beforeEach, test } from 'node:test';
 import { createCoreUserCooldown } from '../../../core-adapter/core-access/coreUserCooldown.ts';
 import { RateLimitCircuit } from '../../../core-adapter/core-access/rateLimitCircuit.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
+import { makeCertificate } from '../../../stand-ins/connectors/certificate.ts';
 import { followingLoss } from '../platform/lostAnswers.ts';
 import { installDesktopClientContractHeader } from './clientContractHeader.ts';
 import { coreRequestBases } from './coreAddresses.ts';
@@ -116,7 +118,7 @@ test('the next person isn’t held up by the limits of the one before, not even 
   assert.equal(cooldown.remainingMs(), 60_000, 'what works in the background waits all the same');
 });
 
-test('the time limit covers the body, also through a wrapper that came later', async () => {
+test('the time limit covers the answer’s body, also through a wrapper that came later, and grows with what is sent', async () => {
   const { clock, fetchJson } = hub();
   answer = (_, response) => void response.writeHead(200).write('{"half":');
   const send = globalThis.fetch;
@@ -128,11 +130,14 @@ test('the time limit covers the body, also through a wrapper that came later', a
         return response;
       };
     });
-    const request = assert.rejects(fetchJson(`${base}/slow`, { timeoutMs: 300 }), {
+    const large = { method: 'POST', body: 'x'.repeat(5_000) };
+    const request = assert.rejects(fetchJson(`${base}/slow`, { ...large, timeoutMs: 300 }), {
       message: 'Request timed out after 300ms',
     });
     await headersArrived;
-    await clock.advance(300);
+    await clock.advance(399);
+    assert.equal(clock.waiting, 1);
+    await clock.advance(1);
     await request;
   } finally {
     globalThis.fetch = send;
@@ -217,6 +222,9 @@ test('of a change whose answer is lost it is known that it may have been done', 
   await new Promise<void>(resolve => nobody.listen(0, '127.0.0.1', resolve));
   const closed = `http://127.0.0.1:${(nobody.address() as AddressInfo).port}`;
   await new Promise(resolve => nobody.close(resolve));
+  const stranger = createSecureServer(makeCertificate(['localhost'])).unref();
+  await new Promise<void>(resolve => stranger.listen(0, '127.0.0.1', resolve));
+  const unknown = `https://localhost:${(stranger.address() as AddressInfo).port}`;
   const cases: [name: string, method: string, listener: RequestListener, isLost: boolean, url?: string][] = [
     ['done', 'POST', reply(200, '{}'), false],
     ['refused', 'POST', reply(409, '{}'), false],
@@ -225,6 +233,7 @@ test('of a change whose answer is lost it is known that it may have been done', 
     ['a cut line', 'POST', cut, true],
     ['a cut line while reading', 'GET', cut, false],
     ['nobody there', 'POST', cut, false, closed],
+    ['somebody whom nobody knows', 'POST', cut, false, unknown],
   ];
   for (const [name, method, listener, isLost, url = base] of cases) {
     answer = listener;

@@ -13,7 +13,7 @@ import { CORE_REQUEST_BASES } from './coreAddresses.ts';
 import { bearerTokenFromHeaders, describeUnknownError } from './desktopAuthIdentity.ts';
 
 export interface FetchTextOptions extends RequestInit {
-  /** For the whole exchange, its body included. */
+  /** For the whole exchange, its body included. A large body of its own is given more. */
   timeoutMs?: number;
 }
 
@@ -50,6 +50,8 @@ export interface HubRequestsOptions {
 }
 
 const DEFAULT_TIMEOUT_MS = 10_000;
+/** What a slow line takes along: a photo of 3 MB needs a minute and a half there. */
+const CHARS_PER_MS = 50;
 const PAGE = /^\s*</;
 
 export function createHubRequests(options: HubRequestsOptions) {
@@ -72,7 +74,8 @@ export function createHubRequests(options: HubRequestsOptions) {
     if (signal?.aborted) passOn();
     else signal?.addEventListener('abort', passOn, { once: true });
     let timedOut = false;
-    const stopTimer = clock.after(timeoutMs, () => {
+    const bodyMs = typeof init.body === 'string' ? Math.floor(init.body.length / CHARS_PER_MS) : 0;
+    const stopTimer = clock.after(timeoutMs + bodyMs, () => {
       timedOut = true;
       controller.abort();
     });

@@ -55,10 +55,17 @@ const BEFORE_SENDING: ReadonlySet<unknown> = new Set([
   'UND_ERR_CONNECT_TIMEOUT',
 ]);
 
+/** Certificates come before the request, and so does a proxy that refuses to pass it on. */
+const REFUSED_BEFORE = /SELF_SIGNED|UNABLE_TO_|^CERT_|ERR_TLS_CERT|^Proxy response/;
+
 /** Whether a request failed before anything of it was sent, as without a network. */
 export function neverSent(error: unknown): boolean {
-  const cause = error instanceof Error ? (error.cause as { code?: unknown; syscall?: unknown } | undefined) : undefined;
-  return BEFORE_SENDING.has(cause?.code) || cause?.syscall === 'connect';
+  for (let cause = error instanceof Error ? error.cause : null; cause instanceof Error; cause = cause.cause) {
+    const { code, syscall, message } = cause as { code?: unknown; syscall?: unknown; message: string };
+    if (BEFORE_SENDING.has(code) || syscall === 'connect') return true;
+    if (REFUSED_BEFORE.test(String(code)) || REFUSED_BEFORE.test(message)) return true;
+  }
+  return false;
 }
 
 const READS: ReadonlySet<string> = new Set(['GET', 'HEAD']);

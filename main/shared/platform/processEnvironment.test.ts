@@ -13,6 +13,8 @@ test('the scrub keeps settings, system names and harness markers, and no credent
     VESKBRELL_CORE_GATEWAY_URL: 'http://127.0.0.1:1',
     VESKBRELL_E2E: '1',
     PW_TEST_ANYTHING: '1',
+    SSL_CERT_FILE: '/etc/company.pem',
+    no_proxy: 'localhost',
   };
   const env: NodeJS.ProcessEnv = {
     ...kept,
@@ -20,12 +22,13 @@ test('the scrub keeps settings, system names and harness markers, and no credent
     VESK_CORE_GATEWAY_TOKEN: 'secret',
     VESKBRELL_UNKNOWN: '1',
     AWS_SECRET_ACCESS_KEY: 'secret',
-    HTTPS_PROXY: 'http://user:secret@proxy',
+    HTTPS_PROXY: 'http://user:se@cret/@proxy:3128',
+    http_proxy: 'user:secret@proxy:3128',
     NODE_OPTIONS: '--inspect',
     Path: 'other',
   };
   scrubMainProcessEnv(env, 'linux');
-  assert.deepEqual(env, kept);
+  assert.deepEqual(env, { ...kept, HTTPS_PROXY: 'http://proxy:3128', http_proxy: 'proxy:3128' });
   assert.deepEqual(capturedMainProcessEnv(), { sshAuthSock: '/tmp/agent' });
 
   assert.equal(launchedWith('AWS_SECRET_ACCESS_KEY'), 'secret');

@@ -74,13 +74,19 @@ const SYSTEM_NAMES = [
   'APPDATA LOCALAPPDATA PROGRAMDATA ALLUSERSPROFILE PUBLIC PROGRAMFILES PROGRAMFILES(X86) PROGRAMW6432',
   'COMMONPROGRAMFILES COMMONPROGRAMFILES(X86) COMMONPROGRAMW6432 COMPUTERNAME OS NUMBER_OF_PROCESSORS',
   'PROCESSOR_ARCHITECTURE',
+  // Authorities that somebody has added on Linux
+  'SSL_CERT_FILE SSL_CERT_DIR',
 ].flatMap(names => names.split(' '));
+
+/** Where a Linux desktop has no other place for it, the platform looks here for the system's proxy, after the scrub. */
+const PROXY_NAMES = ['http_proxy', 'https_proxy', 'all_proxy', 'no_proxy'].flatMap(name => [name, name.toUpperCase()]);
 
 const ALLOWED = new Set<string>([
   ...MAIN_PROCESS_ENV_ALLOW_CONFIG,
   ...AUTOMATION_MARKERS,
   ...DISPLAY_VARIABLES,
   ...SYSTEM_NAMES,
+  ...PROXY_NAMES,
 ]);
 
 /** Whether the main process keeps this variable. Windows writes `Path` and means `PATH`. */
@@ -109,6 +115,10 @@ export function scrubMainProcessEnv(env: NodeJS.ProcessEnv = process.env, platfo
   for (const name of Object.keys(env)) {
     if (!keptInMainProcess(name, platform)) delete env[name];
   }
+  for (const name of PROXY_NAMES) {
+    const proxy = env[name];
+    if (proxy?.includes('@')) env[name] = proxy.replace(/^(\w+:\/\/)?.*@/, '$1');
+  }
 }
 
 /** What the scrub took out and somebody may still need: in memory only, never handed on as a whole. */
@@ -117,8 +127,9 @@ export function capturedMainProcessEnv(): CapturedMainProcessEnv {
 }
 
 /**
- * One variable of the environment that the application was started with, or null. Only for the import of credentials
- * that the user keeps there and asked to move: never for a child process, a log or a page.
+ * One variable of the environment that the application was started with, or null. Only for the password of the system's
+ * proxy, and for the import of credentials that the user keeps there and asked to move: never for a child process, a log
+ * or a page.
  */
 export const launchedWith = (name: string): string | null => (Object.hasOwn(launched, name) ? launched[name]! : null);
 

@@ -3,6 +3,7 @@ import { WindowPage } from '../views/windowPage.ts';
 import type { WebContents } from '../webContents.ts';
 import { Emitter, type PlatformEvent } from './emitter.ts';
 import { Protocol } from './protocol.ts';
+import { start } from './settings.ts';
 import { defaultUserAgent } from './userAgent.ts';
 import { WebRequest } from './webRequest.ts';
 
@@ -90,6 +91,14 @@ export class Session extends Emitter<SessionEvents> {
 
   async setProxy({ proxyRules = '', mode }: Electron.ProxyConfig): Promise<void> {
     this.proxy = mode === 'direct' || proxyRules === '' || proxyRules.startsWith('direct:') ? null : proxyRules;
+  }
+
+  /** As on a Linux desktop that keeps the system's proxy in the environment. */
+  async resolveProxy(url: string): Promise<string> {
+    const { hostname } = new URL(url);
+    const { HTTPS_PROXY: proxy } = start.env;
+    if (!proxy || hostname === 'localhost' || hostname === '127.0.0.1') return 'DIRECT';
+    return `PROXY ${new URL(proxy).host}`;
   }
 
   /** The browser writes them as it ends. */
