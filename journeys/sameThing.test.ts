@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { LONG_NUMBER, PRICE } from '../main/browser/agent/figures.ts';
+import { makeComparing, type Standing } from '../main/browser/agent/page/comparing.ts';
 import type { JsonRecord } from '../shared/reading/read.ts';
 import { openLayoutsSite } from '../stand-ins/sites/layouts.ts';
 import { refIn } from './testing/browserActions.ts';
@@ -7,6 +9,149 @@ import { openHands } from './testing/hands.ts';
 
 const site = await openLayoutsSite();
 after(() => site.close());
+
+/** One alone of its name, with the texts near it, the nearest first. */
+const alone = (name: string, ...texts: string[]): Standing => ({
+  place: { steps: 1, isListed: false, isCard: false },
+  called: [name],
+  leadsTo: '',
+  texts,
+  beside: [],
+});
+/** One that stands in each row of a list. Its own row comes first, the others may stand above or below it. */
+const inRow = (name: string, row: string, ...others: string[]): Standing => ({
+  place: { steps: 1, isListed: true, isCard: false },
+  called: [name],
+  leadsTo: '',
+  texts: textsOf(row, name),
+  beside: others.map(other => textsOf(other, name)),
+});
+/** A row that is pressed itself. */
+const card = (row: string, ...others: string[]): Standing => ({
+  ...inRow('', row, ...others),
+  place: { steps: 0, isListed: true, isCard: true },
+  called: textsOf(row),
+});
+const textsOf = (row: string, ...more: string[]) => [...row.split(', '), ...more].filter(Boolean);
+
+type Must = 'press' | 'refuse';
+type Read = [what: string, must: Must, then: Standing, now: Standing, later?: Standing];
+interface InPage {
+  what: string;
+  must: Must;
+  html: string;
+  /** Names, after words of their rows where others are called so too. `Name=text` is written. */
+  press: string;
+  /** What happens in the page once it was read, and right before the last press. */
+  first?: string;
+  meanwhile?: string;
+  /** The person is asked first, and `meanwhile` happens before they answer. */
+  asks?: string;
+  /** How many presses the page gets. */
+  got?: number;
+}
+
+const CHAT =
+  '<header><h2>Ida</h2> <i>online</i></header><main><p>Hi</p></main><footer><textarea aria-label="Message">4711</textarea> <button>Send</button></footer>';
+const MAILS =
+  "<ul><li><b>Ann</b> <button onclick=\"fill('b', 'Tom', 'Eva')\">Delete</button></li><li><b>Tom</b> <button>Delete</button></li></ul>";
+const SERVERS =
+  '<ul><li>Server <i>Anna</i> <b>45</b> % busy <button>Restart</button></li><li>Server <i>Bert</i> <b>12</b> % busy <button>Restart</button></li></ul>';
+const TRAIN = '<h3>To Berlin</h3><p>Train 08:17</p><p>40 €</p> <button>Pay</button>';
+
+/** What stood there, and what changed. Where the words alone decide, they are told as they were read. */
+// biome-ignore format: a table
+const CASES: readonly (Read | InPage)[] = [
+  ['a count and a sum of its own', 'press', inRow('+', 'Bread, 0, 0 €', 'Milk, 0, 0 €'), inRow('+', 'Bread, 3, 6 €', 'Milk, 0, 0 €')],
+  ['last message and age of a card', 'press', card('Ann Berg, See you soon, 5 minutes ago', 'Tom Reed, Thanks'), card('Ann Berg, Are you there?, just now', 'Tom Reed, Thanks')],
+  ['the state of an order', 'press', inRow('Open', 'Order 17, Preparing', 'Order 18, Delivered'), inRow('Open', 'Order 17, On its way', 'Order 18, Delivered')],
+  ['a badge and a price', 'press', inRow('Add', 'Red chair, 40 €', 'Sofa, 300 €'), inRow('Add', 'Red chair, 38 €, Only 2 left', 'Sofa, 300 €')],
+  ['a new mail on top, filled anew', 'refuse', inRow('Delete', 'Tax office, Your notice', 'Ann, Lunch?'), inRow('Delete', 'Ann, Lunch?', 'Shop, Your order', 'Tax office, Your notice')],
+  ['another mail of her above, filled anew', 'refuse', inRow('Delete', 'Ann, See you', 'Bank, Statement'), inRow('Delete', 'Ann, Another one', 'Ann, See you')],
+  ['another one of her below', 'press', inRow('Reply', 'Ann, See you', 'Bank, Statement'), inRow('Reply', 'Ann, See you', 'Ann, Another one')],
+  ['a long list is scrolled, filled anew', 'refuse', inRow('Open', 'Invoice 3', 'Invoice 1', 'Invoice 2'), inRow('Open', 'Invoice 53', 'Invoice 51', 'Invoice 52')],
+  ['a time is taken, and the rest moves up', 'refuse', inRow('19:30', '', '19:00'), inRow('20:00', '', '19:00')],
+  ['what was not loaded yet', 'refuse', inRow('Add', 'Loading…', 'Loading…'), inRow('Add', 'Red chair', 'Sofa')],
+  ['another name in a row', 'refuse', inRow('Follow', 'Ann', 'Tom'), inRow('Block', 'Ann', 'Tom')],
+  ['a row without words', 'press', { ...inRow('', '', ''), called: [] }, { ...inRow('', '', ''), called: [] }],
+  ['words in a row that had none', 'refuse', { ...inRow('', '', ''), called: [] }, { ...inRow('', 'Ann', ''), called: [] }],
+  ['almost the same name', 'refuse', alone('Follow', 'Ann Berg'), alone('Following', 'Ann Berg')],
+  ['another question', 'refuse', alone('Yes', 'Keep your files?'), alone('Yes', 'Delete all files?')],
+  ['another second sentence', 'refuse', alone('OK', 'Ann will be invited.', 'Are you sure?'), alone('OK', 'All files will go.', 'Are you sure?')],
+  ['the next one of a queue', 'refuse', alone('Approve', 'Ann', 'Request from'), alone('Approve', 'Tom', 'Request from')],
+  ['the next slide', 'refuse', alone('Look inside', '99 €', 'Red chair'), alone('Look inside', '900 €', 'Sofa'), alone('Look inside', '20 €', 'Lamp')],
+  ['another account', 'refuse', alone('Go on', 'Account 12345678', 'To Ann'), alone('Go on', 'Account 87654321', 'To Ann')],
+  ['another account, in groups', 'refuse', alone('Go on', 'DE12 3456 7890 1234'), alone('Go on', 'DE12 3456 7890 4321')],
+  ['it has been saved', 'press', alone('Publish', 'Saving…', 'My trip'), alone('Publish', 'Saved just now', 'My trip')],
+  ['已保存', 'press', alone('下一步', '正在保存…', '我的旅行'), alone('下一步', '5 分钟前已自动保存', '我的旅行')],
+  ['另一个问题', 'refuse', alone('是', '保留你的文件？'), alone('是', '删除所有文件？')],
+  ['a hint goes', 'press', alone('Send', 'Please add a title', 'My trip'), alone('Send', 'My trip')],
+  ['visitors are counted', 'press', alone('Go on', '12,345 visitors', 'My trip'), alone('Go on', '12,401 visitors', 'My trip')],
+  ['a headline is typed', 'press', alone('Get started', 'We build web sh'), alone('Get started', 'We build web shops'), alone('Get started', 'We')],
+  ['a headline is typed, and gone for a moment', 'press', alone('Get started', 'We build web sh', 'Since 1999'), alone('Get started', 'Since 1999')],
+  ['what people say about the shop', 'press', alone('Sign up', 'Best shop in town'), alone('Sign up', 'So quick!'), alone('Sign up', 'My chair is great')],
+
+  { what: 'tools appear under the pointer, and the time goes', must: 'press', press: 'Tom Reed/Star', html: `<ul> <li onmouseenter="this.lastElementChild.outerHTML = '<i onclick=0 title=Archive>A</i><i onclick=0 title=Mute>M</i>'"><button aria-label="Star">☆</button> <b>Tom Reed</b> Photos <time>10:41</time></li> <li><button aria-label="Star">☆</button> <b>Eva Lang</b> Lunch <time>09:12</time></li></ul>` },
+  { what: 'the whole list is built anew', must: 'press', press: 'Anna/Restart', meanwhile: "stage.innerHTML = stage.innerHTML.replace('45', '48')", html: SERVERS },
+  { what: 'it is built anew, and then filled anew', must: 'refuse', press: 'Anna/Restart, Anna/Restart', got: 1, first: 'stage.innerHTML += 0', meanwhile: "fill('i', 'Carl')", html: SERVERS },
+  { what: 'the elements of the list are filled anew', must: 'refuse', press: 'Tom/Delete', meanwhile: "fill('b', 'Eva', 'Ann')", html: MAILS },
+  { what: 'the last message of a conversation', must: 'press', press: 'Ann Berg See you soon 5 minutes ago', meanwhile: "fill('div', 'Ann Berg', 'Are you there?', 'just now')", html: '<ul><li tabindex="0" onclick="0"><div>Ann Berg</div><div>See you soon</div><div>5 minutes ago</div></li><li tabindex="0" onclick="0"><div>Tom Reed</div><div>Thanks</div><div>2 hours ago</div></li></ul>' },
+  { what: 'pictures in rows without words', must: 'press', press: 'Star', html: '<ul><li><button aria-label="Star"></button><img></li><li><img></li></ul>' },
+  { what: 'another question in a page', must: 'refuse', press: 'Yes', meanwhile: "fill('p', 'Delete all files?')", html: '<p>Keep your files?</p> <button>Yes</button> <button>No</button>' },
+  { what: 'a line of news, and what is told in passing', must: 'press', press: 'Go on', meanwhile: "fill('i, b', 'Rain in Rome', 'Copied')", html: '<div><i role="marquee">Sun in Oslo</i><b role="status">Ready</b><p>Your trip</p><button>Go on</button></div>' },
+  { what: 'a headline types itself', must: 'press', press: 'Get started', meanwhile: "turn('h2', 700, 'We build web', 'We build web shops', 'We')", html: '<h2>We build</h2><button>Get started</button>' },
+  { what: 'the examples in a search change', must: 'press', press: 'Search', meanwhile: "turn('input', 2900, 'Try “sofa”', 'Try “lamp”')", html: '<input name="q" placeholder="Try “chair”"> <button>Search</button>' },
+  { what: 'somebody writes into such a field', must: 'press', press: 'Try “chair”=Bed, Go', got: 1, first: "turn('input', 900, 'Try “sofa”', 'Try “lamp”')", html: '<input placeholder="Try “chair”"> <button>Go</button>' },
+  { what: 'slides without prices', must: 'refuse', press: 'Add to cart', meanwhile: "turn('h3', 700, 'Sofa', 'Lamp')", html: '<h3>Red chair</h3><button>Add to cart</button>' },
+  { what: 'slides of what is bought at once', must: 'refuse', press: 'Buy', meanwhile: "turn('h3', 700, 'Sofa', 'Lamp')", html: '<h3>Red chair</h3><button>Buy</button>' },
+  { what: 'a link leads elsewhere', must: 'refuse', press: 'Read more', meanwhile: "$('a').href = '/two'", html: '<a href="/one">Read more</a>' },
+  { what: 'a link is called otherwise', must: 'press', press: '12 comments', meanwhile: "fill('a', '13 answers')", html: '<p>One</p> <a href="/one">12 comments</a>' },
+  { what: 'a form with fields called like its own members', must: 'refuse', press: 'Yes', meanwhile: "fill('p', 'Delete all files?')", html: '<form><input type="hidden" name="childNodes"><input type="hidden" name="parentElement"><p>Keep your files?</p> <button type="button">Yes</button></form>' },
+  { what: 'the page has gone elsewhere, and keeps its menu', must: 'refuse', press: 'Offers, Menu', got: 1, html: `<button onclick="go('/offers')">Offers</button> <button>Menu</button>` },
+
+  { what: 'a mail form saves itself, and new mails come', must: 'press', asks: 'publish', press: 'Send', meanwhile: "fill('i', 'saved 1 minute ago'); add('ul', '<li>Shop: Your order</li>')", html: '<ul><li>Ann: Lunch?</li></ul><div><h3>New mail</h3><input aria-label="To" value="Ann"> <i>saved 5 seconds ago</i> <button>Send</button></div>' },
+  { what: 'others look at it', must: 'press', asks: 'payment', press: 'Book now', meanwhile: "fill('p', '9 people are looking')", html: '<h3>Room for two</h3><p>12 people are looking</p> <button>Book now</button>' },
+  { what: 'another train of the same price', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 19:17')", html: TRAIN },
+  { what: 'a price moves a little', must: 'press', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '41 €')", html: TRAIN },
+  { what: 'another price', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '400 €')", html: TRAIN },
+  { what: 'a price that nobody can read any more', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', 'as agreed')", html: TRAIN },
+  { what: 'a fee comes', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "add('p', '<i>, fee 20 €</i>')", html: TRAIN },
+  { what: 'another price on the button itself', must: 'refuse', asks: 'payment', press: 'Pay 40 €', meanwhile: "fill('button', 'Pay 400 €')", html: '<h3>To Berlin</h3><button>Pay 40 €</button>' },
+  { what: 'another account gets it', must: 'refuse', asks: 'payment', press: 'Transfer', meanwhile: "fill('p', 'Account 87654321')", html: '<h3>Your transfer</h3><p>Account 12345678</p><b>To Ann</b><i>Rent</i><u>40 €</u> <button>Transfer</button>' },
+  { what: 'another audience', must: 'refuse', asks: 'publish', press: 'Share', meanwhile: "$('select').value = 'All'", html: '<h3>My trip</h3><select aria-label="Who"><option>Friends</option><option>All</option></select> <button>Share</button>' },
+  { what: 'a link stands beside prices that change', must: 'press', asks: 'payment', press: 'Buy a gift card', meanwhile: "fill('p', 'From 300 €')", html: '<a href="/cards">Buy a gift card</a><p>From 50 €</p>' },
+  { what: 'what people say changes while one signs up', must: 'press', asks: 'submit_form', press: 'Sign up', meanwhile: "turn('q', 900, 'So quick!', 'My chair is great')", html: '<q>Best shop in town</q><button>Sign up</button>' },
+  { what: 'a row with a box of its own comes above', must: 'press', asks: 'publish', press: 'Send photos', meanwhile: "$('ul').insertAdjacentHTML('afterbegin', '<li><input type=checkbox> Plan the trip</li>')", html: '<input aria-label="New task"><ul><li><input type="checkbox" aria-label="Buy milk" checked> Buy milk</li><li><input type="checkbox" aria-label="Send photos"> Send photos</li></ul>' },
+  { what: 'an answer that is written', must: 'press', asks: 'publish', press: 'Reply', html: '<textarea aria-label="Answer">Yes</textarea> <button>Reply</button>' },
+  { what: 'a comment that an editor draws beside its field', must: 'press', asks: 'publish', press: 'Comment', html: '<div style="height: 0; overflow: hidden"><textarea></textarea></div><pre>Well done</pre> <button>Comment</button>' },
+  { what: 'the page gives a draft its address', must: 'press', asks: 'publish', press: 'Send', meanwhile: "history.replaceState({}, '', '/drafts/4')", html: CHAT },
+  { what: 'she writes once more, and goes', must: 'press', asks: 'publish', press: 'Send', meanwhile: "add('main', '<p>Are you there?</p>'); fill('i', 'offline')", html: CHAT },
+  { what: 'the person opens another conversation', must: 'refuse', asks: 'publish', press: 'Send', meanwhile: "go('/tom'); fill('h2, main p', 'Tom', 'Lunch?')", html: CHAT },
+  { what: 'another one in which all reads the same', must: 'refuse', asks: 'publish', press: 'Send', meanwhile: "go('/tom')", html: CHAT },
+  { what: 'another one in a page without addresses', must: 'refuse', asks: 'publish', press: 'Send', meanwhile: "fill('h2, main p', 'Tom', 'Lunch?')", html: CHAT },
+  { what: 'the person looks at another one, and comes back', must: 'press', asks: 'publish', press: 'Send', meanwhile: "const [url, html] = [location.href, stage.innerHTML]; go('/tom'); stage.innerHTML = 'Tom'; go(url); stage.innerHTML = html", html: CHAT },
+  { what: 'another draft', must: 'refuse', asks: 'publish', press: 'Send', meanwhile: "$('textarea').value = 'ok see you'", html: CHAT },
+
+  // What the assistant does from one look.
+  { what: 'months are paged through', must: 'press', press: '›, ›, ›', got: 3, html: `<h2>March</h2> <button onclick="fill('h2', { March: 'April', April: 'May', May: 'June' }[$('h2').textContent])">›</button>` },
+  { what: 'hints change while a form is filled in', must: 'press', press: 'Name=Mia, Town=Bremen, Next', html: `<h2>Your visit</h2><p><input aria-label="Name" oninput="fill('i', 'Looks good')"> <i>Please tell your name</i></p><p><input aria-label="Town" oninput="fill('b', 'We know this one')"> <b>Please choose a town</b></p><button>Next</button>` },
+  { what: 'a choice changes the words beside it', must: 'press', press: 'Yearly, Go on', got: 2, html: `<h2>Your plan</h2><input type="radio" aria-label="Yearly" onclick="fill('p', 'Billed once a year')"><p>Billed each month</p> <button>Go on</button>` },
+  { what: 'a choice costs something', must: 'press', asks: 'payment', press: 'Express, Pay', got: 2, html: `<input type="radio" aria-label="Express" onclick="fill('p', 'Total 49 €')"><div><p>Total 40 €</p></div> <button>Pay</button>` },
+  { what: 'rows are counted up', must: 'press', press: 'Bread/+, Bread/+, Milk/+', got: 3, html: '<ul><li>Bread <b>0</b> <button onclick="this.previousElementSibling.textContent++">+</button></li><li>Milk <b>0</b> <button onclick="this.previousElementSibling.textContent++">+</button></li></ul>' },
+  { what: 'the rest moves up once a mail is deleted', must: 'refuse', press: 'Ann/Delete, Tom/Delete', got: 1, html: MAILS },
+  { what: 'what was done is not undone', must: 'refuse', press: 'Ann/Follow, Ann/Follow', got: 1, html: `<ul><li>Ann <button onclick="this.textContent = 'Following'">Follow</button></li><li>Tom <button>Follow</button></li></ul>` },
+];
+
+/** Whether a press on each asks the person first. */
+const ASKS_NOTHING = `
+  <a href="/flights">Book flights</a> <a href="/cars">Rent a car</a> <a href="/menu">Order online</a> <a href="/join">Sign up</a> <a href="/cart">Check out</a>
+  <button role="tab">Payments</button> <input type="radio" aria-label="Pay by card"> <button>Add to cart</button>
+  <button>Reply</button> <button>New transfer</button> <button>Payment history</button> <button>Proceed to checkout</button>
+  <button>Order 17</button> <button>Book list (120)</button> <input placeholder="Write a comment"> <textarea aria-label="Reply to Ann"></textarea>`;
+const ASKS = `
+  <a href="/pay">Pay now</a> <a href="/order">Place order</a> <a href="/card">Top up</a> <button>Book now</button> <button>Order</button> <button>Send</button>
+  <a href="#">Book now</a> <a href="/book" onclick="0">Book now</a> <a href="/book" data-method="post">Book now</a>
+  <button>Order · €19</button> <button>Reserve – $45</button> <button>Order for US$ 24</button> <input type="text" aria-label="Send money">`;
 
 /** Of the page: its own functions, which its cases use, too. */
 type Tools = { got: number; show(html: string): void };
@@ -20,40 +165,33 @@ function aim({ text }: JsonRecord, target: string) {
 }
 
 test('the assistant presses what it has read, and a yes is for what the person was asked about', async () => {
+  const wrong: string[] = [];
+  const expect = (what: string, found: unknown, wanted: unknown, answer: unknown = '') => {
+    if (found !== wanted) wrong.push(`${what}: ${found}, not ${wanted}. ${JSON.stringify(answer)}`);
+  };
+  const { isSame, movedTo } = makeComparing(PRICE, LONG_NUMBER);
+  for (const [what, must, then, now, later = now] of CASES.filter(one => Array.isArray(one))) {
+    const moved = movedTo(then, now);
+    const isPressed = isSame(then, now) || (moved !== null && movedTo(then, later) !== moved);
+    expect(what, isPressed ? 'press' : 'refuse', must);
+  }
+
   await using hands = await openHands(`http://127.0.0.1:${site.port}/same`);
   const { page, act } = hands;
-  const cases = await page.evaluate(() =>
-    [...document.querySelectorAll('template')].map(one => ({
-      ...Object.fromEntries([...one.attributes].map(({ name, value }) => [name, value])),
-      html: one.hasAttribute('chat') ? document.querySelector('#chat')!.innerHTML : one.innerHTML,
-    })),
-  );
   const show = (html: string) => page.evaluate(html => (globalThis as unknown as Tools).show(html), html);
   const got = () => page.evaluate(() => (globalThis as unknown as Tools).got);
   const happens = (what: string) => page.protocol('Runtime.evaluate', { expression: `{ ${what} }` });
-  const wrong: string[] = [];
-  const expect = (what: string, found: unknown, wanted: unknown, answer: JsonRecord) => {
-    if (found !== wanted) wrong.push(`${what}: ${found}, not ${wanted}. ${JSON.stringify(answer)}`);
-  };
-  const isRefused = ({ outcome, message }: JsonRecord) => outcome === 'failed' && /^Not done/.test(String(message));
+  const isRefused = ({ outcome, message }: JsonRecord) =>
+    outcome === 'failed' && /^Not done|not in the latest snapshot/.test(String(message));
 
-  for (const { title: what = '', press, then = '', other, asks, got: times, free, bound, html } of cases as Record<
-    string,
-    string
-  >[]) {
-    if (press === undefined) continue;
-    const isSame = other === undefined;
+  for (const { what, must, html, press, first = '', meanwhile = '', asks, got: times } of CASES.filter(
+    one => 'html' in one,
+  )) {
     // Asked here, or by the Runner before the call came.
     for (const isHere of asks ? [true, false] : [true]) {
-      await show(html!);
+      await show(html);
       const seen = await act('snapshot');
-      if (free !== undefined || bound !== undefined) {
-        for (const [line, ref] of String(seen['text']).matchAll(/.*ref=(e\d+).*/g)) {
-          const answer = await act('click', { element: 'it', ref });
-          expect(line, answer['outcome'], bound === undefined ? 'done' : 'confirmation_required', answer);
-        }
-        continue;
-      }
+      await happens(first);
       const steps = press.split(', ');
       const last = aim(seen, steps.pop()!);
       for (const step of steps) {
@@ -61,12 +199,23 @@ test('the assistant presses what it has read, and a yes is for what the person w
         await (text ? act('type', { ...aim(seen, target), text }) : act('click', aim(seen, target)));
       }
       const call = hands.nextCall();
-      if (asks && isHere) expect(what, (await act('click', last, { call }))['category'], asks, {});
-      await happens(then);
+      if (asks && isHere) expect(what, (await act('click', last, { call }))['category'], asks);
+      await happens(meanwhile);
       const answer = await act('click', last, asks ? { call, confirmed: asks } : {});
       const name = `${what}${asks ? `, asked ${isHere ? 'here' : 'before'}` : ''}`;
-      expect(name, await got(), times ? Number(times) : isSame ? 1 : 0, answer);
-      expect(name, isSame ? answer['outcome'] === 'done' : isRefused(answer), true, answer);
+      expect(name, await got(), times ?? (must === 'press' ? 1 : 0), answer);
+      expect(name, must === 'press' ? answer['outcome'] === 'done' : isRefused(answer), true, answer);
+    }
+  }
+  for (const [html, outcome] of [
+    [ASKS_NOTHING, 'done'],
+    [ASKS, 'confirmation_required'],
+  ] as const) {
+    await show(html);
+    const { text } = await act('snapshot');
+    for (const [line, ref] of String(text).matchAll(/.*ref=(e\d+).*/g)) {
+      const answer = await act('click', { element: 'it', ref });
+      expect(line, answer['outcome'], outcome, answer);
     }
   }
   assert.deepEqual(wrong, []);

@@ -5,20 +5,21 @@ import {
   type OutOfBounds,
   stricter,
 } from '../../../core-contracts/browser/actionRisk.ts';
+import { PRICE } from './figures.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
 /** Alone on a button it is what the button does. "Order by date", "Book list" and "Reserve price" bind nobody. */
 const ORDERS_ALONE = "(?:the )?(?:i['’]ll )?(?:order|book|reserve|bid)(?: button)?";
 const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
-  '(?:order|book|reserve|bid|rent)\\W{1,3}(?:for )?(?:[€$£¥] ?\\d|\\d[\\d.,]* ?[€$£¥])',
+  `(?:order|book|reserve|bid|rent)\\W{1,3}(?:for )?${PRICE}`,
   'request to book|instant book|pre-?order|(?<!to )check\\s?out',
 ].join('|');
 const ORDERS_ZH =
   '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
-/** On a button they bind; a link of these words only leads to where one may. */
+/** On a button they bind; a link of these words only leads to where one may, and a field of them waits for text. */
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
-  ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*${ORDERS_ALONE}\\W*$`, 'i')],
+  ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*${ORDERS_ALONE}\\W*$`, 'iu')],
   ['publish', /回复|评论|\b(?:reply|comment)\b/i],
   ['submit_form', /注册|\b(?:apply|register|sign up)\b/i],
 ];
@@ -62,7 +63,8 @@ export function onlyBegins({ editable, words, told, now }: InspectFacts): boolea
 
 export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutOfBounds | null {
   const byWords = (words: string | undefined) => {
-    const category = facts?.leadsTo ? inAppBrowserOutOfBoundsOfNameV1(words) : outOfBoundsOfName(words);
+    const onlyInvites = facts?.leadsTo || facts?.editable;
+    const category = onlyInvites ? inAppBrowserOutOfBoundsOfNameV1(words) : outOfBoundsOfName(words);
     // How somebody would pay is only chosen there.
     return category === 'payment' && facts?.isChoice ? null : category;
   };
@@ -78,4 +80,11 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
   // "Save" on what sends no form asks nothing by its own words alone.
   if (category === 'submit_form' && facts && !facts.isSubmit && named === null) return null;
   return category;
+}
+
+const BASKET = /\b(?:cart|basket|bag|trolley)\b|^\W*add\W*$|购物[车袋]|加购/i;
+/** Whoever buys, sends or fills a basket means what stands beside the button, also where the page moves that by itself. */
+export function bearsMoving(category: OutOfBounds | null, facts: InspectFacts | null, name: string): boolean {
+  const isLight = category === null || category === 'submit_form';
+  return isLight && ![facts?.words, facts?.told, name].some(words => BASKET.test(words ?? ''));
 }

@@ -3,10 +3,10 @@ import type { OutOfBounds } from '../../../core-contracts/browser/actionRisk.ts'
 import type { Clock } from '../../../shared/clock.ts';
 import { needsConfirmation, onlyBegins } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
-import { type ActionResult, type Call, Failure } from './calls.ts';
+import { type ActionResult, type Call, Failure, sleep } from './calls.ts';
+import { LONG_NUMBER, PRICE } from './figures.ts';
 import type { Agreed, Terms } from './page/memory.ts';
 import type { InspectFacts } from './pageAccess.ts';
-import { CURRENCY } from './prices.ts';
 
 const CHANGED =
   'Not done: something else stands there by now than when you looked. Take a new browser.snapshot and go on from that.';
@@ -15,22 +15,21 @@ const NOT_AGREED =
 
 const TIME =
   '(?:\\d+\\s*(?::|h|hours?|std\\.?|stunden?|小时|m|mins?|minutes?|minuten?|分钟?)\\s*)+\\d+|\\d+\\s*(?:(?:s|secs?|seconds?|sek|sekunden?|mins?|minutes?|minuten?)\\b|秒|分钟?)';
-const AMOUNT = `\\d[\\d.,'’]*`;
-const FIGURE = new RegExp(
-  `(?<time>${TIME})(?!\\s*(?:ago|前))|${CURRENCY}\\s*(?<before>${AMOUNT})|(?<after>${AMOUNT})\\s*${CURRENCY}`,
-  'giu',
-);
+const FIGURE = new RegExp(`(?<time>${TIME})(?!\\s*(?:ago|前))|(?<price>${PRICE})|${LONG_NUMBER}`, 'giu');
 const MAY_MOVE = 0.03;
 const LATE_S = 3;
+/** How long a text is watched that may move by itself. */
+const LOOK_MS = 500;
+const LOOKS = 6;
 
 function readFigures(text: string) {
-  return [...text.normalize('NFKC').matchAll(FIGURE)].map(([said, time, ...amounts]) => ({
+  return [...text.normalize('NFKC').matchAll(FIGURE)].map(([said, time, price = '']) => ({
     said: said.replace(/\s/g, ''),
     /** In the smallest unit that is told. */
     time: time === undefined ? null : time.match(/\d+/g)!.reduce((sum, part) => sum * 60 + Number(part), 0),
     price: Number.parseFloat(
-      amounts
-        .join('')
+      price
+        .replace(/[^\d.,'’]/g, '')
         .replace(/[.,'’](?=\d{3}(?!\d))/g, '')
         .replace(',', '.'),
     ),
@@ -96,6 +95,21 @@ export function createAgreement({ runs, host, clock }: { runs: BrowserRuns; host
 
   return {
     notAllowed,
+
+    /**
+     * A text that changes once more while one looks is moved by the page itself, and makes nothing another thing. `look` takes
+     * whether that was seen.
+     */
+    async whenMoved(call: Call, first: InspectFacts | null, look: (isMoving: boolean) => Promise<InspectFacts | null>) {
+      let facts = first;
+      for (let looks = 0; looks < LOOKS && facts?.moved && !facts.isSame; looks++) {
+        await sleep(call, clock, LOOK_MS);
+        facts = await look(false);
+        if (facts?.moved && facts.moved !== first!.moved) return look(true);
+      }
+      return facts;
+    },
+
     /** What the next look at an element compares it with. */
     of: (call: Call, tabId: string): Agreed => (yesOf(call, tabId) ? (questionOf(call)?.terms ?? 'read') : null),
     holds,

@@ -2,6 +2,7 @@
  * All that the assistant's work ever runs in a page. Each function is sent as the text of the module that makes it and of those
  * it needs, so nothing of them may stand outside of their one function. What the model sends reaches them as arguments alone.
  */
+import { LONG_NUMBER, PRICE } from './figures.ts';
 import { makeComparing } from './page/comparing.ts';
 import { makeControls } from './page/controls.ts';
 import { makeInspecting } from './page/inspecting.ts';
@@ -10,7 +11,6 @@ import { makePressing } from './page/pressing.ts';
 import { makeReading } from './page/reading.ts';
 import { makeView } from './page/view.ts';
 import { makeWriting } from './page/writing.ts';
-import { CURRENCY } from './prices.ts';
 
 /** A value of the page, by the text that makes it there. */
 interface Made<Value> {
@@ -31,8 +31,8 @@ const view = made(makeView);
 const controls = made(makeControls);
 const writing = made(makeWriting, controls);
 const pressing = made(makePressing, controls);
-const comparing = made(makeComparing);
-const memory = made(makeMemory, comparing, made(makeReading, comparing, data(CURRENCY)));
+const comparing = made(makeComparing, data(PRICE), data(LONG_NUMBER));
+const memory = made(makeMemory, controls, comparing, made(makeReading, controls, comparing, data(PRICE)));
 const inspecting = made(makeInspecting, controls, memory);
 
 export const EXECUTOR_FIXED_FUNCTIONS = {
@@ -47,6 +47,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
   setValue: sent(writing, 'setValue'),
   selectOptions: sent(writing, 'selectOptions'),
   pressPlace: sent(pressing, 'pressPlace'),
+  shownAround: sent(pressing, 'shownAround'),
   guardPress: sent(pressing, 'guardPress'),
   hasMissed: sent(pressing, 'hasMissed'),
   notePage: sent(memory, 'notePage'),

@@ -64,6 +64,8 @@ export interface InspectFacts {
   isFilled: boolean;
   /** It is the one that was read, or that the person was asked about. */
   isSame: boolean;
+  /** What has come where one text alone has changed beside it: the page may move it by itself. */
+  moved: string | null;
   /** What a yes was given for, and what stands there now. */
   before: Terms | null;
   now: Terms | null;
@@ -102,6 +104,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     isRich: flag('isRich'),
     isFilled: flag('isFilled'),
     isSame: value['isSame'] !== false,
+    moved: words('moved', 300) || null,
     // Made by our own function there.
     before: (value['before'] ?? null) as Terms | null,
     now: (value['now'] ?? null) as Terms | null,
@@ -155,8 +158,8 @@ const lostBy = (code: string) =>
   code === 'closed' ? new Failure('tab_closed') : new Failure('cdp_unavailable', LOST[code] ?? LOST['hung']);
 const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
 const inspected = (answer: Promise<unknown>): Promise<InspectFacts | null> => orNull(answer.then(readInspectFacts));
-export const inspectHeld = (element: HeldElement, agreed: Agreed) =>
-  inspected(element.call(INSPECT, [false, false, agreed]));
+export const inspectHeld = (element: HeldElement, agreed: Agreed, isMoving = false) =>
+  inspected(element.call(INSPECT, [false, false, agreed, isMoving]));
 /** Of what lies at a point: a press there is one on all that is pressed around it, too. */
 export const inspectLying = (element: HeldElement, agreed: Agreed) =>
   inspected(element.call(INSPECT, [false, true, agreed]));
@@ -375,8 +378,8 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     callOn,
     callGlobal,
     findAgain,
-    inspect: (cdp: Cdp, backendNodeId: number, agreed: Agreed) =>
-      inspected(callOn(cdp, backendNodeId, INSPECT, [false, false, agreed])),
+    inspect: (cdp: Cdp, backendNodeId: number, agreed: Agreed, isMoving = false) =>
+      inspected(callOn(cdp, backendNodeId, INSPECT, [false, false, agreed, isMoving])),
     inspectLying: (cdp: Cdp, backendNodeId: number, agreed: Agreed) =>
       inspected(callOn(cdp, backendNodeId, INSPECT, [false, true, agreed])),
 

@@ -2,7 +2,7 @@
 import { type OutOfBounds, stricter } from '../../../core-contracts/browser/actionRisk.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import type { BrowserCursorCommand } from '../../../window-contract/browser/inAppBrowserCursor.ts';
-import { clickOutOfBounds } from './actionRisks.ts';
+import { bearsMoving, clickOutOfBounds } from './actionRisks.ts';
 import type { Agreement } from './agreement.ts';
 import type { BrowserRuns } from './browserRuns.ts';
 import {
@@ -37,6 +37,7 @@ const SAME_PLACE_PX = 1;
 const MAX_LOOKS = 5;
 const MAX_MISSES = 2;
 const CLOSES_WITHIN_MS = 500;
+const SHOWS_WITHIN_MS = 300;
 const DISABLED = 'This element is disabled: a click sets nothing off. See what the page wants first.';
 const UNHEARD = 'Nothing tells that the page took the press: take a new browser.snapshot to see.';
 const MOVES_AWAY = 'Not clicked: it moves away from the pointer. Take a new browser.snapshot, then retry.';
@@ -117,16 +118,20 @@ export function createPointer(options: PressOptions) {
     if (ref !== undefined) {
       return targets.whileThere(tab, ref, async backendNodeId => {
         const held = hold(tab.cdp, backendNodeId);
-        const [target, element, facts] = await Promise.all([
+        const [target, element, seen] = await Promise.all([
           targets.actionableBoxOf(tab.cdp, tab.tabId, ref, held),
           held,
           held.then(one => one && inspectHeld(one, agreed)),
         ]);
+        const { point, hit, viewport, rect, isShared } = target;
+        const name = target.name || described;
+        const mayWait = element && bearsMoving(clickOutOfBounds(seen, name), seen, name);
+        const look = (isMoving: boolean) => inspectHeld(element!, agreed, isMoving);
+        const facts = mayWait ? await agreement.whenMoved(call, seen, look) : seen;
         agreement.mustHold(call, tab.tabId, facts, true);
-        const { point, hit, viewport, rect, name, isShared } = target;
         const shared = isShared && hit !== null ? await access.inspect(tab.cdp, hit, null) : null;
         const extra = { rect, targetRef: ref };
-        return { point, viewport, hit, element, facts, shared, name: name || described, rect, extra };
+        return { point, viewport, hit, element, facts, shared, name, rect, extra };
       });
     }
     const viewport = await viewportOf(tab.cdp);
@@ -140,17 +145,26 @@ export function createPointer(options: PressOptions) {
     return { point, viewport, ...lying, shared: null, name: described, rect: null, extra };
   }
 
-  /** What the pointer holds open over the element, such as a menu, goes once the pointer is elsewhere. */
+  /**
+   * What the pointer holds open over the element, such as a menu, goes once the pointer is elsewhere, and what hides while nobody
+   * points there, such as "Pause" on a film, comes back.
+   */
   async function pressedWhenFree(...given: Parameters<typeof pressedBy>): Promise<Pressed> {
-    const [call, { tabId, cdp }] = given;
+    const [call, { tabId, cdp }, hold] = given;
+    const pointAt = ({ x, y }: Point) =>
+      effects.send(tabId, () => cdp('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y, button: 'none' }));
     try {
       return await pressedBy(...given);
     } catch (error) {
       if (!(error instanceof Covered)) throw error;
-      await effects.send(tabId, () =>
-        cdp('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 0, y: 0, button: 'none' }),
-      );
+      await pointAt({ x: 0, y: 0 });
       await sleep(call, clock, CLOSES_WITHIN_MS);
+      const element = await hold(cdp, targets.refOf(tabId, call.args.ref!).backendNodeId);
+      const around = element && (await orNull(element.call(EXECUTOR_FIXED_FUNCTIONS.shownAround)));
+      if (around) {
+        await pointAt(around as Point);
+        await sleep(call, clock, SHOWS_WITHIN_MS);
+      }
       return pressedBy(...given);
     }
   }

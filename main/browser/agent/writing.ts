@@ -4,7 +4,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import type { CursorPoint } from '../../../window-contract/browser/inAppBrowserCursor.ts';
-import { clickOutOfBounds, enterOutOfBounds } from './actionRisks.ts';
+import { bearsMoving, clickOutOfBounds, enterOutOfBounds } from './actionRisks.ts';
 import type { Agreement } from './agreement.ts';
 import type { BrowserRuns } from './browserRuns.ts';
 import {
@@ -106,18 +106,25 @@ export function createWriting(options: WritingOptions) {
     const tab = access.cdpOf(call);
     const { tabId, cdp } = tab;
     const { ref } = call.args;
-    const look = (agreed = agreement.of(call, tabId)) =>
-      access.inspect(cdp, targets.refOf(tabId, ref).backendNodeId, agreed);
-    const [target, facts] = await targets.whileThere(tab, ref, () =>
+    const look = (agreed = agreement.of(call, tabId), isMoving = false) =>
+      access.inspect(cdp, targets.refOf(tabId, ref).backendNodeId, agreed, isMoving);
+    const sends = 'submit' in call.args && call.args.submit;
+    async function held(seen: InspectFacts | null) {
+      const mayWait = bearsMoving(sends ? enterOutOfBounds(seen) : null, null, '');
+      const facts = mayWait ? await agreement.whenMoved(call, seen, isMoving => look(undefined, isMoving)) : seen;
+      agreement.mustHold(call, tabId, facts, true);
+      return facts;
+    }
+    const [target, seen] = await targets.whileThere(tab, ref, () =>
       Promise.all([targets.boxOf(cdp, tabId, ref, true, true), look()]),
     );
-    agreement.mustHold(call, tabId, facts, true);
+    const facts = await held(seen);
     const show = async (holdMs: number) => {
       runs.mark(call.run, tabId, call.request.label);
       const to = pointRatio(middleOf(target.box), target.viewport);
       await showCursor(call, tabId, { kind: 'type', to, rect: target.rect, direction: null, holdMs });
       // The arrow took its time, and bringing the field into view may have filled the row anew.
-      agreement.mustHold(call, tabId, await look(), true);
+      await held(await look());
     };
     /** What the assistant writes or chooses there is its own work. */
     const done = async (extra: object) => {

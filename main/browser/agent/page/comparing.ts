@@ -1,15 +1,22 @@
 /**
  * Whether an element is still the one that the assistant has read: pages fill their rows anew and keep the elements, and "Pay"
  * then pays another bill.
+ *
+ * 1. A plain link is the same while it leads to the same address.
+ * 2. One of several in a list is the same while its name and the words that tell its row still stand there, and one in a row
+ *    without words while it has none.
+ * 3. One alone of its name is the same until something near it has come in the place of what has gone. Numbers and what only
+ *    tells how things stand don't count.
+ * 4. Where one text alone has changed there, and no price, the page may move it by itself: whoever waits can tell.
  */
 
-/** Where an element's own words stand, as far as its page tells it from others. */
+/** Where the words stand that tell an element from others. */
 export interface Place {
-  /** How far up lies what tells it from its like. */
+  /** How far up. */
   steps: number;
-  /** One of several in a list. */
+  /** In its row of a list. */
   isListed: boolean;
-  /** Called after all that stands in it, such as a conversation. */
+  /** It is called after all that stands in it, such as a conversation. */
   isCard: boolean;
 }
 
@@ -17,7 +24,9 @@ export interface Place {
 export interface Standing {
   place: Place;
   called: string[];
+  /** Of a plain link. */
   leadsTo: string;
+  /** Of its row, or near it, the nearest first. */
   texts: string[];
   /** What the rows beside it say. */
   beside: string[][];
@@ -25,9 +34,10 @@ export interface Standing {
 
 export type Comparing = ReturnType<typeof makeComparing>;
 
-export function makeComparing() {
-  /** As many texts as are read of a row. */
-  const ROW = 20;
+/** `price` and `longNumber` are patterns. */
+export function makeComparing(price: string, longNumber: string) {
+  const PRICES = new RegExp(price, 'giu');
+  const NUMBERS = new RegExp(`(${longNumber})|\\p{N}[\\p{N}.,:]*(?:[kmbhsd]\\b)?`, 'gu');
   /** What only tells how things stand, or since when. In other languages such a change costs one more look. */
   const PASSING = new RegExp(
     [
@@ -39,19 +49,29 @@ export function makeComparing() {
     ].join('|'),
     'u',
   );
+  /** Texts that change first of all when something else stands there. */
+  const NEAREST = 2;
+  /** In a long part a little always has changed. */
+  const LITTLE = 0.1;
 
-  /** Counters tick: numbers tell something only where nothing else does. */
+  /** Counters tick: numbers tell something only where they are long, or nothing else does. */
   const letters = (text: string) =>
     text
       .toLowerCase()
-      .replace(/\p{N}[\p{N}.,:]*(?:[kmbhsd]\b)?|[\p{P}\p{S}\p{C}\s]/gu, ' ')
-      .replace(/ +/g, ' ')
+      .replace(PRICES, ' ')
+      .replace(NUMBERS, (_, long?: string) => (long ? long.replace(/\D/g, '') : ' '))
+      .replace(/[\p{P}\p{S}\p{C}\s]+/gu, ' ')
       .trim();
-  const telling = (text: string) => (PASSING.test(letters(text)) ? '' : letters(text));
+  const telling = (text: string) => {
+    const said = letters(text);
+    return PASSING.test(said) ? '' : said;
+  };
   const whole = (text: string) => text;
+  const pricesIn = (texts: readonly string[]) => texts.flatMap(text => text.match(PRICES) ?? []).join();
 
   type By = (text: string) => string;
   const isIn = (texts: readonly string[], text: string, by: By) => texts.some(one => by(one) === by(text));
+
   /** The first text of a row that no other one has, by its letters if they will do. */
   function tellingOf({ called, texts, beside }: Standing): { text: string; by: By } {
     for (const text of texts) {
@@ -60,32 +80,50 @@ export function makeComparing() {
     }
     return { text: texts.find(text => !called.includes(text)) ?? texts[0] ?? '', by: whole };
   }
-
-  function isSame(then: Standing, now: Standing): boolean {
-    if (then.leadsTo || now.leadsTo) return then.leadsTo === now.leadsTo;
-    const { isListed, isCard } = then.place;
+  function isSameName(then: readonly string[], now: readonly string[]): boolean {
+    const [was, is] = [then.join(' '), now.join(' ')];
+    return letters(was) ? letters(was) === letters(is) : was === is;
+  }
+  function isSameRow(then: Standing, now: Standing): boolean {
     const { text, by } = tellingOf(then);
     // In a card only what comes after the telling text may change.
-    const name = ({ called }: Standing) => called.slice(0, isCard ? then.called.indexOf(text) + 1 : ROW).join(' ');
-    const isCalled = letters(name(then)) ? letters(name(then)) === letters(name(now)) : name(then) === name(now);
-    if (!isCalled) return false;
+    const named = then.place.isCard ? then.called.indexOf(text) + 1 : undefined;
+    if (!isSameName(then.called.slice(0, named), now.called.slice(0, named))) return false;
+    if (then.texts.length === 0) return now.texts.length === 0;
+    if (!isIn(now.texts, text, by)) return false;
     // Where another one says the same by now, all that it said must still be there.
-    if (isListed) {
-      const isAlone = !now.beside.some(row => isIn(row, text, by));
-      return (
-        isIn(now.texts, text, by) &&
-        (isAlone || then.texts.every(one => !telling(one) || isIn(now.texts, one, telling)))
-      );
-    }
-    // It is another thing once something has come in the place of what has gone. In a long part a little always has.
-    const isReplaced = (text: string, at: number) => {
-      if (now.texts.includes(text)) return false;
-      const before = then.texts.slice(0, at).findLast(one => now.texts.includes(one));
-      const next = now.texts[(before === undefined ? -1 : now.texts.lastIndexOf(before)) + 1];
-      return next !== undefined && !then.texts.includes(next);
-    };
-    return !then.texts.slice(0, 2).some(isReplaced) && then.texts.filter(isReplaced).length <= then.texts.length / 10;
+    const isAlone = !now.beside.some(row => isIn(row, text, by));
+    return isAlone || then.texts.every(one => !telling(one) || isIn(now.texts, one, telling));
   }
 
-  return { ROW, letters, telling, isSame };
+  /** What has come near it in the place of what has gone. */
+  function comeFor(then: Standing, now: Standing): string[] {
+    const [was, is] = [then, now].map(({ texts }) => texts.map(telling).filter(Boolean)) as [string[], string[]];
+    const come = was.map((text, at) => {
+      if (is.includes(text)) return null;
+      const before = was.slice(0, at).findLast(one => is.includes(one));
+      const next = is[before === undefined ? 0 : is.lastIndexOf(before) + 1];
+      return next === undefined || was.includes(next) ? null : next;
+    });
+    const found = come.filter(text => text !== null);
+    const isLittle = come.slice(0, NEAREST).every(text => text === null) && found.length <= was.length * LITTLE;
+    return isLittle ? [] : found;
+  }
+
+  return {
+    letters,
+    telling,
+    isSame(then: Standing, now: Standing): boolean {
+      if (then.leadsTo || now.leadsTo) return then.leadsTo === now.leadsTo;
+      if (then.place.isListed) return isSameRow(then, now);
+      return isSameName(then.called, now.called) && comeFor(then, now).length === 0;
+    },
+    /** What has come where one text alone has changed. Null where that isn't all that makes it another thing. */
+    movedTo(then: Standing, now: Standing): string | null {
+      if (then.leadsTo || now.leadsTo || then.place.isListed || !isSameName(then.called, now.called)) return null;
+      const [text, ...others] = comeFor(then, now);
+      const isAlone = text !== undefined && others.length === 0 && pricesIn(then.texts) === pricesIn(now.texts);
+      return isAlone ? text : null;
+    },
+  };
 }

@@ -37,6 +37,25 @@ export function makeControls() {
     '[role=button],[role=link],[role=menuitem],[role=textbox]',
   ].join();
 
+  /**
+   * Fields hide the members of their form that are called like them, and pictures those of their document: both are read through
+   * their prototypes.
+   */
+  function own<Holder extends Node>(holder: Holder): Holder {
+    const { localName } = holder as unknown as Element;
+    if (typeof localName === 'string' && localName !== 'form') return holder;
+    return new Proxy(holder, {
+      get(_, name) {
+        for (let at = Object.getPrototypeOf(holder); at; at = Object.getPrototypeOf(at)) {
+          const found = Object.getOwnPropertyDescriptor(at, name);
+          if (found?.get) return found.get.call(holder);
+          if (found) return typeof found.value === 'function' ? found.value.bind(holder) : found.value;
+        }
+        return undefined;
+      },
+    });
+  }
+
   /** The control that a press on the element works on: the button around a text, the field of a label. */
   function pressed(start: Node): PageElement {
     const at = (start.nodeType === 3 ? start.parentElement : start) as PageElement;
@@ -50,12 +69,13 @@ export function makeControls() {
 
   /** Through frames and shadow trees that the page lets itself look into. */
   function focused(): PageElement | null {
-    let element = document.activeElement;
+    let element = own(document).activeElement;
     for (;;) {
       let inner = element?.shadowRoot?.activeElement;
       if (!inner && element && /^i?frame$/i.test(element.localName)) {
         try {
-          inner = (element as HTMLIFrameElement).contentDocument?.activeElement;
+          const page = (element as HTMLIFrameElement).contentDocument;
+          inner = page && own(page).activeElement;
         } catch {}
       }
       if (!inner) return element as PageElement | null;
@@ -63,5 +83,12 @@ export function makeControls() {
     }
   }
 
-  return { CONTROLS, pressed, focused };
+  /** Editors draw what is written beside the field that it is written in. */
+  function isDrawn(field: HTMLElement): boolean {
+    const { width, height } = field.getBoundingClientRect();
+    const around = field.parentElement;
+    return width > 3 && height > 3 && getComputedStyle(field).opacity !== '0' && !(around && around.offsetHeight < 4);
+  }
+
+  return { CONTROLS, own, pressed, focused, isDrawn };
 }

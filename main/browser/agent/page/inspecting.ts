@@ -4,7 +4,7 @@ import type { Controls, PageElement } from './controls.ts';
 import type { Agreed, Memory } from './memory.ts';
 import type { Aim } from './pressing.ts';
 
-export function makeInspecting({ CONTROLS, pressed, focused }: Controls, memory: Memory) {
+export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, memory: Memory) {
   const PERSONAL =
     /e-?mail|\btel\b|phone|mobile|(?:given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/;
   const PAYMENT = /\bcc-|card[-_ ]?(?:number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/;
@@ -18,7 +18,8 @@ export function makeInspecting({ CONTROLS, pressed, focused }: Controls, memory:
   const said = (element: Element, name: string) => element.getAttribute(name) ?? '';
 
   function formOf(element: PageElement) {
-    const form = element.form ?? element.closest('form');
+    const around = element.form ?? element.closest('form');
+    const form = around && own(around);
     const fields = form ? ([...form.elements] as PageElement[]) : [];
     const about = (field: PageElement) =>
       [field.type, field.name, field.id, field.autocomplete, field.placeholder, field.getAttribute('aria-label')]
@@ -79,12 +80,12 @@ export function makeInspecting({ CONTROLS, pressed, focused }: Controls, memory:
   }
 
   return {
-    /** `agreed`: as `memory.compare` takes it. */
-    inspect(start: Aim, isFocused: boolean, isLying: boolean, agreed: Agreed) {
+    /** `agreed` and `isMoving`: as `memory.compare` takes them. */
+    inspect(start: Aim, isFocused: boolean, isLying: boolean, agreed: Agreed, isMoving?: boolean) {
       let element = isFocused ? focused() : pressed(start);
       if (!element?.getAttribute) return null;
       const isItself = isFocused || isLying || !start.getAttribute;
-      const { isStill, isSame, before, now } = memory.compare(isItself ? element : start, agreed);
+      const { isStill, isSame, moved, before, now } = memory.compare(isItself ? element : start, agreed, isMoving);
       // For a press that comes right after this look.
       if (!isFocused) start.isSame = isStill;
       // Where nothing is a control by its kind, a script listens around it, as far as the pointer is a hand.
@@ -144,6 +145,7 @@ export function makeInspecting({ CONTROLS, pressed, focused }: Controls, memory:
         isRich: one.isContentEditable,
         isFilled: isText && Boolean(((one.isContentEditable ? one.innerText : one.value) ?? '').trim()),
         isSame,
+        moved,
         before,
         now,
       };

@@ -1,7 +1,7 @@
 /** What the assistant has read of a page. It is kept beside the page, so that the same lines read it then and now. */
 import type { Comparing, Standing } from './comparing.ts';
-import type { PageElement } from './controls.ts';
-import type { makeReading, Reading, Seen } from './reading.ts';
+import type { Controls, PageElement } from './controls.ts';
+import type { makeReading, Reading } from './reading.ts';
 
 /** What a yes holds for, beside the element itself. */
 export interface Terms {
@@ -28,16 +28,22 @@ interface Kept extends Reading {
 
 export type Memory = ReturnType<typeof makeMemory>;
 
-export function makeMemory({ isSame }: Comparing, { leadsTo, newReading }: ReturnType<typeof makeReading>) {
+export function makeMemory(
+  { own }: Controls,
+  { isSame, movedTo }: Comparing,
+  { leadsTo, newReading }: ReturnType<typeof makeReading>,
+) {
   const KEPT = Symbol.for('what the assistant has read');
-  const world = globalThis as unknown as Record<symbol, Kept | undefined>;
+  const MOVING = Symbol.for('beside what the page moves its texts by itself');
+  const world = globalThis as unknown as { [KEPT]?: Kept; [MOVING]?: WeakSet<Element> };
   const navigation = (globalThis as { navigation?: { currentEntry: { key: string } | null } }).navigation;
+  const root = () => own(document).documentElement;
   const pageNow = () => ({ entry: navigation?.currentEntry?.key ?? null, url: location.href });
   function readAll(): Reading {
     const reading = newReading();
     // What can't be read must not keep the assistant from all the rest.
     try {
-      reading.note(reading.of(document.documentElement), 'first');
+      reading.note(reading.of(root()), 'first');
     } catch {}
     return reading;
   }
@@ -47,7 +53,9 @@ export function makeMemory({ isSame }: Comparing, { leadsTo, newReading }: Retur
 
     /** Before the page is told to the assistant: what changes in between is then no longer the same. `isFirst`: unless it was. */
     notePage(_page: unknown, isFirst?: boolean) {
-      if (!isFirst || !world[KEPT]) world[KEPT] = { ...readAll(), page: pageNow() };
+      if (isFirst && world[KEPT]) return;
+      world[KEPT] = { ...readAll(), page: pageNow() };
+      world[MOVING] = new WeakSet();
     },
 
     /** After the assistant's own work: what is near the element may have changed by it, and the fields are as it left them. */
@@ -62,7 +70,10 @@ export function makeMemory({ isSame }: Comparing, { leadsTo, newReading }: Retur
       if (part) kept.note(part, 'latest');
     },
 
-    /** What was built anew for an element that has gone: where one alone said the same then, and one alone does now. */
+    /**
+     * What was built anew for an element that has gone: where one alone said the same then, and one alone does now. It takes over
+     * what was read of the old one.
+     */
     findAgain(element: Element): Element | null {
       const kept = world[KEPT];
       const seen = element.isConnected ? undefined : kept?.all.get(element);
@@ -72,33 +83,48 @@ export function makeMemory({ isSame }: Comparing, { leadsTo, newReading }: Retur
         nodes.filter(
           one => one.localName === element.localName && isSame(then, reading.standing(reading.of(one), then.place)),
         );
-      const [found, ...others] = likeIn(newReading(), [...document.querySelectorAll(element.localName)]);
-      return found && others.length === 0 && likeIn(kept, [...kept.all.keys()]).length === 1 ? found : null;
+      const [found, ...others] = likeIn(newReading(), [...own(document).querySelectorAll(element.localName)]);
+      if (!found || others.length > 0 || likeIn(kept, [...kept.all.keys()]).length !== 1) return null;
+      for (const { all } of [kept, kept.left ?? kept]) {
+        const old = all.get(element);
+        if (old) all.set(found, old);
+      }
+      return found;
     },
 
     /**
-     * About what a person has agreed to; "read" where they were asked about what the assistant had read, and "ask" where they
-     * are to be asked now.
+     * `agreed` is what a person has agreed to; "read" where they were asked about what the assistant had read, and "ask" where
+     * they are to be asked now. `isMoving`: the page was seen to move a text beside the element by itself.
      */
-    compare(element: PageElement, agreed: Agreed) {
+    compare(element: PageElement, agreed: Agreed, isMoving = false) {
       const kept = world[KEPT];
-      const seen: Seen | undefined = kept?.all.get(element);
+      if (isMoving) (world[MOVING] ??= new WeakSet()).add(element);
+      const mayMove = world[MOVING]?.has(element) ?? false;
+      const seen = kept?.all.get(element);
       const asked = agreed && typeof agreed !== 'string' ? agreed : null;
       const then = asked?.thing ?? (seen && (seen.standing ??= kept!.standing(seen)));
-      const isStill = () => {
+      function look() {
+        if (!then) return { isSame: true, moved: null };
         const reading = newReading();
-        return !then || isSame(then, reading.standing(reading.of(element), then.place));
-      };
+        const now = reading.standing(reading.of(element), then.place);
+        if (isSame(then, now)) return { isSame: true, moved: null };
+        const moved = movedTo(then, now);
+        return { isSame: mayMove && moved !== null, moved };
+      }
       // The page forgets what was read once nobody controls it any more, as after a long question.
       const isKnown = Boolean(kept || asked?.thing);
-      const found = { isStill, isSame: isKnown && isStill(), before: null as Terms | null, now: null as Terms | null };
+      const isStill = () => look().isSame;
+      const found = {
+        ...(isKnown ? look() : { isSame: false, moved: null }),
+        isStill,
+        before: null as Terms | null,
+        now: null as Terms | null,
+      };
       if (!agreed) return found;
       const now = agreed === 'ask' ? readAll() : newReading();
       const thing = now.of(element);
       found.now = { ...now.terms(thing), ...pageNow() };
-      if (agreed === 'ask') {
-        Object.assign(found.now, { thing: now.standing(thing), isBlank: now.isBlank(document.documentElement) });
-      }
+      if (agreed === 'ask') Object.assign(found.now, { thing: now.standing(thing), isBlank: now.isBlank(root()) });
       if (asked?.thing) found.before = asked;
       else if (agreed === 'read' && kept) {
         // Fields and prices as the assistant left them: "Express" may have cost something.

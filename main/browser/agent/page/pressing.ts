@@ -20,13 +20,13 @@ interface Piece extends Spot {
   height: number;
 }
 
-export function makePressing({ CONTROLS }: Controls) {
+export function makePressing({ CONTROLS, own }: Controls) {
   /** A press there is one on the element alone. 2: the page listens on something in it, too. 1: on what belongs to it. */
   const OWN = 3;
   const STEPS = [0.5, 0.1, 0.9, 0.3, 0.7];
 
-  const up = (node: Node): Node | null => node.parentNode ?? (node as ShadowRoot).host ?? null;
-  const isControl = (node: Node) => Boolean((node as Element).matches?.(CONTROLS));
+  const up = (node: Node): Node | null => own(node).parentNode ?? (node as ShadowRoot).host ?? null;
+  const isControl = (node: Node) => Boolean(own(node as Element).matches?.(CONTROLS));
   function controlOf(start: Node): PageElement | null {
     let node: Node | null = start;
     while (node && !isControl(node)) node = up(node);
@@ -166,6 +166,22 @@ export function makePressing({ CONTROLS }: Controls) {
       return best ?? { rank };
     },
 
+    /** The middle of the nearest part around it that is shown: there the pointer brings out what else hides, as players do. */
+    shownAround(element: Element): Spot | null {
+      const view = element.ownerDocument.defaultView!;
+      if (view !== view.parent) return null;
+      for (let node = up(element); node; node = up(node)) {
+        const at = own(node as HTMLElement);
+        if (at.nodeType !== 1 || !at.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue;
+        const { left, top, right, bottom } = at.getBoundingClientRect();
+        const [x, y] = [Math.max(0, left), Math.max(0, top)];
+        const [width, height] = [Math.min(view.innerWidth, right) - x, Math.min(view.innerHeight, bottom) - y];
+        const isPointedAt = view.getComputedStyle(node as Element).pointerEvents !== 'none';
+        if (width >= 1 && height >= 1 && isPointedAt) return { x: x + width / 2, y: y + height / 2 };
+      }
+      return null;
+    },
+
     /**
      * Set up right before a press: one that would land on something else, since the page has just moved, never gets there.
      * `isPress` was left by `pressPlace`.
@@ -198,7 +214,8 @@ export function makePressing({ CONTROLS }: Controls) {
         event.stopImmediatePropagation();
       }
       for (const kind of kinds) view.addEventListener(kind, hear, true);
-      setTimeout(end, 500);
+      // On a busy computer the press comes late.
+      setTimeout(end, 2_000);
       element.lastPress = state;
     },
 

@@ -1,15 +1,19 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: what is hidden in a text is not read.
 /** What stands in a page, as somebody reads it who wants to tell its elements from each other. */
 import type { Comparing, Place, Standing } from './comparing.ts';
-import type { PageElement } from './controls.ts';
+import type { Controls, PageElement } from './controls.ts';
 
 /** An element with its texts and all that it holds. */
 interface Read {
   parts: (string | Seen)[];
   isButton: boolean;
+  /** It tells how things stand, whatever it says. */
+  isAside: boolean;
   leadsTo: string;
   label: string;
   hint: string;
+  /** Of fields alone: what they are called by the page itself, and what they hold. */
+  name?: string;
   value?: string;
 }
 export interface Seen {
@@ -25,7 +29,7 @@ export interface Seen {
 interface Gathering {
   most: number;
   look?: (seen: Seen) => Read;
-  /** Texts that stand on no button. */
+  /** Texts that stand on no button, and don't only tell how things stand. */
   isFree?: boolean;
   /** What is written, and no names that only some hear. */
   isWritten?: boolean;
@@ -34,14 +38,21 @@ interface Gathering {
 
 export type Reading = ReturnType<ReturnType<typeof makeReading>['newReading']>;
 
-export function makeReading({ ROW, letters, telling }: Comparing, currency: string) {
-  const BUTTONS = 'button,summary,[role=button],[role=tab],[role=option],[role=menuitem],[role=switch]';
+export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Comparing, price: string) {
+  const PRESSES = /^(?:button|submit|reset|image)$/;
+  const BUTTONS = [
+    'button,summary,[role=button],[role=tab],[role=option],[role=menuitem],[role=switch]',
+    'input:is([type=button],[type=submit],[type=reset],[type=image])',
+  ].join();
   const FIELDS = [
-    'input,select,textarea,[role=combobox],[aria-haspopup=listbox]',
+    'input,select,textarea,[role=combobox],[role=textbox],[aria-haspopup=listbox]',
     '[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]',
   ].join();
+  const ASIDE = '[role=status],[role=log],[role=marquee],[role=timer],output,marquee';
+  /** As many texts as are read of a row, and on each side of an element. */
+  const ROW = 20;
   const NEAR = 40;
-  const PRICE = new RegExp(`${currency}\\s*\\d|\\d\\s*${currency}`, 'iu');
+  const PRICE = new RegExp(price, 'iu');
   const tidy = (text: unknown) =>
     String(text || '')
       .replace(/\s+/g, ' ')
@@ -62,8 +73,9 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
   }
   function around(node: Element): PageElement | null {
     try {
+      const { parentElement, getRootNode, ownerDocument } = own(node);
       const found =
-        node.parentElement ?? (node.getRootNode() as ShadowRoot).host ?? node.ownerDocument.defaultView!.frameElement;
+        parentElement ?? (getRootNode.call(node) as ShadowRoot).host ?? ownerDocument.defaultView!.frameElement;
       return found as PageElement | null;
     } catch {
       return null;
@@ -86,7 +98,7 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
       return seen.outer;
     }
     function read(seen: Seen): Read {
-      const { node } = seen;
+      const node = own(seen.node);
       const said = (name: string) => tidy(node.getAttribute(name));
       const isField = node.matches(FIELDS);
       const hints = [
@@ -94,18 +106,18 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
         said('title'),
         node.localName === 'svg' && tidy(node.querySelector('title')?.textContent),
       ];
-      if (isField) {
-        const isPress = /^(?:button|submit|reset)$/.test(node.type ?? '');
-        hints.push(said('placeholder'), isPress && said('value'), said('name'));
-      }
+      const isPress = node.localName === 'button' || PRESSES.test(node.type ?? '');
+      if (isField) hints.push(said('placeholder'), isPress && said('value'), said('name'));
       const found: Read = {
         parts: [],
         isButton: node.matches(BUTTONS),
+        isAside: node.matches(ASIDE),
         leadsTo: leadsTo(node),
         label: said('aria-label'),
         hint: hints.find(Boolean) || '',
       };
       if (isField) found.value = heldBy(node);
+      if (isField && !isPress) found.name = said('name');
       if (isField && node.localName !== 'button') return found;
       let isShown: boolean | undefined;
       const add = (child: Node) => {
@@ -114,7 +126,7 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
           if (!text) return;
           isShown ??=
             node.checkVisibility({ opacityProperty: true, visibilityProperty: true }) ||
-            getComputedStyle(node).display === 'contents';
+            getComputedStyle(seen.node).display === 'contents';
           if (isShown) found.parts.push(text);
         }
         if (child.nodeType !== 1) return;
@@ -149,8 +161,8 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
         into.push(part);
         return into;
       }
-      const { label, hint, parts, isButton } = (how.look ?? first)(part);
-      if (how.isFree && isButton) return into;
+      const { label, hint, parts, isButton, isAside } = (how.look ?? first)(part);
+      if (how.isFree && (isButton || isAside)) return into;
       const texts = how.isWritten || !(label || hint) ? parts : [label || hint, ...parts];
       for (let at = 0; at < texts.length && into.length < how.most; at++) {
         gather(texts[how.isBack ? texts.length - 1 - at : at]!, how, into);
@@ -158,8 +170,9 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
       return into;
     }
     function calledIn(seen: Seen, most = ROW): string[] {
-      const { label } = first(seen);
-      if (label) return [label];
+      const { label, name } = first(seen);
+      // What stands in an empty field may be another example by now.
+      if (label || name !== undefined) return [label || name!].filter(Boolean);
       const written = gather(seen, { isWritten: true, most });
       return written.length > 0 ? written : gather(seen, { most });
     }
@@ -175,9 +188,10 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
         .slice(Math.max(0, place - ROW), place + ROW)
         .filter(one => typeof one !== 'string' && one !== row) as Seen[];
     }
-    /** Texts that stand on no button: those before it, the nearest first, then those after it. */
+    /** Those before it, the nearest first, then those after it. */
     function textsNear(seen: Seen, part: Seen): string[] {
-      const [before, after]: [string[], string[]] = [[], []];
+      const { name, hint } = latest(seen);
+      const [before, after]: [string[], string[]] = [name !== undefined && hint ? [hint] : [], []];
       const how = { look: latest, isFree: true, most: NEAR };
       for (let at: Seen | null = seen; at && at !== part; at = outer(at)) {
         const { parts } = latest(outer(at)!);
@@ -187,7 +201,7 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
         }
         for (let one = place + 1; one < parts.length && after.length < NEAR; one++) gather(parts[one]!, how, after);
       }
-      return [...before, ...after].map(telling).filter(Boolean);
+      return [...before, ...after];
     }
 
     /** How far up lies what tells it from its like: its row in a list, or else the nearest part with two texts. */
@@ -220,7 +234,8 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
         textsOf(row).some(text => !called.includes(text)) || beside.every(one => textsOf(one).join() !== called.join());
       if (beside.length > 0 && saysMore) return { steps, isListed: true, isCard };
       let part = outer(seen);
-      for (steps = 1; part && outer(part) && textsNear(seen, part).length < 2; part = outer(part)) steps++;
+      for (steps = 1; part && outer(part) && textsNear(seen, part).filter(telling).length < 2; part = outer(part))
+        steps++;
       return { steps, isListed: false, isCard: false };
     }
     function standing(seen: Seen, place = (seen.place ??= placeOf(seen))): Standing {
@@ -243,11 +258,17 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
     const isWritten = ({ node }: Seen) =>
       node.isContentEditable ||
       node.localName === 'textarea' ||
+      node.getAttribute('role') === 'textbox' ||
       (node.localName === 'input' && !/^(?:checkbox|radio|range|color|file)$/.test(node.type!));
-    /** Nothing is written in any field of it. */
+    /** Nothing is written in any field of it. What stands in an editor is often drawn beside its field, which is empty. */
     function isBlank(page: Element): boolean {
       const fields = fieldsIn(of(page));
-      return fields.length < 50 && !fields.some(field => isWritten(field) && first(field).value!.trim());
+      const isEditor = ({ node }: Seen) =>
+        node.localName !== 'input' && node.getClientRects().length > 0 && !isDrawn(node);
+      return (
+        fields.length < 50 &&
+        !fields.some(field => isWritten(field) && (first(field).value!.trim() !== '' || isEditor(field)))
+      );
     }
     /** What a yes is given for beside the element itself: the fields of its form, or around it, and the nearest prices. */
     function terms(seen: Seen): { fields: string[]; bill: string | null } {
@@ -258,11 +279,11 @@ export function makeReading({ ROW, letters, telling }: Comparing, currency: stri
       for (let part: Seen | null = seen; !form && part && !fields.some(isWritten); part = outer(part)) {
         fields = fieldsIn(part);
       }
-      const own = gather(seen, { most: ROW }).join(' ');
-      let bill = PRICE.test(own) ? own : '';
+      const said = gather(seen, { most: ROW }).join(' ');
+      let bill = PRICE.test(said) ? said : '';
       for (let part = outer(seen); part; part = outer(part)) {
         const text = gather(part, { most: 300 }).join(' ');
-        const saysMore = PRICE.test(text) && letters(text) !== letters(own);
+        const saysMore = PRICE.test(text) && letters(text) !== letters(said);
         // So much as a whole page tells of more than is paid.
         if (saysMore && text.length <= 2000) bill = text;
         if (saysMore || text.length > 2000) break;

@@ -2,7 +2,7 @@
 /** How text and choices get into the fields of a page. */
 import type { Controls, PageElement } from './controls.ts';
 
-export function makeWriting({ pressed, focused }: Controls) {
+export function makeWriting({ pressed, focused, isDrawn }: Controls) {
   const tidy = (text: string) => text.replace(/\s+/g, ' ').trim();
   const fieldAt = (start: PageElement) => (start.isContentEditable ? start : pressed(start));
   function tellChange(element: PageElement) {
@@ -44,11 +44,7 @@ export function makeWriting({ pressed, focused }: Controls) {
     /** Null where what is written is drawn elsewhere. */
     heldText(start: PageElement) {
       const element = fieldAt(start);
-      const { width, height } = element.getBoundingClientRect();
-      const around = element.parentElement;
-      const isDrawn =
-        width > 3 && height > 3 && getComputedStyle(element).opacity !== '0' && !(around && around.offsetHeight < 4);
-      if (!isDrawn) return null;
+      if (!isDrawn(element)) return null;
       return element.isContentEditable ? element.innerText : element.value;
     },
 
