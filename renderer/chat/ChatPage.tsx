@@ -108,6 +108,8 @@ function useEscape(chatId: string, page: RefObject<HTMLDivElement | null>) {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+      // Opened with the mouse it has no focus.
+      if (document.querySelector('.PopUp:not([data-closed])')) return;
       const isHere = event.target === document.body || page.current?.contains(event.target as Node);
       if (isHere && outbox.stateOf(chatId) !== 'ready' && !outbox.isStopping(chatId)) outbox.stop(chatId);
     };

@@ -6,7 +6,6 @@ import { ArrowDownIcon } from '../design/icons.tsx';
 import { OVER } from '../design/openerNow.ts';
 import { Spinner } from '../design/Spinner.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
-import { isAtPane } from '../page/atPane.ts';
 import { createLivingRows, LivingRow, type LivingRows } from '../page/livesOn.tsx';
 import { useStore } from '../state/createStore.ts';
 import { PlainMessage } from './PlainMessage.tsx';
@@ -170,7 +169,8 @@ function useSelectedRows(scroller: RefObject<HTMLElement | null>, messages: read
     };
     const onSelect = (event: Event) => {
       // There begins what selects the whole page.
-      if (event.target !== document.body || isAtPane() || document.activeElement?.closest(OVER)) return;
+      const at = [document.activeElement, getSelection()?.anchorNode?.parentElement];
+      if (event.target !== document.body || at.some(one => one?.closest(`.Pane, ${OVER}`))) return;
       event.preventDefault();
       getSelection()?.selectAllChildren(scroller.current!);
       // It may be copied by the next key.

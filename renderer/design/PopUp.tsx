@@ -9,11 +9,16 @@ interface PopUpProps {
   children: ReactNode;
 }
 
-/** More about what was pressed, over it; inside a `Popover.Root`. */
+/** More about what was pressed, over it; inside a `Popover.Root`. Whoever opens it with the mouse writes on where they were. */
 export const PopUp = ({ label, className, children }: PopUpProps) => (
   <Popover.Portal>
     <Popover.Positioner className="PopUp-place" side="top" align="start" sideOffset={4}>
-      <Popover.Popup ref={coverRef} className={`PopUp ${className}`} aria-label={label}>
+      <Popover.Popup
+        ref={coverRef}
+        className={`PopUp ${className}`}
+        aria-label={label}
+        initialFocus={how => how === 'keyboard'}
+      >
         {children}
       </Popover.Popup>
     </Popover.Positioner>

@@ -15,7 +15,8 @@ export interface TooltipProps {
 export const TooltipProvider = Base.Provider;
 
 export const Tooltip = ({ text, side = 'bottom', children }: TooltipProps) => (
-  <Base.Root>
+  // It may lie over the next button, and takes no press that is meant for that.
+  <Base.Root disableHoverablePopup>
     <Base.Trigger render={children} />
     <Base.Portal>
       <Base.Positioner side={side} sideOffset={6} className="Tooltip-place">

@@ -372,17 +372,17 @@ test('what could not be loaded of one search is not told of the next', async () 
   await page.close();
 });
 
-test('whoever begins to type means the message, unless they were at the pane', async () => {
+test('whoever begins to type means the message, wherever they have pressed text', async () => {
   const page = await pages.open({ scene: 'dock', width: 1280 });
   await hasFocus(page, 'textarea');
   await page.emit('app:menuCommand', { command: 'togglePane' });
   for (const [region, focused, written] of [
-    ['.PaneBar-title', 'body', ''],
-    ['.PageHeader-title', 'textarea', 'b'],
+    ['.PaneBar-title', 'body', 'a'],
+    ['.PageHeader-title', 'textarea', 'ab'],
   ] as const) {
     await page.click(region);
     await hasFocus(page, focused);
-    await page.press(written || 'a');
+    await page.press(written.at(-1)!);
     assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), written);
   }
   await page.close();

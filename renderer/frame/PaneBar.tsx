@@ -136,7 +136,14 @@ function TabOfView({ tab: { kind, ref, isNew }, ...tab }: TabOfViewProps) {
     if (isByMouse && view.isWrittenIn) void enterView();
   };
   const one = (
-    <PaneTab icon={<ItsIcon size={14} />} title={say(view.title(ref))} mark={mark} {...tab} onShow={onShow} />
+    <PaneTab
+      icon={<ItsIcon size={14} />}
+      title={say(view.title(ref))}
+      mark={mark}
+      data-written={view.isWrittenIn}
+      {...tab}
+      onShow={onShow}
+    />
   );
   if (!view.Tabs) return one;
   return (

@@ -37,7 +37,7 @@ export function PanePlace() {
   const isInSight = isOpen && !isPageInFront;
   const views = useWarmViews(isInSight ? tab : undefined);
   const { views: kinds, isWhole, hasFailed } = useOffers();
-  const Tools = tab && kinds.find(({ kind }) => kind === tab.kind)?.Tools;
+  const { Tools, isWrittenIn } = kinds.find(({ kind }) => kind === tab?.kind) ?? {};
   const chat = chatOf(home);
   const canAdd = useCanAdd();
   return (
@@ -50,6 +50,8 @@ export function PanePlace() {
         aria-label={t.pane}
         hidden={!isOpen}
         data-alone={alone}
+        // It keeps the keys that its view is about to get.
+        {...(isInSight && isWrittenIn && { 'data-written': true, tabIndex: -1 })}
         style={place === 'beside' ? { width: paneWidth } : undefined}
       >
         {isOpen && <PaneBar pane={pane} isAlone={place === 'alone'} isPageInFront={isPageInFront} />}

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { isAtPane } from '../page/atPane.ts';
 import { viewOf } from '../page/offered.ts';
 import { usePane } from '../page/openView.ts';
 import type { Tab } from '../page/panes.ts';
@@ -24,6 +23,6 @@ export function ShownBeside() {
 function Name({ kind, ref: of }: Pick<Tab, 'kind' | 'ref'>) {
   const t = useWords(frameWords);
   const say = useText();
-  const [name] = useState(() => (isAtPane() ? undefined : viewOf(kind)?.title(of)));
+  const [name] = useState(() => (document.activeElement?.closest('.Pane') ? undefined : viewOf(kind)?.title(of)));
   return name && t.shownBeside(say(name));
 }

@@ -59,7 +59,9 @@ function ChatsSide() {
     if (event.key !== 'Enter' && event.key !== 'ArrowDown') return;
     // The message field would take the one, and the list scroll by the other.
     event.preventDefault();
-    const first = scroller.current?.querySelector<HTMLElement>('[data-conversation], button.FoundRows-row');
+    // What was found for the words before isn't meant.
+    const found = '[data-conversation], .FoundRows:not([aria-busy="true"]) button';
+    const first = scroller.current?.querySelector<HTMLElement>(found);
     if (event.key === 'ArrowDown') first?.focus();
     else if (query && first) {
       first.click();

@@ -30,28 +30,30 @@ export const questionAround = (button: HTMLElement) =>
 
 async function handOn({ target, path, all }: Place) {
   const at = all.indexOf(target);
-  for (const after of LOOKS_AFTER_MS) {
-    await pause(systemClock, after);
+  for (const ms of LOOKS_AFTER_MS) {
+    await pause(systemClock, ms);
     // Somebody has it by now, such as a native view.
     if (document.activeElement !== document.body || !document.hasFocus()) return;
     // It could do nothing until its work was done.
     if (canFocus(target)) return target.focus();
-    const isLastLook = after === LOOKS_AFTER_MS.at(-1);
+    const isLastLook = ms === LOOKS_AFTER_MS.at(-1);
     // Nothing behind a dialog is used while it is open.
     if (document.querySelector('[role="dialog"]') || (target.matches(':disabled') && !isLastLook)) continue;
     // At last the next place outwards takes it.
     const place = path.find(one => one.checkVisibility() && (!isLastLook || focusableIn(one).length > 0));
     if (!place) return;
-    const isLeft = (one: HTMLElement) => one.isConnected && place.contains(one) && canFocus(one);
     const within = focusableIn(place);
+    const after = all.slice(at + 1).find(one => within.includes(one));
+    const before = all.slice(0, at).findLast(one => within.includes(one));
+    const inItsPlace = within.slice(before ? within.indexOf(before) + 1 : 0, after && within.indexOf(after));
     // A view that has nothing to press yet is entered by its tab.
     const tab = place.matches('.Pane') ? within.find(one => one.matches('[aria-selected="true"]')) : undefined;
     const next =
       tab ??
-      all.slice(at + 1).find(isLeft) ??
-      all.slice(0, at).findLast(isLeft) ??
       // A page that opened begins below its header.
-      within.find(one => !one.closest('.PageHeader')) ??
+      inItsPlace.find(one => !one.closest('.PageHeader')) ??
+      after ??
+      before ??
       within[0];
     if (next) return (questionAround(next) ?? next).focus();
   }

@@ -1,5 +1,6 @@
 /** The ways through the window by keyboard: from the menu, and from region to region. */
 
+import { latinKey } from '../../shared/latinKey.ts';
 import type { MenuCommand } from '../../window-contract/eventPayloads.ts';
 import { asks } from '../page/asks.ts';
 import { startNewChat } from '../page/newChat.ts';
@@ -124,8 +125,8 @@ async function goOn(step: 1 | -1, from?: number) {
 
 export function startWays(): () => void {
   const onKeyDown = (event: KeyboardEvent) => {
-    const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
-    if (key.toLowerCase() === 'f' && (ctrlKey || metaKey) && !shiftKey && !altKey && !event.defaultPrevented) {
+    const { ctrlKey, metaKey, shiftKey, altKey } = event;
+    if (latinKey(event) === 'f' && (ctrlKey || metaKey) && !shiftKey && !altKey && !event.defaultPrevented) {
       // Everywhere else it finds something. The menu names the other keys for the same.
       event.preventDefault();
       search();

@@ -230,3 +230,442 @@ test('the caret stays in the field of a question, and a button reached by keyboa
   assert.equal(await written(page), '');
   await page.close();
 });
+
+/** Nothing else that is typed or asked has such signs. */
+const PASSWORD = '~~~~';
+/** Exactly these servers ask for a password from now on. */
+async function serversAsk(page: ScenePage, ...names: string[]) {
+  const requests = names.map(name => ({
+    approvalId: `runner_approval_${name.repeat(32)}`,
+    kind: 'ssh_credential',
+    rootId: null,
+    runId: 'run_1',
+    subject: 'Upload the site',
+    ssh: { host: `${name}.example`, port: 22, username: 'lena', secretKind: 'password', prompt: null, echo: false },
+  }));
+  const run = { runId: 'run_1', conversationId: 'c0' } as never;
+  await page.answer('localRunner:listAgentRuns', { ok: true, value: [run] });
+  await page.answer('localRunner:listApprovals', requests as never);
+  await page.perform({ emit: ['localRunner:approvalRequest', null] });
+  await page.waitFor(isAsked => (document.querySelector('.Ask [data-secret]') !== null) === isAsked, names.length > 0);
+}
+const secret = (page: ScenePage) =>
+  page.evaluate(() => document.querySelector<HTMLInputElement>('.Ask [data-secret]')?.value);
+/** Longer than the caret waits for whoever writes. */
+const rest = (ms = 700) => new Promise(resolve => setTimeout(resolve, ms));
+const goesTo = async (page: ScenePage, selector: string) => {
+  await hasFocus(page, selector);
+  await page.type(PASSWORD);
+};
+const SECRET = '.Ask [data-secret]';
+
+/** What somebody does while servers ask for passwords, and what the message is then. */
+interface SecretCase {
+  message: string;
+  /** What stands in the card that is shown then. */
+  secret?: string;
+  run(page: ScenePage): Promise<unknown>;
+}
+const SECRETS: Readonly<Record<string, SecretCase>> = {
+  'the card comes while one writes': {
+    message: 'Dear all, the site is ready, and I will send it to you in a moment',
+    secret: PASSWORD,
+    async run(page) {
+      await Promise.all([page.type(this.message), serversAsk(page, 'a')]);
+      await rest();
+      await page.type(PASSWORD);
+      await page.press('Enter');
+    },
+  },
+  'the card comes with Enter': {
+    message: '',
+    secret: PASSWORD,
+    async run(page) {
+      await Promise.all([page.type('Dear all\n'), serversAsk(page, 'a')]);
+      await rest();
+      await page.type(`${PASSWORD}\n`);
+      assert.equal((await page.asked('chat:send')).length, 1);
+    },
+  },
+  'the page is too busy to bring the caret there in time': {
+    message: 'Dear all',
+    secret: PASSWORD,
+    async run(page) {
+      await page.type(this.message);
+      const works = page.evaluate(
+        selector =>
+          new Promise<void>(done => {
+            const changes = new MutationObserver(() => {
+              if (!document.querySelector(selector)) return;
+              changes.disconnect();
+              setTimeout(() => {
+                for (const end = performance.now() + 1_500; performance.now() < end; );
+                done();
+              }, 50);
+            });
+            changes.observe(document.body, { childList: true, subtree: true });
+          }),
+        SECRET,
+      );
+      await Promise.all([works, serversAsk(page, 'a'), rest(900).then(() => page.type(PASSWORD))]);
+    },
+  },
+  'one after the other': {
+    message: 'Dear all',
+    secret: PASSWORD,
+    async run(page) {
+      await page.type(this.message);
+      await serversAsk(page, 'a', 'b');
+      await goesTo(page, SECRET);
+      await page.click(button('Next'));
+      await goesTo(page, SECRET);
+    },
+  },
+  'somebody asks back in the chat': {
+    message: '',
+    secret: PASSWORD,
+    async run(page) {
+      await serversAsk(page, 'a');
+      await hasFocus(page, SECRET);
+      await page.type('Which server', FIELD);
+      await rest();
+      await page.type(' is it?\n');
+      await rest();
+      await page.type(PASSWORD);
+      assert.equal((await page.asked('chat:send'))[0]![0], 'Which server is it?');
+    },
+  },
+  'a press elsewhere halfway': {
+    message: 'Which',
+    secret: PASSWORD + PASSWORD + PASSWORD,
+    async run(page) {
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
+      await page.click('.PageHeader-title');
+      await goesTo(page, SECRET);
+      await page.type('Which', FIELD);
+      await page.click('[data-shown] .Reply-actions button');
+      await page.type(PASSWORD);
+    },
+  },
+  'the card goes while somebody types in it': {
+    message: 'Dear all: go on',
+    async run(page) {
+      await page.type('Dear all:');
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
+      await Promise.all([page.type(PASSWORD.repeat(30)), serversAsk(page)]);
+      await page.type(`${PASSWORD}\n`);
+      assert.deepEqual(await page.asked('chat:send'), []);
+      await hasFocus(page, FIELD);
+      await page.type(' go on');
+    },
+  },
+  'the card goes right after a press elsewhere, or while one looks the password up': {
+    message: 'Dear all: go on',
+    async run(page) {
+      await page.type('Dear all:');
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
+      await page.click('.PageHeader-title');
+      await rest(1_200);
+      await serversAsk(page);
+      await page.type(PASSWORD);
+      await hasFocus(page, FIELD);
+      await page.type(' go');
+      await serversAsk(page, 'b');
+      await hasFocus(page, SECRET);
+      await rest(2_500);
+      await serversAsk(page);
+      await page.type(PASSWORD);
+      await hasFocus(page, FIELD);
+      await page.type(' on');
+    },
+  },
+  'another card comes in its place': {
+    message: '',
+    secret: PASSWORD,
+    async run(page) {
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
+      await Promise.all([page.type(PASSWORD.repeat(30)), serversAsk(page, 'b')]);
+      await goesTo(page, SECRET);
+    },
+  },
+  'another chat is opened in between': {
+    message: 'Dear all',
+    secret: PASSWORD + PASSWORD,
+    async run(page) {
+      await page.type('Dear all');
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
+      await page.click('[data-conversation="c1"]');
+      await hasFocus(page, FIELD);
+      await page.type('Hello');
+      await page.click('[data-conversation="c0"]');
+      await goesTo(page, SECRET);
+    },
+  },
+  'an input method composes when the card comes': {
+    message: '你',
+    secret: PASSWORD,
+    async run(page) {
+      await page.protocol('Input.imeSetComposition', { text: '你', selectionStart: 1, selectionEnd: 1 });
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
+    },
+  },
+  'it is pasted': {
+    message: 'Dear all',
+    secret: PASSWORD,
+    async run(page) {
+      await page.type(PASSWORD, FIELD);
+      await page.press('Control+a');
+      await page.press('Control+x');
+      await page.type(this.message);
+      await page.evaluate(() => fake.asked.splice(0));
+      await serversAsk(page, 'a');
+      await hasFocus(page, SECRET);
+      await page.press('Control+v');
+    },
+  },
+};
+
+test('a password that is typed while a card asks for one is in that card, and nowhere else', async () => {
+  for (const [name, one] of Object.entries(SECRETS)) {
+    const page = await pages.open({ scene: 'chat', width: 1280 });
+    await hasFocus(page, FIELD);
+    await page.waitFor(() => document.querySelector('.Transcript-list[data-placed]') !== null);
+    await one.run(page).catch(error => assert.fail(`${name}\n${error.stack}`));
+    const told = `${name}: ${await page.evaluate(() => document.activeElement!.outerHTML.slice(0, 200))}`;
+    assert.equal(await written(page), one.message, told);
+    assert.equal(await secret(page), one.secret, told);
+    // Neither in a draft, nor at Core.
+    assert.doesNotMatch(await page.evaluate(() => JSON.stringify(fake.asked)), /~/, name);
+    await page.close();
+  }
+});
+
+/** What is done, and which message stands there in the end. `a b c` are three words: a blank presses nothing again. */
+interface Case {
+  scene: string;
+  message?: string;
+  run(page: ScenePage): Promise<unknown>;
+}
+const times = async (page: ScenePage, channel: string) => (await page.asked(channel)).length;
+const top = (page: ScenePage, selector: string) =>
+  page.evaluate(wanted => document.querySelector(wanted)!.scrollTop, selector);
+const moves = async (page: ScenePage, selector: string, key: string) => {
+  const before = await top(page, selector);
+  await page.press(key);
+  await until(`${key} moves ${selector}`, async () => (await top(page, selector)) !== before);
+};
+const isPlaced = (page: ScenePage) =>
+  page.waitFor(() => document.querySelector('.Transcript-list[data-placed]') !== null);
+const selected = (page: ScenePage) => page.evaluate(() => getSelection()!.toString().trim());
+
+const CASES: Readonly<Record<string, Case>> = {
+  'text in the chat: its keys move the chat while the message is empty': {
+    scene: 'chat-long-question',
+    message: ' a b',
+    async run(page) {
+      await isPlaced(page);
+      await page.click('.Reply p');
+      await hasFocus(page, FIELD);
+      for (const key of ['Home', 'End', 'ArrowUp', 'Shift+ ', ' ']) await moves(page, '.Transcript-scroller', key);
+      await page.type('b');
+      await page.press('Home');
+      await page.type(' a ');
+    },
+  },
+  'text in the pane: a blank scrolls it, Enter does nothing, and a letter is for the message': {
+    scene: 'pane-notes',
+    message: 'a b c',
+    async run(page) {
+      await page.click('.Pane-view p');
+      await moves(page, '.Pane-view', ' ');
+      await page.press('Enter');
+      await page.type('a b c');
+    },
+  },
+  '“Reload” and “+” in the pane': {
+    scene: 'browser-page',
+    message: 'a b ca b c',
+    async run(page) {
+      await page.answer('contextMenu:popup', null);
+      for (const name of ['Reload', 'Open…']) {
+        await page.click(button(name));
+        await page.type('a b c');
+      }
+      assert.equal(await times(page, 'contextMenu:popup'), 1);
+    },
+  },
+  'a button in the pane, while its editor has the caret': {
+    scene: 'view-file',
+    async run(page) {
+      await page.click('.FilesView-list li:nth-child(3) > button');
+      await page.click(button('Edit'));
+      await page.answer('contextMenu:popup', null);
+      await page.type('a');
+      await page.click(button('Open…'));
+      await page.type(' b c');
+      assert.match(
+        await page.evaluate(() => document.querySelector<HTMLTextAreaElement>('.FilesView-edit textarea')!.value),
+        /^a b c/,
+      );
+    },
+  },
+  'beside a terminal, which may be asking for a password': {
+    scene: 'terminal-password',
+    message: 'a b c',
+    async run(page) {
+      await page.type('a b', FIELD);
+      for (const pressed of ['.TerminalBody-folder span', '.TerminalBody-folder button', '[role="tab"]']) {
+        await page.click(pressed);
+        await page.type(PASSWORD);
+        await page.press('Enter');
+      }
+      await page.click('.PageHeader-title');
+      await hasFocus(page, FIELD);
+      await page.type(' c');
+      assert.equal(await times(page, 'chat:send'), 0);
+    },
+  },
+  '“Details” under an answer, then words and Enter': {
+    scene: 'chat',
+    message: '',
+    async run(page) {
+      await page.click(button('Details'));
+      await page.type('a b c\n');
+      await page.waitFor(() => fake.asked.some(([channel]) => channel === 'chat:send'));
+      assert.equal((await page.asked('chat:send'))[0]![0], 'a b c');
+      assert.equal(await page.evaluate(() => document.querySelector('.Dialog')), null);
+    },
+  },
+  'a right press on a link': {
+    scene: 'chat',
+    async run(page) {
+      await page.click('.Reply p:has(a)', { count: 3 });
+      const before = await selected(page);
+      assert.match(before, /Travelling with pets/);
+      await page.click({ role: 'link', name: 'Travelling with pets' }, { button: 'right' });
+      assert.equal(await selected(page), before);
+    },
+  },
+  'a file with unsaved text is opened again and saved': {
+    scene: 'view-file',
+    async run(page) {
+      const file = '.FilesView-list li:nth-child(3) > button';
+      await page.click(file);
+      await page.answer('localRunner:filesWrite', { ok: true, value: { revision: '2' } as never });
+      await page.click(button('Edit'));
+      await page.type('a');
+      await page.click('.FilesView nav button');
+      await page.click(file);
+      await page.click('.FilesView-edit textarea');
+      await page.press('Control+s');
+      await page.waitFor(() => document.querySelector('.FilesView-edit [data-kind="primary"]:disabled') !== null);
+      await page.drawn();
+      await hasFocus(page, '.FilesView-edit textarea');
+    },
+  },
+  '“Speak” by keyboard': {
+    scene: 'chat',
+    async run(page) {
+      await page.answer('speech:beginRecording', { ok: true, grantId: 'mic_1', maxMs: 60_000 });
+      await page.evaluate(() => {
+        const { stream } = new MediaStreamAudioDestinationNode(new AudioContext());
+        Object.defineProperty(navigator, 'mediaDevices', { value: { getUserMedia: async () => stream } });
+        document.querySelector<HTMLElement>('.Composer-bar [aria-label="Speak"]')!.focus();
+      });
+      await page.press('Enter');
+      await hasFocus(page, '.Voice [aria-label="Stop recording"]');
+    },
+  },
+  'a new chat gets its name while the next message is corrected': {
+    scene: 'chat-new',
+    message: 'a b c',
+    async run(page) {
+      await page.evaluate(() => {
+        const create = fake.answers['conversation:create']!;
+        fake.answers['conversation:create'] = (...given) =>
+          new Promise(made => addEventListener('made', () => made(create(...given))));
+      });
+      await page.type('Hello\na  c');
+      for (let times = 0; times < 2; times++) await page.press('ArrowLeft');
+      await page.evaluate(() => void dispatchEvent(new Event('made')));
+      await page.waitFor(() => document.querySelector('.Transcript-row') !== null);
+      await page.waitFor(() => fake.asked.some(([channel]) => channel === 'chat:send'));
+      await page.type('b');
+    },
+  },
+  'other words in the search, and Enter at once': {
+    scene: 'frame',
+    async run(page) {
+      const result = { conversationId: 'c3', messageId: 'm1', snippet: 'Two boats' };
+      const payload = { results: [result], nextCursor: null };
+      await page.answer('core:localRunnerRelayRequest', { success: true, status: 200, payload });
+      const before = await page.evaluate(() => document.title);
+      await page.click('[type="search"]');
+      // Nothing was searched.
+      await page.press('Enter');
+      await page.type('xyz');
+      await page.waitFor(() => document.querySelector('.FoundRows [type="button"]') !== null);
+      await page.type('a\n');
+      await page.drawn();
+      assert.equal(await page.evaluate(() => document.title), before);
+      await page.waitFor(() => document.querySelector('.FoundRows:not([aria-busy="true"])') !== null);
+      await page.press('Enter');
+      await page.waitFor(title => document.title !== title, before);
+    },
+  },
+  'a connector’s message is used by Enter': {
+    scene: 'connectors',
+    message: 'a b c!',
+    async run(page) {
+      await page.evaluate(() => {
+        const ask = fake.answers['kernelMcp:request']! as (path: string) => unknown;
+        const prompts = [{ name: 'Ask', arguments: [{ name: 'Whom', required: true }] }];
+        const source = { serverId: 'calendar', name: 'Ask' };
+        const content = { role: 'user', provenance: 'mcp_prompt', source, text: 'a b c' };
+        fake.answers['kernelMcp:request'] = ((path: string) => {
+          if (!path.includes('/prompts')) return ask(path);
+          const payload = path.includes('/render') ? { ok: true, content } : { ok: true, prompts };
+          return { success: true, status: 200, payload };
+        }) as never;
+      });
+      await page.click('.Row-press');
+      await page.type('Lena\n', { role: 'textbox', name: 'Whom' });
+      await hasFocus(page, FIELD);
+      await page.type('!');
+    },
+  },
+  'the tooltip of one row lies over the button of the next': {
+    scene: 'frame',
+    async run(page) {
+      const more = (at: number) =>
+        page.evaluate(at => {
+          const button = document.querySelectorAll('.ConversationRow-more')[at]!;
+          const { x, y, width, height } = button.getBoundingClientRect();
+          const point = { x: x + width / 2, y: y + height / 2 };
+          return { ...point, isMet: button.contains(document.elementFromPoint(point.x, point.y)) };
+        }, at);
+      await page.waitFor(() => document.querySelector('.ConversationRow-more') !== null);
+      const { x, y } = await more(0);
+      await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
+      await page.waitFor(() => document.querySelector('.Tooltip') !== null);
+      await page.drawn();
+      assert.ok((await more(1)).isMet);
+    },
+  },
+};
+
+test('the keys go where one writes, whatever was pressed', async () => {
+  for (const [name, { scene, message, run }] of Object.entries(CASES)) {
+    const page = await pages.open({ scene, width: 1280, height: 500 });
+    await page.waitFor(() => document.querySelector('textarea, .Row-press') !== null);
+    await run(page).catch(error => assert.fail(`${name}\n${error.stack}`));
+    if (message !== undefined) assert.equal(await written(page), message, name);
+    await page.close();
+  }
+});

@@ -1,13 +1,20 @@
 /**
- * Whoever presses something with the mouse writes on where they were, by the next key: a press leaves the caret in its field,
- * and what opens over the page gives it back. Leading over the first letter would be too late for an input method.
+ * The keys go where one writes. What is pressed with the mouse never keeps them, since a blank would press it again: they stay
+ * in the field that has the caret, if that lies in the place that was pressed, else they go to the chat's field. The caret
+ * goes there with the press: leading over the first letter would be too late for an input method.
  */
+import { latinKey } from '../../shared/latinKey.ts';
 import { OVER, wayBack } from '../design/openerNow.ts';
-import { isAtPane } from './atPane.ts';
+import { fieldInReach, focus, followTyping, isTypedIntoVoid, messageField } from './chatField.ts';
 import { CONTROL, WRITES_BLANKS } from './strayPresses.ts';
 
-/** Whoever presses something in there means nothing outside of it. */
-const APART = `.Pane, .Sidebar-search, ${OVER}`;
+const PLACES = `.Ask, .Pane, .Sidebar-search, ${OVER}`;
+/** A terminal's tab and its pane. It may be asking for a password. */
+const OF_TERMINAL = '[data-written]';
+/** Text there is read, and scrolled by its own keys. */
+const APART = `.Pane, ${OVER}`;
+/** A letter leads from anywhere else to the chat's field, also from what tells more about an answer. */
+const KEEPS_KEYS = `${CONTROL}, video, audio, .Sidebar-search, ${OF_TERMINAL}, :is(${OVER}):not(.PopUp)`;
 /** All others, such as that of a title, are done with once they lose the focus. */
 const WRITTEN_ON = 'textarea, [type="search"], .TextField-input';
 const PRESSED = `${CONTROL}, label, .Composer-box`;
@@ -15,18 +22,9 @@ const PRESSED = `${CONTROL}, label, .Composer-box`;
 const DRAGGED = 'a, label, [type="range"], [draggable="true"]';
 /** Whoever presses there leaves nothing: beside a dialog, or what parts two places. */
 const BETWEEN = '.Dialog-scrim, [role="separator"]';
-
-/** What is pressed there keeps its keys. */
-const KEEPS_KEYS = `${APART}, ${CONTROL}, video, audio`;
-/** How many pages of the chat these keys turn. In the message, where the caret is after most presses, they would do nothing. */
+/** How many pages of the chat these keys turn: the first two from every message, all of them from an empty one. */
 const PAGES: Readonly<Record<string, number>> = { PageUp: -1, PageDown: 1 };
-const ON_TEXT: typeof PAGES = { ...PAGES, ' ': 1, ArrowUp: -0.1, ArrowDown: 0.1, Home: -1e5, End: 1e5 };
-const isHeld = (key: string) => ['Shift', 'Control', 'Meta'].includes(key);
-
-/** Of the open chat. */
-export const messageField = () => document.querySelector<HTMLElement>('.Composer-field');
-/** Nothing behind a dialog is used while it is open. */
-const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([data-closed])') ? null : messageField());
+const FROM_EMPTY: typeof PAGES = { ...PAGES, ' ': 1, ArrowUp: -0.1, ArrowDown: 0.1, Home: -1e5, End: 1e5 };
 
 const isWriting = (element: Element | null) => element?.closest(WRITES_BLANKS) != null;
 
@@ -49,50 +47,67 @@ function closedFrom(target: Element): Element | null {
 
 /** Where whoever presses something there writes on. */
 function caretFrom(target: Element): HTMLElement | null {
+  const terminal = target.closest<HTMLElement>(OF_TERMINAL);
+  if (terminal) return terminal;
+  if (pressedAt(target)?.matches('.Composer-box')) return messageField();
   const over = closedFrom(target);
   const at = over ? wayBack(over) : document.activeElement;
-  const place = target.closest(APART);
-  if (at?.matches(WRITTEN_ON) && at.closest(APART) === place) return at as HTMLElement;
-  return place ? null : fieldInReach();
+  const place = target.closest(PLACES);
+  if (at?.matches(WRITTEN_ON) && at !== messageField() && at.closest(PLACES) === place) return at as HTMLElement;
+  return place?.matches(OVER) ? null : fieldInReach();
 }
 
-function turnPage(event: KeyboardEvent, by: number) {
-  const { target, key, shiftKey, ctrlKey, metaKey, altKey, defaultPrevented } = event;
-  if (ctrlKey || metaKey || altKey || defaultPrevented || (shiftKey && key !== ' ')) return;
+/** In an empty field the keys that move in a text mean that of the chat. */
+function readOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaElement) {
+  const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
   const chat = document.querySelector('.Transcript-scroller');
-  if (!chat || !(target instanceof HTMLElement) || target !== messageField()) return;
+  if (!chat || altKey) return;
+  const isEmpty = field.value === '';
+  // The page selects the chat in place of itself.
+  if (ctrlKey || metaKey) return void (isEmpty && !shiftKey && latinKey(event) === 'a' && field.blur());
+  const by = (isEmpty ? FROM_EMPTY : PAGES)[key];
+  const isInField =
+    key === ' ' ? field.matches('[data-secret]') : shiftKey || (!isEmpty && field.scrollHeight > field.clientHeight);
+  if (!by || isInField) return;
   event.preventDefault();
   chat.scrollBy({ top: (shiftKey ? -by : by) * 0.9 * chat.clientHeight });
 }
 
 export function keepCaret(page: Document): void {
-  const focus = (field: HTMLElement | null) => field?.focus({ preventScroll: true });
   let isByMouse = false;
   /** Due once the press is over. */
   let caret: HTMLElement | null = null;
-  /** The caret came from text, whose keys still count there until something is written. */
-  let isReading = false;
+  /** Where whoever pressed text writes on. */
+  let afterText: HTMLElement | null = null;
   /** Where text was pressed: what is selected with Shift begins there. */
   let pressedText: Range | null = null;
-  const isAtText = () => page.activeElement?.matches('body, section') === true && getSelection()?.isCollapsed !== false;
+  const isSelected = () => getSelection()?.isCollapsed === false;
+  const isAtText = () => page.activeElement?.matches('body, section') === true && !isSelected();
   // What was dragged, pressed by its label, or can do nothing has taken the focus all the same.
   const goBack = () => {
     const { activeElement } = page;
     const over = activeElement?.closest(OVER);
-    const isUsed = isWriting(activeElement) || getSelection()?.isCollapsed === false || (over && !over.contains(caret));
+    const isUsed = isWriting(activeElement) || isSelected() || (over && !over.contains(caret));
     if (!isUsed) focus(caret);
   };
-  const onPress = {
+  const listen = (listeners: object) => {
+    for (const [type, listener] of Object.entries(listeners)) page.addEventListener(type, listener, true);
+  };
+  listen(followTyping);
+  listen({
     pointerdown({ target, button }: PointerEvent) {
       isByMouse = true;
-      isReading = false;
-      // The middle one pastes on some systems, wherever the caret is by then.
-      const isMeant = button !== 1 && target instanceof Element && (pressedAt(target) || closedFrom(target));
-      caret = isMeant ? caretFrom(target) : null;
+      caret = null;
+      afterText = null;
+      // The middle button pastes on some systems, wherever the caret is by then. The right one has a menu for what is selected.
+      if (!(target instanceof Element) || button === 1 || (button === 2 && isSelected())) return;
+      const field = caretFrom(target);
+      if (pressedAt(target) || closedFrom(target)) caret = field;
+      else if (!isWriting(target)) afterText = field;
     },
     mousedown(event: MouseEvent) {
       const target = event.target as Element;
-      if (event.shiftKey && pressedText && page.activeElement === messageField() && !target.closest(KEEPS_KEYS)) {
+      if (event.shiftKey && pressedText && isWriting(page.activeElement) && !target.closest(APART)) {
         getSelection()?.collapse(pressedText.startContainer, pressedText.startOffset);
       }
       pressedText = null;
@@ -106,44 +121,34 @@ export function keepCaret(page: Document): void {
     contextmenu: goBack,
     click({ target, detail }: PointerEvent) {
       goBack();
-      if (detail === 0 || isWriting(target as Element) || (target as Element).closest(KEEPS_KEYS)) return;
-      // An input method composes nothing by a key that only brings the focus along. What was selected is let go after this.
+      if (detail === 0 || !afterText || (target as Element).closest(APART)) return;
+      // What was selected is let go after this.
       setTimeout(() => {
-        isReading = isAtText();
-        if (!isReading) return;
+        if (!isAtText()) return;
         const selection = getSelection();
         pressedText = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
-        focus(fieldInReach());
+        focus(afterText);
       });
     },
-    keyup: () => isReading && isAtText() && focus(fieldInReach()),
-  };
-  for (const [type, listener] of Object.entries(onPress)) {
-    page.addEventListener(type, listener as (event: Event) => void, true);
-  }
-  page.addEventListener('focusout', ({ target, relatedTarget }) => {
-    if (relatedTarget || !isByMouse || !(target instanceof HTMLElement)) return;
-    setTimeout(() => {
-      const isGone = !target.isConnected || target.matches(':disabled');
-      if (isGone && page.activeElement === page.body && page.hasFocus() && !isAtPane()) focus(fieldInReach());
-    });
+    focusout({ target, relatedTarget }: FocusEvent) {
+      if (relatedTarget || !isByMouse || !(target instanceof HTMLElement)) return;
+      setTimeout(() => {
+        const isGone = !target.isConnected || target.matches(':disabled');
+        if (isGone && page.activeElement === page.body && page.hasFocus()) focus(fieldInReach());
+      });
+    },
   });
   page.addEventListener('keydown', event => {
-    const { key, ctrlKey, metaKey, altKey, target, defaultPrevented } = event;
+    const { key, ctrlKey, metaKey, altKey, target, defaultPrevented, isComposing } = event;
     isByMouse = false;
     caret = null;
-    // On text a blank turns the page, and other keys move in it. What was copied there is pasted into the message.
-    const isLetter = [...key].length === 1 && key !== ' ' && !altKey && (/v/i.test(key) || !(ctrlKey || metaKey));
-    const field = messageField();
-    const isCommand = ctrlKey || metaKey;
-    if (isReading && !isHeld(key)) {
-      isReading = !isLetter && (isCommand || key in ON_TEXT);
-      // All of the text is selected, not of the message.
-      if (isReading && isCommand && target === field) field?.blur();
-    }
-    const by = isReading ? ON_TEXT[key] : PAGES[key];
-    if (by && (isReading || !field || field.scrollHeight <= field.clientHeight)) turnPage(event, by);
-    if (!isLetter || defaultPrevented || isAtPane() || !(target instanceof Element) || isWriting(target)) return;
-    if (!target.closest(KEEPS_KEYS)) focus(fieldInReach());
+    if (defaultPrevented || isComposing || isTypedIntoVoid() || !(target instanceof Element)) return;
+    const field = fieldInReach();
+    if (field && target === field) return readOn(event, field);
+    // What was copied there is pasted into the message.
+    const isLetter =
+      [...key].length === 1 && key !== ' ' && !altKey && (!(ctrlKey || metaKey) || latinKey(event) === 'v');
+    if (!isLetter || isWriting(target) || target.closest(KEEPS_KEYS)) return;
+    focus(target === page.body && afterText?.closest('.Pane') ? afterText : field);
   });
 }

@@ -6,7 +6,6 @@ import { keptValues } from '../state/kept.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import type { Route } from '../state/route.ts';
 import { route, session } from '../state/stores.ts';
-import { isAtPane } from './atPane.ts';
 import { useOffers, viewOf } from './offered.ts';
 import { createPanes, NO_PANE, type Pane } from './panes.ts';
 
@@ -86,7 +85,7 @@ export function dropView(kind: string, ref: unknown) {
   const { tabs, shown, isOpen } = panes.of(openHome());
   const seen = isOpen ? tabs[shown] : undefined;
   panes.drop(kind, ref);
-  if (seen && isAtPane() && !panes.of(openHome()).tabs.some(({ id }) => id === seen.id)) leavePane(openers.get(seen));
+  if (seen && !panes.of(openHome()).tabs.some(({ id }) => id === seen.id)) leavePane(openers.get(seen));
 }
 
 /** Back to where the view was opened, else to where the person writes. Only for who was in the pane. */

@@ -58,6 +58,9 @@ function addSaid(chatId: string, said: string) {
   outbox.write(chatId, text === '' || NEEDS_NO_SPACE.test(text) ? text + said : `${text} ${said}`);
 }
 
+/** Also where it was asked for on a page without a message. */
+let answeredNewChat = newChats.get().count;
+
 export function Composer({ conversationId, field, onSend }: ComposerProps) {
   const { t } = useSpeech();
   const chatId = conversationId ?? NEW_CHAT;
@@ -72,14 +75,16 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
   const canStop = !canSend;
 
   const asked = useStore(newChats, ({ count }) => count);
-  const answered = useRef(asked);
   useLayoutEffect(() => {
-    const end = outbox.textOf(chatId).length;
-    // A draft goes on where it ended.
+    // A draft goes on where it ended. Another one brings its own end, and a chat that only gets its name leaves the caret.
+    const end = field.current?.value.length ?? 0;
     field.current?.setSelectionRange(end, end);
-    if (asked === answered.current) offerFocus(field.current);
+  }, [field]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever opens another chat writes there.
+  useLayoutEffect(() => {
+    if (asked === answeredNewChat) offerFocus(field.current);
     else field.current?.focus();
-    answered.current = asked;
+    answeredNewChat = asked;
   }, [chatId, field, asked]);
 
   const endVoice = useCallback(

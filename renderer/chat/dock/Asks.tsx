@@ -4,6 +4,7 @@ import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, ShieldIcon } from '../../design/icons.tsx';
 import { AskChoices } from '../../page/AskChoices.tsx';
 import { asks, asksOf, chosenAsk, questionKey } from '../../page/asks.ts';
+import { goToAnswer } from '../../page/chatField.ts';
 import { InSight } from '../../page/InSight.tsx';
 import { openView } from '../../page/openView.ts';
 import { questionPlace, useQuestionText } from '../../page/questionPlace.ts';
@@ -78,14 +79,9 @@ function AskCard({ ask, field, children }: AskCardProps) {
   const { t } = useSpeech();
   const say = useQuestionText();
   const bodyId = useId();
-  const { question, about, choices, view, icon: Icon = ShieldIcon, isInWords } = ask;
+  const { question, about, choices, view, icon: Icon = ShieldIcon } = ask;
   const { facts, isShown } = useAskFacts(ask);
-  useEffect(() => {
-    // Whoever now writes mostly answers it. A message that was begun goes on where it is.
-    const isFree = document.activeElement === field.current && field.current?.value === '';
-    if (!isShown || !isInWords || !isFree) return;
-    document.getElementById(bodyId)?.querySelector('input')?.focus({ preventScroll: true });
-  }, [isShown, isInWords, field, bodyId]);
+  useEffect(() => void (isShown && goToAnswer(true)), [isShown]);
   return (
     <section className="Ask" aria-describedby={bodyId} {...questionPlace(ask, `${t.yourTurn}: ${say(question)}`)}>
       <div className="Ask-head">

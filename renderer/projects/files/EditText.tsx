@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import type { PatchConflictKind } from '../../../core-adapter/projects/commandBusPatch.ts';
 import type { LocalFileContent } from '../../../core-contracts/runner/files/projectFiles.ts';
+import { latinKey } from '../../../shared/latinKey.ts';
 import { orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
@@ -101,7 +102,7 @@ export function EditText({ source, path, draft, isBegun, line, onDraft }: EditTe
       event.preventDefault();
       document.execCommand('insertText', false, /^\t/m.test(written) ? '\t' : '  ');
     }
-    if (key.toLowerCase() !== 's' || !(ctrlKey || metaKey) || shiftKey || altKey) return;
+    if (latinKey(event) !== 's' || !(ctrlKey || metaKey) || shiftKey || altKey) return;
     event.preventDefault();
     if (isChanged && !saving.isBusy && !event.repeat) void saving.run(true);
   }

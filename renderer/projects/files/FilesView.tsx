@@ -216,7 +216,20 @@ function File({ source, path, line, onDeleted }: FileProps) {
   // What was written stays, whatever has become of the file.
   const isWritten = draft !== null && (isBegun || draft.written !== draft.before);
   if (isWritten && (source.planEdit || source.write))
-    return <EditText source={source} path={path} draft={draft} isBegun={isBegun} line={line} onDraft={setDraft} />;
+    return (
+      <EditText
+        source={source}
+        path={path}
+        draft={draft}
+        isBegun={isBegun}
+        line={line}
+        onDraft={next => {
+          // It stays once it is saved, also where the text was written another time.
+          setBegun(true);
+          setDraft(next);
+        }}
+      />
+    );
   const problem = problems[file.refusal?.code ?? ''];
   if (problem) return <Nothing>{problem}</Nothing>;
   return (

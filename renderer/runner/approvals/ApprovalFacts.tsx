@@ -190,6 +190,7 @@ function Secret({ question: { request, secret } }: { question: Question }) {
         hint={t.onlyHere}
         value={secret}
         autoComplete="off"
+        data-secret
         onValue={value => approvals.change(id, { secret: value })}
       />
     </form>

@@ -1,0 +1,108 @@
+/**
+ * The chat's field is the message. While a card asks for words it is that one: for a secret always, for anything else as long
+ * as no message was begun. Whoever writes a message when the card comes is brought there once they rest.
+ */
+import { latinKey } from '../../shared/latinKey.ts';
+import { OVER } from '../design/openerNow.ts';
+
+const RESTS_MS = 500;
+/** Whoever went to the message by themselves, such as to ask back, may look for words. */
+const THINKS_MS = 5_000;
+/** Whoever types into a card that goes has seen it by then. */
+const SEES_MS = 2_000;
+/** So soon after a press or a command it goes because of that. */
+const LEAVES_MS = 1_000;
+const NEVER = Number.POSITIVE_INFINITY;
+
+/** Of the open chat. */
+export const messageField = () => document.querySelector<HTMLTextAreaElement>('.Composer-field');
+const isSecret = (field: Element | null) => field?.matches('[data-secret]') === true;
+
+function chatField(): HTMLInputElement | HTMLTextAreaElement | null {
+  const message = messageField();
+  const asked = message?.closest('.Composer')?.querySelector<HTMLInputElement>('.Ask form input');
+  return asked && (isSecret(asked) || message?.value === '') ? asked : message;
+}
+/** Nothing behind a dialog is used while it is open. */
+export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([data-closed])') ? null : chatField());
+export const focus = (field: HTMLElement | null) => field?.focus({ preventScroll: true });
+
+let keyAt = -NEVER;
+/** When the person went to the message by themselves. */
+let chosenAt: number | null = null;
+/** The field of a card that has the caret. */
+let answered: EventTarget | null = null;
+/** When the person last did something by which that card may go: never while they type. */
+let leftAt = -NEVER;
+/** It has gone by itself: the rest is meant for nobody. */
+let isVoid = false;
+/** When the caret goes to the chat's field: from the message, or from nowhere. */
+let dueAt = NEVER;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+function goAt(at: number) {
+  clearTimeout(timer);
+  dueAt = at;
+  if (at < NEVER) timer = setTimeout(go, at - performance.now());
+}
+function go() {
+  const from = isVoid ? document.body : messageField();
+  isVoid = false;
+  goAt(NEVER);
+  if (document.activeElement === from) focus(fieldInReach());
+}
+
+/** `isNew`: the card has just come. Later only a secret takes the caret. */
+export function goToAnswer(isNew = false) {
+  if (isVoid) return;
+  if (isNew) chosenAt = null;
+  const isDue = isSecret(chatField()) || (chosenAt === null && (isNew || dueAt < NEVER));
+  const restedAt = chosenAt === null ? keyAt + RESTS_MS : Math.max(keyAt, chosenAt) + THINKS_MS;
+  goAt(isDue ? restedAt : NEVER);
+}
+
+export const isTypedIntoVoid = () => isVoid;
+function leaveVoid() {
+  const { activeElement: at } = document;
+  if (isVoid && at instanceof HTMLElement && !at.closest(OVER)) at.blur();
+}
+
+export const followTyping = {
+  pointerdown({ target, timeStamp }: PointerEvent) {
+    isVoid = false;
+    leftAt = target instanceof Element && target.closest('.Ask-count, .Ask-actions') ? NEVER : timeStamp;
+    chosenAt = target === messageField() ? timeStamp : null;
+    goToAnswer();
+  },
+  keydown(event: KeyboardEvent) {
+    const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing, timeStamp } = event;
+    // A busy page hears keys before all else.
+    goToAnswer();
+    if (timeStamp >= dueAt) go();
+    keyAt = timeStamp;
+    const isCommand = (ctrlKey || metaKey) && !altKey && key.length === 1 && latinKey(event) !== 'v';
+    leftAt = key === 'Escape' ? NEVER : isCommand ? timeStamp : -NEVER;
+    if (isCommand) isVoid = false;
+    if (isVoid) return goAt(keyAt + SEES_MS);
+    if (key === 'Tab' || key === 'F6') chosenAt = timeStamp;
+    // Sent by then.
+    else if (key === 'Enter' && !shiftKey && !isComposing) chosenAt = null;
+    goToAnswer();
+  },
+  focusin({ target }: FocusEvent) {
+    leaveVoid();
+    answered = target instanceof Element && target.matches('.Ask form input') ? target : null;
+    if (target !== messageField()) chosenAt = null;
+    goToAnswer();
+  },
+  focusout({ target }: FocusEvent) {
+    if (target === messageField()) chosenAt = null;
+    if (target !== answered) return;
+    queueMicrotask(() => {
+      if ((target as Element).isConnected || performance.now() < leftAt + LEAVES_MS) return;
+      isVoid = true;
+      goAt(performance.now() + SEES_MS);
+      leaveVoid();
+    });
+  },
+};
