@@ -4,6 +4,7 @@ import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import './terminalView.css';
 import { TERMINAL_SCROLLBACK, type TerminalViewApi } from '../window-contract/terminal/localTerminalContracts.ts';
+import { signByOption } from './optionSigns.ts';
 
 declare const veskTerminalView: TerminalViewApi;
 
@@ -50,6 +51,7 @@ function fitAndTell() {
 /** Until this is said, more has to wait. */
 const write = (text: string) => terminal.write(text, veskTerminalView.taken);
 
+const isMac = navigator.platform.startsWith('Mac');
 /** Those that were pressed here. One that is held down since before would run a line that was only placed on the prompt. */
 const pressed = new Set<string>();
 terminal.attachCustomKeyEventHandler(event => {
@@ -57,8 +59,11 @@ terminal.attachCustomKeyEventHandler(event => {
   if (type === 'keyup') pressed.delete(code);
   else if (!repeat) pressed.add(code);
   const isMeant = !repeat || pressed.has(code);
-  if (!isMeant) event.preventDefault();
-  return isMeant;
+  const sign = isMac && isMeant && type === 'keydown' ? signByOption(event) : null;
+  if (sign) terminal.input(sign);
+  if (isMeant && !sign) return true;
+  event.preventDefault();
+  return false;
 });
 addEventListener('blur', () => pressed.clear());
 

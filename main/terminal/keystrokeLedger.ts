@@ -55,6 +55,14 @@ export class KeystrokeLedger {
     else this.#add({ ...candidates, at });
   }
 
+  /** A key that an input method has taken, of which the system says no more than where it lies. */
+  noteComposing(code = ''): void {
+    const of = { type: 'keyDown', code, shift: false, control: false, alt: false, meta: false } as const;
+    this.note({ ...of, key: 'Process', isComposing: true });
+    // An accent by itself.
+    this.note({ ...of, key: 'Dead', isComposing: false });
+  }
+
   /** Full-screen programs get it as arrow keys. */
   noteWheel(): void {
     this.#add({ texts: [], isWheel: true, at: this.#clock.now() });

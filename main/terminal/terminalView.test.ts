@@ -33,7 +33,7 @@ const host: Partial<ViewHost> = {
   focusBrowserView: view => view.webContents.focus(),
 };
 
-function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
+function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 'linux' as NodeJS.Platform } = {}) {
   const log = recordingLog();
   const sent: [channel: string, payload: unknown][] = [];
   const written: string[] = [];
@@ -43,6 +43,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
   let rules: PageRules = {};
   let isLive = true;
   let focused = 0;
+  let copied = 0;
   let choose: Parameters<TerminalViewOptions['showContextMenu']>[1] = () => {};
   const contents = Object.assign(new EventEmitter(), {
     id: 5,
@@ -54,7 +55,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
       contents.emit('focus');
     },
     setBackgroundThrottling: (isAllowed: boolean) => void throttled.push(isAllowed),
-    copy() {},
+    copy: () => void copied++,
   });
   const view = createTerminalViewHost({
     terminal: {
@@ -79,7 +80,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
     },
     pageFile: '/x/index.html',
     processMetrics: () => [{ pid: 77, sandboxed }],
-    platform: 'linux',
+    platform,
     prefersChinese: () => false,
     clipboardText: clipboard,
     showContextMenu: (_items, onChoose) => void (choose = onChoose),
@@ -101,6 +102,8 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
       rules.onGone?.('crashed');
     },
     focused: () => focused,
+    copied: () => copied,
+    hear: (input: object) => void contents.emit('input-event', {}, input),
     async openMenu() {
       contents.emit('context-menu');
       await settle();
@@ -134,6 +137,45 @@ test('a terminal is drawn once its page has proved its sandbox, and takes only p
   await view.show({ sessionId: 'term_2', bounds });
   assert.deepEqual(sent.at(-1), ['reset', { replay: 'replay of term_2', exit: null }]);
   assert.equal(focused(), 1, 'nobody asked for it');
+});
+
+test('Ctrl+Shift+C copies, and reaches neither the page nor the shell', async () => {
+  const { view, from, written, press, copied } = setUp();
+  await view.show({ sessionId: 'term_1', bounds });
+  view.handleReady(from);
+  const isKept = press(key('C', { code: 'KeyC', control: true, shift: true }));
+  assert.deepEqual([isKept, copied()], [true, 1]);
+  view.handleInput(from, '\x03');
+  assert.deepEqual(written, [], 'what runs there would be interrupted');
+  assert.equal(press(key('c', { code: 'KeyC', control: true })), false);
+  view.handleInput(from, '\x03');
+  assert.deepEqual(written, ['\x03']);
+});
+
+test('on a Mac, which tells nothing beforehand of keys that make one sign together, these are typed', async () => {
+  const cases: [codes: string[], typed: string, isTyped: boolean][] = [
+    [['KeyN', 'KeyI'], '你', true],
+    [['KeyN', 'KeyI', 'Enter'], 'ni', true],
+    [['Quote', 'KeyE'], 'é', true],
+    [['BracketLeft', 'Space'], '^', true],
+    [['KeyN'], 'rm\r', false],
+    [[], '你', false],
+  ];
+  for (const platform of ['darwin', 'linux'] as const) {
+    for (const [codes, typed, isTyped] of cases) {
+      const { view, from, written, press, hear } = setUp({ platform });
+      await view.show({ sessionId: 'term_1', bounds });
+      view.handleReady(from);
+      // Of other keys it is told first.
+      press(key('x', { code: 'KeyX' }));
+      hear({ type: 'rawKeyDown', code: 'KeyX' });
+      view.handleInput(from, 'x');
+      for (const code of codes) hear({ type: 'rawKeyDown', code });
+      view.handleInput(from, typed);
+      const isExpected = isTyped && platform === 'darwin';
+      assert.deepEqual(written, isExpected ? ['x', typed] : ['x'], `${platform}: ${codes} ${typed}`);
+    }
+  }
 });
 
 test('what was drawn before is not answered again', async () => {

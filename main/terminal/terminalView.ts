@@ -171,6 +171,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
         const { type, key, control, shift, alt, meta } = input;
         // As terminals copy where Ctrl+C is the shell's.
         const isCopy = type === 'keyDown' && control && shift && !alt && !meta && key.toLowerCase() === 'c';
+        isTold = /down/i.test(type) && !isCopy;
         if (isCopy) contents.copy();
         else one.ledger.note(input);
         return isCopy;
@@ -188,7 +189,14 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     });
     const contents = view.webContents;
     view.setBackgroundColor(TERMINAL_BACKGROUND);
-    contents.on('input-event', (_event, input) => void (input.type === 'mouseWheel' && one.ledger.noteWheel()));
+    let isTold = false;
+    contents.on('input-event', (_event, input) => {
+      if (input.type === 'mouseWheel') one.ledger.noteWheel();
+      if (input.type !== 'rawKeyDown') return;
+      // On a Mac nobody is told beforehand of a key that goes into a sign with others, such as an accent or Chinese.
+      if (platform === 'darwin' && !isTold) one.ledger.noteComposing((input as { code?: string }).code);
+      isTold = false;
+    });
     contents.on('context-menu', () => void openMenu(one));
     contents.on('focus', () => void (one.hasKeys = true));
     contents.on('blur', () => void (one.hasKeys = false));
