@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
+import { asks } from '../../page/asks.ts';
 import type { Ask, OngoingWork } from '../../page/slots.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { createLocalRuns } from './localRuns.ts';
@@ -33,6 +34,7 @@ test('what is at work here stands on the field of its chat until it ends, also w
         return () => {};
       },
     },
+    asks,
     notices: { put: one => told.set(one.id, one), drop: id => told.delete(id) },
     now: { put: one => shown.set(one.id, one), drop: id => shown.delete(id) },
   });
@@ -60,6 +62,15 @@ test('what is at work here stands on the field of its chat until it ends, also w
   fake.emit('localRunner:agent' as never, { runId: 'a', kind: 'run_unsandboxed.granted' } as never);
   await settle();
   assert.equal([...shown.values()][0]?.words, programWords.atWorkFree);
+
+  // A command of it is asked about.
+  const words = () => [...shown.values()][0]?.words;
+  asks.put({ id: 'q', chat: 'chat1', runId: 'a', since: 1, question: 'Run it?', choices: [] });
+  await settle();
+  assert.equal(words(), programWords.waitsForYou);
+  asks.drop('q');
+  await settle();
+  assert.equal(words(), programWords.atWorkFree);
 
   // Where the Runner is gone, nothing works, and the chat says so until the work goes on.
   const runner = (lifecycle: string, detail?: string) =>

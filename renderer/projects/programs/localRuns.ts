@@ -3,6 +3,7 @@ import { isOpenRun, type LocalAgentRun } from '../../../core-contracts/runner/ru
 import { devicePauseText } from '../../../core-contracts/runner/runs/deviceRunTexts.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { isRunnerGone } from '../../../window-contract/requests/runner/runnerHost.ts';
+import type { asks } from '../../page/asks.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, OngoingWork } from '../../page/slots.ts';
 import type { RunChats } from '../../runner/approvals/runChats.ts';
@@ -16,6 +17,8 @@ export interface LocalRunsOptions {
   chats: Pick<RunChats, 'chatOf' | 'onLearned'>;
   now: { put(one: OngoingWork): void; drop(id: string): void };
   notices: { put(one: Ask): void; drop(id: string): void };
+  /** What waits for the person. */
+  asks: Pick<typeof asks, 'get' | 'subscribe'>;
 }
 
 export type LocalRuns = ReturnType<typeof createLocalRuns>;
@@ -23,7 +26,7 @@ export type LocalRuns = ReturnType<typeof createLocalRuns>;
 const nowId = (runId: string) => `local-run:${runId}`;
 const brokenId = (runId: string) => `local-run-broken:${runId}`;
 
-export function createLocalRuns({ api: { localRunner }, chats, now, notices }: LocalRunsOptions) {
+export function createLocalRuns({ api: { localRunner }, chats, now, notices, asks }: LocalRunsOptions) {
   /** Newest first. */
   const store = createStore<{ runs: readonly LocalAgentRun[] }>({ runs: [] });
   let reading: Promise<void> | null = null;
@@ -79,11 +82,27 @@ export function createLocalRuns({ api: { localRunner }, chats, now, notices }: L
       id: nowId(run.runId),
       chat,
       view: ['output', { runId: run.runId }],
-      words:
-        run.state === 'paused'
-          ? devicePauseText(run.pauseReason ?? '')
-          : programWords[isFree ? 'atWorkFree' : 'atWork'],
+      words: wordsOf(run, isFree),
       stop: () => ask(localRunner.cancelAgentRun(run.runId)).then(load),
+    });
+  }
+
+  function wordsOf({ runId, state, pauseReason }: LocalAgentRun, isFree: boolean) {
+    if (state === 'paused') return devicePauseText(pauseReason ?? '');
+    if (isAsking(runId)) return programWords.waitsForYou;
+    return programWords[isFree ? 'atWorkFree' : 'atWork'];
+  }
+  const isAsking = (runId: string) => asks.get().list.some(one => one.runId === runId);
+
+  /** A question was put or answered: whose it is goes on, or doesn't. */
+  function followAsks(): () => void {
+    let before = '';
+    return asks.subscribe(() => {
+      const asking = store.get().runs.filter(one => isOpenRun(one) && isAsking(one.runId));
+      const now = asking.map(({ runId }) => runId).join();
+      if (now === before) return;
+      before = now;
+      for (const run of store.get().runs) if (shown.has(run.runId)) void show(run);
     });
   }
 
@@ -127,6 +146,7 @@ export function createLocalRuns({ api: { localRunner }, chats, now, notices }: L
     load,
     start(): () => void {
       const stops = [
+        followAsks(),
         localRunner.onAgent(({ kind }) => void (/^(?:agent\.run|run_unsandboxed)\./.test(kind) && load())),
         localRunner.onStatus(({ lifecycle, detail }) => {
           isGone = isRunnerGone(lifecycle) && detail !== 'user_restart';

@@ -2,6 +2,7 @@ export const programWords = {
   output: { zh: '输出', en: 'Output' },
   atWork: { zh: '正在这台电脑上工作', en: 'Running on this computer' },
   atWorkFree: { zh: '正在这台电脑上工作，不受沙箱限制', en: 'Running on this computer, outside the sandbox' },
+  waitsForYou: { zh: '这台电脑上的工作在等你回答', en: 'The work on this computer waits for your answer' },
   broken: { zh: '这台电脑上的工作中断了', en: 'The work on this computer broke off' },
   brokenAbout: {
     zh: '本机执行器停止了。没有完成的部分可能已丢失。',

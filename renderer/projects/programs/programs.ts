@@ -11,7 +11,7 @@ import { createLocalRuns } from './localRuns.ts';
 import { createPausedAsks } from './pausedAsks.ts';
 import { followPreparing } from './preparing.ts';
 
-export const localRuns = createLocalRuns({ api, chats, notices, now: ongoingWork });
+export const localRuns = createLocalRuns({ api, chats, notices, asks, now: ongoingWork });
 export const pausedAsks = createPausedAsks({
   api,
   chats,
