@@ -193,7 +193,10 @@ export const SCRIPTS = {
   },
   terminal: {
     zh: '终端',
-    about: { en: 'a command in a terminal, such as /terminal `ls`', zh: '在旁边的终端里运行命令，例如 /terminal `ls`' },
+    about: {
+      en: 'a command in a terminal, such as /terminal `ls`; /terminal together for a minute of them while you type there too',
+      zh: '在旁边的终端里运行命令，例如 /terminal `ls`；/终端 一起 则连续运行一分钟，你也可以同时在那里输入',
+    },
     script: terminal,
   },
   page: {

@@ -1,10 +1,23 @@
-/** What `/terminal` plays: one command where the person works, and what became of it. */
+/** What `/terminal` plays: a command where the person works, and what became of it. Or several, while they work there too. */
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import { hex } from '../proofs.ts';
 import type { Runner } from '../runner.ts';
 
 const AGAIN_AFTER_MS = 500;
 const PERSON_TAKES_MS = 5 * 60_000;
+
+const TOGETHER = /^(?:together|一起)$/i;
+/** Each comes after a pause, in which the person may begin anything: a line, a program that waits, a text. */
+const SHARED: readonly string[] = [
+  // They may type ahead.
+  'sleep 6',
+  `printf 'Go on? '; read -r go; echo "Somebody said: $go"`,
+  'yes, please',
+  'date',
+  `printf 'Password: '; stty -echo; read -r secret; stty echo; echo`,
+  ...Array<string>(8).fill('date'),
+];
+const SHARED_PAUSE_MS = 3_000;
 
 export interface TerminalWish {
   projectId: string;
@@ -34,25 +47,39 @@ export async function useTerminal(runner: Runner, { projectId, command, chinese 
   const listed = await ask('terminal.list', { projectId });
   const sessions = isRecord(listed['result']) ? listed['result']['sessions'] : null;
   const open = Array.isArray(sessions) ? sessions.filter(isRecord).findLast(one => !one['exited']) : undefined;
-  const sent = await insist('terminal.send', {
-    explicitPanelRequest: true,
-    projectId,
-    input: command,
-    waitMs: 20_000,
-    quietMs: 800,
-    ...(open && { sessionId: open['sessionId'] }),
-  });
-  const result = isRecord(sent['result']) ? sent['result'] : null;
-  if (!result) {
-    const why = String(sent['code'] ?? 'runner_failed');
-    return say(`I could not use the terminal (\`${why}\`).`, `我没能使用终端（\`${why}\`）。`);
-  }
-  let text = String(result['outputTail'] ?? '');
-  if (result['needsUserTakeover'] === true) {
-    const sessionId = result['sessionId'];
+  let sessionId = open?.['sessionId'];
+  async function type(input: string): Promise<string | { refused: string }> {
+    const sent = await insist('terminal.send', {
+      explicitPanelRequest: true,
+      projectId,
+      input,
+      waitMs: 20_000,
+      quietMs: 800,
+      ...(sessionId !== undefined && { sessionId }),
+    });
+    const result = isRecord(sent['result']) ? sent['result'] : null;
+    if (!result) return { refused: String(sent['code'] ?? 'runner_failed') };
+    sessionId = result['sessionId'];
+    if (result['needsUserTakeover'] !== true) return String(result['outputTail'] ?? '');
     await insist('terminal.resume', { sessionId });
-    const tail = await ask('terminal.tail', { sessionId, tailBytes: 2_000 });
-    text = isRecord(tail['result']) ? String(tail['result']['text']) : '';
+    return tail(2_000);
   }
+  async function tail(tailBytes: number): Promise<string> {
+    const { result } = await ask('terminal.tail', { sessionId, tailBytes });
+    return isRecord(result) ? String(result['text']) : '';
+  }
+
+  const isTogether = TOGETHER.test(command);
+  let text = '';
+  for (const [at, input] of (isTogether ? SHARED : [command]).entries()) {
+    if (at > 0) await new Promise(resolve => setTimeout(resolve, SHARED_PAUSE_MS));
+    const typed = await type(input);
+    if (typeof typed !== 'string') {
+      const why = typed.refused;
+      return say(`I could not use the terminal (\`${why}\`).`, `我没能使用终端（\`${why}\`）。`);
+    }
+    text = typed;
+  }
+  if (isTogether) text = await tail(8_000);
   return `${say('The terminal says:', '终端显示：')}\n\n\`\`\`\n${text.trim()}\n\`\`\``;
 }
