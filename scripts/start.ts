@@ -1,6 +1,7 @@
 // npm start [-- OPTION…] [argument…]
 //   --stand-in     runs on the installed Chromium also where Electron could be had
 //   --headless     opens no window, also where there is a display
+//   --company      stands in a company: its proxy wants a password, and signs by itself what it lets through
 //   --new-pages    lets the window renew its pages: half a minute after the start, once nobody would notice
 //   --new-version  offers a new version of the application; a restart then finds the one that is here
 import { spawnSync } from 'node:child_process';
@@ -10,6 +11,7 @@ import { CORE_RENDERER_ORIGIN } from '../core-contracts/previews/origins.ts';
 import { CONNECTOR_HOST, ISSUER, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
 import { startLocalCore } from '../stand-ins/core/start.ts';
 import { findChromium } from '../stand-ins/electron/chromium/find.ts';
+import { openCompanyNetwork } from '../stand-ins/network/companyNetwork.ts';
 import { openReleaseServer } from '../stand-ins/releases/releaseServer.ts';
 import { FERRY_HOST, openFerrySite } from '../stand-ins/sites/ferry.ts';
 import { buildDist } from './build.ts';
@@ -19,7 +21,7 @@ import { makeReleaseKey, readPages, signedPages, signedRelease } from './release
 import { type Program, runUntilEnd } from './runUntilEnd.ts';
 
 const root = join(import.meta.dirname, '..');
-const own = ['--stand-in', '--headless', '--new-pages', '--new-version'];
+const own = ['--stand-in', '--headless', '--new-pages', '--new-version', '--company'];
 const given = process.argv.slice(2);
 const options = new Set(given.filter(argument => own.includes(argument)));
 const { env, platform } = process;
@@ -28,7 +30,7 @@ const hasDisplay = platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DI
 const isHeadless = options.has('--headless') || !hasDisplay;
 
 async function chooseProgram(): Promise<Program & { says: string }> {
-  const electron = options.has('--stand-in') || isHeadless ? null : await usableElectron();
+  const electron = options.has('--stand-in') || options.has('--company') || isHeadless ? null : await usableElectron();
   // On Wayland no window may say where it lies, and some belong beside others.
   const onX11 = platform === 'linux' && env.DISPLAY ? ['--ozone-platform=x11'] : [];
   if (electron) return { says: 'Running on Electron.', command: electron, options: onX11 };
@@ -90,6 +92,26 @@ async function openReleases() {
   return { ...host, publicKey: key.publicKey };
 }
 
+/** The network of a company around the service, and what its computers know of it. */
+async function openCompany(service: { bffUrl: string; gatewayUrl: string }) {
+  const company = await openCompanyNetwork({ service, password: 'secret' });
+  const certificate = join(root, '.local', 'company.pem');
+  writeFileSync(certificate, `${connector?.ca ?? ''}${company.certificate}`);
+  const { changeUrl, holdUrl } = company;
+  console.log(`The service is reached through a company's proxy.
+  Another network ${changeUrl}: open it while an answer comes, and the old connections fall silent.
+  No streams      ${holdUrl}: from then on something on the way holds them back.`);
+  return {
+    VESKBRELL_AUTH_API_BASE_URL: company.bffUrl,
+    VESKBRELL_CORE_GATEWAY_URL: company.gatewayUrl,
+    HTTPS_PROXY: company.proxyUrl,
+    // Other systems keep their authorities where no command may add one.
+    [platform === 'linux' ? 'SSL_CERT_FILE' : 'NODE_EXTRA_CA_CERTS']: certificate,
+    // Sites of this computer.
+    NO_PROXY: [FERRY_HOST, CONNECTOR_HOST, SIGN_IN_HOST, shownAt].join(),
+  };
+}
+
 const [program, core] = await Promise.all([chooseProgram(), findCore(), buildDist()]);
 // A site to browse, which no name server knows.
 const ferry = core && (await openFerrySite());
@@ -120,6 +142,7 @@ const environment = core
       VESKBRELL_SEARCH_BASE_URL: core.gatewayUrl,
       ...(releases && { VESKBRELL_UPDATE_SOURCE: releases.url, VESKBRELL_UPDATE_PUBLIC_KEY: releases.publicKey }),
       NODE_EXTRA_CA_CERTS: authority,
+      ...(options.has('--company') && (await openCompany(core))),
       ...(connector && { SIGN_IN_AT: `${ISSUER} ${connector.signInUrl}` }),
     }
   : runner;

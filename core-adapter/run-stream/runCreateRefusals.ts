@@ -72,6 +72,8 @@ export class RunCreateHttpError extends Error {
   override readonly name = 'RunCreateHttpError';
   readonly status: number;
   readonly code: string | null;
+  /** From when Core takes messages again, where it has had too many. */
+  retryAt?: number;
 
   constructor(message: string, status: number, body: unknown) {
     super(message);

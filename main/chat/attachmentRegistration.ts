@@ -7,6 +7,7 @@ import type { JsonRecord } from '../../shared/reading/read.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
 import type { ConversationScopes } from '../shared/core-requests/chatRequests.ts';
 import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
+import { retryAtOf } from '../shared/core-requests/userRequests.ts';
 import { askedAgain } from '../shared/platform/lostAnswers.ts';
 
 const TIMEOUT_MS = 30_000;
@@ -31,7 +32,7 @@ export interface AttachmentRegistrationOptions {
   rejected(rejection: AttachmentRejection): void;
 }
 
-export type AttachmentRefusal = Pick<ChatSendAnswer, 'attachment' | 'markdownChunk'>;
+export type AttachmentRefusal = Pick<ChatSendAnswer, 'attachment' | 'markdownChunk' | 'retryAt'>;
 
 export function createAttachmentRegistration(options: AttachmentRegistrationOptions) {
   const { askBff, scopes, token, sessionId, signal, rejected } = options;
@@ -64,7 +65,7 @@ export function createAttachmentRegistration(options: AttachmentRegistrationOpti
       const { kind, mimeType, fileName } = request;
       const isPart = kind === MARKDOWN_KIND;
       if (isPart) chunks = markdownChunkTotalOfFileName(fileName) ?? chunks;
-      const { ok, status, data } = await heard(() =>
+      const answer = await heard(() =>
         askBff(attachmentRoutes.register.path(), {
           token,
           signal,
@@ -75,10 +76,13 @@ export function createAttachmentRegistration(options: AttachmentRegistrationOpti
           timeoutMs: TIMEOUT_MS,
         }),
       );
+      const { ok, status, data } = answer;
       scopes.noteObjects(sessionId, data);
       if (ok) return data;
       const code = coreErrorCode(data);
-      if (isPart) refusal.markdownChunk = { code, chunks: chunks || null };
+      // It says nothing about this one.
+      if (status === 429) Object.assign(refusal, retryAtOf(answer));
+      else if (isPart) refusal.markdownChunk = { code, chunks: chunks || null };
       else refusal.attachment = { name: String(fileName ?? ''), code };
       rejected({ chunks, status, code, mimeType, kind });
       throw new Error(durableRunError(data, status));

@@ -161,6 +161,18 @@ test('a run that Core failed to create, or whose creation nobody heard of, is su
   assert.equal((await stop(hub, null)).results.length, 0);
 });
 
+test('after too many requests it is said from when a message can be sent again, also of those that stay here', async t => {
+  const hub = await startTestChat(t);
+  hub.core.steer(runRoutes.create, { status: 429, headers: { 'retry-after': '40' }, body: {}, times: 1 });
+  const from = Date.now() + 40_000;
+  for (const code of ['http_429', 'client_rate_limit_backoff']) {
+    const { success, errorCode, retryAt = 0, unsettled } = await send(hub, 'Hello');
+    assert.deepEqual([success, errorCode, unsettled], [false, code, undefined]);
+    assert.ok(retryAt >= from, `${retryAt} is before ${from}`);
+  }
+  assert.equal(hub.core.requests(runRoutes.create).length, 1);
+});
+
 test('a message was answered before anybody learned that Core had it: it counts as sent', async t => {
   const hub = await startTestChat(t);
   hub.core.runs.pace(2_000);

@@ -39,6 +39,8 @@ import { folderChipPaths } from '../attachments/folderChips.ts';
 import type { PrepareAttachments, PreparedMessage } from '../attachments/sendAttachments.ts';
 import type { ConversationScopes } from '../shared/core-requests/chatRequests.ts';
 import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
+import { OWN_PAUSE_CODE } from '../shared/core-requests/fetchJson.ts';
+import { retryAtOf } from '../shared/core-requests/userRequests.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { neverSent, noteFound } from '../shared/platform/lostAnswers.ts';
 import { createAttachmentRegistration } from './attachmentRegistration.ts';
@@ -457,7 +459,7 @@ export function createChatSend(options: ChatSendOptions) {
         fallbackMessage: () => durableRunError(data, status),
         log: refusal => log.info('Core refused a run.', { runId, ...refusal }),
       });
-      if (!settlement.refused) throw settlement.error;
+      if (!settlement.refused) throw Object.assign(settlement.error, retryAtOf(answer, clock.now()));
       const routineConfirmation = readAssistantRunRoutineConfirmation(data);
       return { success: false, ...settlement.failure, ...(routineConfirmation && { routineConfirmation }) };
     }
@@ -482,7 +484,8 @@ export function createChatSend(options: ChatSendOptions) {
     const answer = ended.aborted ? stoppedAnswer(ended) : unclearAnswer(error);
     log.warn('Creating a run failed.', { runId: target.runId, code: answer.errorCode });
     // Of a patient sender this is only the last try: Core may have it from an earlier one.
-    if (neverSent(error) && !by.isPatient) {
+    const isOwnPause = error instanceof RunCreateHttpError && error.code === OWN_PAUSE_CODE;
+    if ((neverSent(error) || isOwnPause) && !by.isPatient) {
       giveBack(token, target);
       return answer;
     }

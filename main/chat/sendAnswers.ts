@@ -28,7 +28,10 @@ export const stoppedAnswer = ({ reason }: AbortSignal): ChatSendAnswer =>
 
 /** Core may have taken it. */
 export function unclearAnswer(error: unknown): ChatSendAnswer {
-  if (error instanceof RunCreateHttpError) return failedAnswer(error.code ?? `http_${error.status}`, error.message);
+  if (error instanceof RunCreateHttpError) {
+    const { code, status, message, retryAt } = error;
+    return { ...failedAnswer(code ?? `http_${status}`, message), ...(retryAt !== undefined && { retryAt }) };
+  }
   return isAssistantRunContractFailure(error)
     ? failedAnswer('assistant_run_unreadable', 'The answer of VeskBrell could not be read.')
     : failedAnswer(UNREACHABLE, 'VeskBrell could not be reached.');

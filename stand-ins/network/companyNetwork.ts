@@ -49,7 +49,25 @@ export async function openCompanyNetwork({ service, password }: CompanyOptions) 
   });
   inspection.on('tlsClientError', () => {});
 
-  const proxy = createServer((_, response) => void response.writeHead(403).end());
+  /** On old connections nothing arrives any more, and nobody says so. */
+  function change() {
+    for (const [near, far] of lines) {
+      near.unpipe(far);
+      far.unpipe(near);
+    }
+  }
+  const holdStreams = () => void (holdsStreams = true);
+
+  // What a test calls, whoever tries it by hand opens in a browser.
+  const commands = new Map([
+    ['/change', change],
+    ['/hold', holdStreams],
+  ]);
+  const proxy = createServer(({ url = '' }, response) => {
+    const command = commands.get(url);
+    command?.();
+    response.writeHead(command ? 200 : 403).end(command ? 'Done.' : '');
+  });
   const wanted = password === undefined ? undefined : `Basic ${Buffer.from(`mia:${password}`).toString('base64')}`;
   proxy.on('connect', ({ url, headers }, near: Socket) => {
     const answer = (line: string) => near.write(`HTTP/1.1 ${line}\r\n\r\n`);
@@ -90,15 +108,12 @@ export async function openCompanyNetwork({ service, password }: CompanyOptions) 
     certificate: certificate.cert,
     /** How many were sent away without the right password. */
     refused: () => refused,
-    /** The computer has changed to another network: on old connections nothing arrives any more, and nobody says so. */
-    change() {
-      for (const [near, far] of lines) {
-        near.unpipe(far);
-        far.unpipe(near);
-      }
-    },
+    /** The computer has changed to another network. */
+    change,
+    changeUrl: `http://127.0.0.1:${portOf(proxy)}/change`,
     /** From now on something looks at each answer before it lets it through, and waits in vain for the end of a stream. */
-    holdStreams: () => void (holdsStreams = true),
+    holdStreams,
+    holdUrl: `http://127.0.0.1:${portOf(proxy)}/hold`,
     close,
     [Symbol.asyncDispose]: close,
   };

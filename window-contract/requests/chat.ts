@@ -72,6 +72,8 @@ export interface ChatSendAnswer {
   /** Core refused the run before anything was created: the text can simply be sent again. */
   preflightFailed?: boolean;
   quotaRefusal?: unknown;
+  /** There were too many requests: from when the text can be sent again, in milliseconds since 1970. */
+  retryAt?: number;
   /**
    * Core could not be asked whether it has the run: it is stopped as soon as that is possible. Without this, a message
    * that failed has no run that goes on.

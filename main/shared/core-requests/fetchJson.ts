@@ -49,6 +49,8 @@ export interface HubRequestsOptions {
   bases?: typeof CORE_REQUEST_BASES;
 }
 
+/** The code of an answer to what was never sent: Core has had too many requests. */
+export const OWN_PAUSE_CODE = 'client_rate_limit_backoff';
 const DEFAULT_TIMEOUT_MS = 10_000;
 /** What a slow line takes along: a photo of 3 MB needs a minute and a half there. */
 const CHARS_PER_MS = 50;
@@ -150,7 +152,7 @@ function pausedAnswer(retryAfterMs: number): JsonAnswer {
   return {
     ok: false,
     status: 429,
-    data: { ok: false, code: 'client_rate_limit_backoff', error, retryAfterMs },
+    data: { ok: false, code: OWN_PAUSE_CODE, error, retryAfterMs },
   };
 }
 

@@ -1,4 +1,5 @@
 /** Requests in the signed-in user's name. A path outside the lists never leaves the process. */
+import { RATE_LIMIT_DEFAULT_RETRY_MS } from '../../../core-adapter/core-access/rateLimitCircuit.ts';
 import { knowledgeVeskHeaders } from '../../../core-adapter/knowledge/veskScope.ts';
 import { NAMED_AGENT_HEADER } from '../../../core-contracts/headers.ts';
 import { isBridgedBffUserPath } from '../../../core-contracts/hub/userRoutes.ts';
@@ -108,4 +109,10 @@ export function retryAfterOf({ headers, data }: JsonAnswer): string | null {
   const ms = isRecord(data) ? own(data, 'retryAfterMs') : null;
   const named = typeof ms === 'number' && Number.isFinite(ms) ? String(Math.ceil(ms / 1000)) : null;
   return headers?.get('retry-after') ?? named;
+}
+
+/** After too many requests: from when the next one goes, in milliseconds since 1970. */
+export function retryAtOf(answer: JsonAnswer, now = Date.now()): { retryAt?: number } {
+  if (answer.status !== 429) return {};
+  return { retryAt: now + (parseRetryAfterMs(retryAfterOf(answer), now) ?? RATE_LIMIT_DEFAULT_RETRY_MS) };
 }

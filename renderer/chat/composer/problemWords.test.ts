@@ -16,6 +16,18 @@ test('a message that is back says which file was refused, and that a text was to
       'Your message wasn’t sent. It’s back in the field below.',
     ],
     [
+      {
+        errorCode: 'http_429',
+        error: 'VeskBrell returned HTTP 429',
+        retryAt: new Date(2026, 0, 5, 14, 32, 10).getTime(),
+      },
+      'Your message wasn’t sent: There were too many requests. Send it again at 2:33 PM.',
+    ],
+    [
+      { errorCode: 'client_rate_limit_backoff', error: 'VeskBrell is rate limited; retrying in 32s.' },
+      'Your message wasn’t sent: There were too many requests. Send it again in a moment.',
+    ],
+    [
       { errorCode: 'core_unreachable', error: 'VeskBrell could not be reached.', wasStopped: true },
       'Your message arrived, but the connection broke, so its answer was stopped. Your text is back in the field below to send again.',
     ],

@@ -31,9 +31,11 @@ function quotaWords(refusal: AssistantRunQuotaRefusal, speech: Speech): string {
   return sentences([what, t.quotaAgain(when)], speech);
 }
 
+const TOO_MANY: ReadonlySet<unknown> = new Set(['http_429', 'client_rate_limit_backoff']);
+
 /** Why a message is back in the field. */
 export function problemWords(problem: SendProblem, speech: Speech): string {
-  const { error, errorCode, unsettled, wasStopped, quotaRefusal, markdownChunk, attachment } = problem;
+  const { error, errorCode, unsettled, wasStopped, quotaRefusal, retryAt, markdownChunk, attachment } = problem;
   const { t, language } = speech;
   if (quotaRefusal !== undefined) return quotaWords(quotaRefusal as AssistantRunQuotaRefusal, speech);
   // It went in parts, of which the person knows nothing.
@@ -45,6 +47,12 @@ export function problemWords(problem: SendProblem, speech: Speech): string {
   if (OFFLINE.has(errorCode)) return t.notSentOffline;
   const message = WORDLESS.test(error ?? '') ? null : error;
   const why = errorWords({ code: attachment?.code ?? errorCode, message }, language);
+  if (retryAt || TOO_MANY.has(errorCode)) {
+    // Whole minutes, and none too early.
+    const at = new Date(Math.ceil((retryAt ?? 0) / 60_000) * 60_000);
+    const when = retryAt ? t.sendAgainAt(at.toLocaleTimeString(language, { timeStyle: 'short' })) : t.sendAgainSoon;
+    return t.notSentBecause(sentences([why ?? t.tooManyRequests, when], speech));
+  }
   if (attachment?.name) return t.fileNotTaken(attachment.name, why ?? '');
   return why ? t.notSentBecause(why) : t.notSent;
 }

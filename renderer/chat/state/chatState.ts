@@ -42,7 +42,7 @@ export interface ChatMessage extends StableChatMessage {
 /** Why a message is back in the composer. */
 export type SendProblem = Pick<
   ChatSendAnswer,
-  'error' | 'errorCode' | 'quotaRefusal' | 'unsettled' | 'wasStopped' | 'attachment' | 'markdownChunk'
+  'error' | 'errorCode' | 'quotaRefusal' | 'retryAt' | 'unsettled' | 'wasStopped' | 'attachment' | 'markdownChunk'
 >;
 
 export interface Chat {

@@ -331,8 +331,9 @@ export function createOutbox(options: OutboxOptions) {
     // It may have come back to its field.
     if (!store.get().list.some(one => one.id === id)) return;
     if (answer.success) return arrived({ id, place, bags }, answer);
-    const { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } = answer;
-    const problem = { error, errorCode, quotaRefusal, unsettled, wasStopped, attachment, markdownChunk } as SendProblem;
+    const { error, errorCode, quotaRefusal, retryAt, unsettled, wasStopped, attachment, markdownChunk } = answer;
+    const why = { error, errorCode, quotaRefusal, retryAt, unsettled, wasStopped, attachment, markdownChunk };
+    const problem = why as SendProblem;
     tell({ is: 'refused', id, needsNewId: !answer.preflightFailed });
     if (!ASKED_FOR.has(errorCode)) chats.change(place, () => ({ problem }));
     // The question stands there, with what was answered before the stop.
