@@ -143,7 +143,10 @@ const environment = core
       ...(releases && { VESKBRELL_UPDATE_SOURCE: releases.url, VESKBRELL_UPDATE_PUBLIC_KEY: releases.publicKey }),
       NODE_EXTRA_CA_CERTS: authority,
       ...(options.has('--company') && (await openCompany(core))),
-      ...(connector && { SIGN_IN_AT: `${ISSUER} ${connector.signInUrl}` }),
+      SITES_AT: JSON.stringify({
+        ...(connector && { [ISSUER]: connector.signInUrl }),
+        ...(ferry && { [`http://${FERRY_HOST}`]: `http://127.0.0.1:${ferry.port}` }),
+      }),
     }
   : runner;
 const code = await runUntilEnd(

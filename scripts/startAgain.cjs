@@ -12,6 +12,9 @@ app.relaunch = options => writeFileSync(note, JSON.stringify(options?.args ?? pr
 playNames(process.argv);
 
 // The person's own browser knows them neither.
-const [named, reached] = process.env.SIGN_IN_AT?.split(' ') ?? [];
+const sites = Object.entries(JSON.parse(process.env.SITES_AT ?? '{}'));
 const { openExternal } = shell;
-if (reached) shell.openExternal = (url, ...more) => openExternal(url.replace(named, reached), ...more);
+shell.openExternal = (url, ...more) => {
+  const [named, reached] = sites.find(([site]) => url.startsWith(site)) ?? ['', ''];
+  return openExternal(url.replace(named, reached), ...more);
+};

@@ -41,11 +41,14 @@ test('a closed tab can be had again, and none is lost where there is no room', (
 test('the address names the page that is shown, whatever was on its way', async () => {
   const { ask, openPage, tab, clock } = openTestBrowser();
   const { tabId, page } = openPage('https://hostile.org/');
-  ask('inAppBrowser:navigate', tabId, 'bank.org');
-  assert.equal(tab(tabId).url, 'https://bank.org/');
-  page.loads.at(-1)!.end({ code: 'ERR_ABORTED' });
-  await clock.advance(0);
-  assert.deepEqual([tab(tabId).url, tab(tabId).security], ['https://hostile.org/', 'https']);
+  // The second is what the platform says of a file, and of a load that was stopped.
+  for (const code of ['ERR_ABORTED', 'ERR_FAILED']) {
+    ask('inAppBrowser:navigate', tabId, 'bank.org');
+    assert.equal(tab(tabId).url, 'https://bank.org/');
+    page.loads.at(-1)!.end({ code });
+    await clock.advance(0);
+    assert.deepEqual([tab(tabId).url, tab(tabId).security], ['https://hostile.org/', 'https'], code);
+  }
 
   // What failed is what a reload tries again.
   ask('inAppBrowser:navigate', tabId, 'gone.org');

@@ -27,7 +27,8 @@ const PAGE_BACKGROUND = '#ffffff';
 /** Of pages that nobody has made room for yet. */
 const UNSEEN_SIZE = { x: 0, y: 0, width: 1024, height: 768 };
 const AWAITED_FOR_MS = 2000;
-const ABORTED = 'ERR_ABORTED';
+/** So ends a load without a failure of its own: another took its place, it was stopped, or it leads to a file. */
+const ENDED: ReadonlySet<string> = new Set(['ERR_ABORTED', 'ERR_FAILED']);
 
 export type Pages = ReturnType<typeof createPages>;
 
@@ -131,7 +132,8 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
       if (!turn.current || !core.isLive(tab, view)) return;
       tab.isHostLoading = false;
       const code = isRecord(error) && typeof error['code'] === 'string' ? error['code'] : 'load_failed';
-      if (code === ABORTED) {
+      // A failure was told before.
+      if (ENDED.has(code) && tab.errorCode === null) {
         // What was on its way never came: the address of what is shown counts again.
         if (tab.committed && tab.url !== tab.committed.url) tab.url = tab.committed.url;
         if (tab.committed && tab.security !== 'blocked') tab.security = tab.committed.security;

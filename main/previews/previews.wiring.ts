@@ -12,10 +12,11 @@ export function openDesktopPreviews({ sendToRenderer }: { sendToRenderer(channel
   const runnerPreview = createRunnerPreviewView({
     log: logger.of('previews'),
     openPartition(row) {
-      const { ready, wipe } = openPartition(row);
+      const { ready, wipe, decideDownloads } = openPartition(row);
       return {
         ready,
         wipe,
+        decideDownloads,
         openView(rules) {
           const opened = openView({ partition: row.name }, 'local preview view', rules);
           // As in every browser: many pages set no colour of their own.

@@ -22,9 +22,7 @@ export function setUpMainPartition(partition: Partition, options: MainPartitionO
   const policy = desktopRendererCsp(isPackaged, [], devOrigin);
   partition.serve('app', createPageFiles({ source: pages, policy }));
   partition.serve(LOCAL_ARTIFACT_SCHEME, localSandboxes);
-  partition.changeHeaders(({ resourceType }, headers) =>
-    resourceType === 'mainFrame' ? withPolicyHeader(headers, policy) : headers,
-  );
+  partition.changePageHeaders(headers => withPolicyHeader(headers, policy));
   configurePermissionHandlers(partition, options);
   partition.blockRequests(createAppSessionMediaRequestGuard(options.log));
   // What a page has made itself, as a table for a spreadsheet. Previews in its frames have another origin.

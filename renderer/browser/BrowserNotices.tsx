@@ -31,8 +31,8 @@ function sizeOf(bytes: number | null): string {
   return `${size < 10 ? size.toFixed(1) : Math.round(size)} ${units[at]}`;
 }
 
-/** `host`: of the page that is shown, which needs no name. */
-function wordsOf(notice: InAppBrowserNotice, host: string | null, t: T): string {
+/** Of a tab: the page that it shows needs no name. */
+function wordsOf(notice: InAppBrowserNotice, { host, url }: InAppBrowserTabState, t: T): string {
   const from = 'from' in notice && notice.from !== host ? notice.from : '';
   switch (notice.kind) {
     case 'opened_in_preview':
@@ -53,7 +53,9 @@ function wordsOf(notice: InAppBrowserNotice, host: string | null, t: T): string 
       return t.popupBlocked(from, short(notice.url));
     case 'download_blocked':
       if (notice.hasFailed) return t.downloadFailed(notice.filename || t.aFile);
-      return t.downloadHeld(from, notice.filename || t.aFile, sizeOf(notice.totalBytes));
+      return notice.url === url
+        ? t.leadsToFile(notice.filename || t.aFile, sizeOf(notice.totalBytes))
+        : t.downloadHeld(from, notice.filename || t.aFile, sizeOf(notice.totalBytes));
   }
 }
 
@@ -129,7 +131,7 @@ function Newest({ notice, tab }: { notice: InAppBrowserNotice; tab: InAppBrowser
     <div className="BrowserNotice" data-kind={waits ? 'turn' : isBad ? 'bad' : undefined} role="status">
       <Icon />
       <p>
-        {wordsOf(notice, tab.host, t)} {reason ?? (code && <small>{code}</small>)}{' '}
+        {wordsOf(notice, tab, t)} {reason ?? (code && <small>{code}</small>)}{' '}
         {tab.notices.length > 1 && <small>{t.further(tab.notices.length - 1)}</small>}
       </p>
       {notice.kind === 'popup_blocked' && <Button {...decide('allow')}>{t.allowOnce}</Button>}

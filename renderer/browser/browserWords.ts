@@ -81,6 +81,10 @@ export const browserWords = {
         ? `Download ${name}${size && ` (${size})`} from ${from}?`
         : `The page wants to download ${name}${size && ` (${size})`}`,
   },
+  leadsToFile: {
+    zh: (name: string, size: string) => `这个地址指向的是文件，不是网页：${name}${size && `（${size}）`}`,
+    en: (name: string, size: string) => `This address leads to a file, not a page: ${name}${size && ` (${size})`}`,
+  },
   downloadFailed: {
     zh: (name: string) => `${name} 没有下载完成。`,
     en: (name: string) => `${name} was not downloaded.`,

@@ -90,6 +90,7 @@ type OfPage =
   | 'preventsNavigation'
   | 'documentAnswered'
   | 'takeRequest'
+  | 'hasPlugins'
   | 'certificateRefused'
   | 'loginAsked';
 type OfView = 'parent' | 'holds' | 'root' | 'draw' | 'layOut' | 'isShownInside';

@@ -119,6 +119,11 @@ export class WebContents extends PageCommands {
     this.opened.catch(() => this.#end());
   }
 
+  /** For the stand-in itself. */
+  get hasPlugins(): boolean {
+    return this.#preferences.plugins === true;
+  }
+
   get mainFrame(): WebFrameMain {
     return this.#frames.main;
   }

@@ -1,5 +1,6 @@
 /** A small site to browse without a network: a timetable, a booking, and a field for a card. Nothing is booked. */
 import { createServer } from 'node:http';
+import { FERRY_FILES } from './ferryFiles.ts';
 
 /** Led to this computer by whoever starts the browser: a site of a loopback address is no page of the web. */
 export const FERRY_HOST = 'ferry.example.com';
@@ -64,8 +65,17 @@ export async function openFerrySite(): Promise<FerrySite> {
               'Sign in – Island Ferry',
               '<main><h2>Sign in</h2><form><label>E-mail<input name="email" autofocus></label><label>Password<input type="password"></label><button>Sign in</button></form></main>',
             ),
-      '/harbours': () => page('Harbours – Island Ferry', '<main><h2>Old Harbour</h2><h2>North Island</h2></main>'),
+      '/harbours': () =>
+        page(
+          'Harbours – Island Ferry',
+          '<main><h2>Old Harbour</h2><h2>North Island</h2><a href="/timetable/print">Timetable to print</a></main>',
+        ),
     };
+    const file = FERRY_FILES[pathname];
+    if (file) {
+      response.writeHead(200, { 'content-type': file.type, 'content-length': file.bytes.length });
+      return void response.end(file.bytes);
+    }
     const found = Object.hasOwn(pages, pathname) ? pages[pathname]! : null;
     response.writeHead(found ? 200 : 404, { 'content-type': 'text/html; charset=utf-8' });
     response.end(found ? found() : page('Page not found', '<main><h2>There is no such page.</h2></main>'));

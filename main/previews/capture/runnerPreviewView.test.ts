@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { recordingLog } from '../../../shared/log.ts';
 import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runner/runnerRuns.ts';
+import type { PageDownload } from '../../shared/platform/partition.ts';
 import type { UntrustedPartition } from '../../shared/views/hardenedPartition.ts';
 import type { PageRules } from '../../shared/views/watchedPage.ts';
 import { createRunnerPreviewView, isAllowedLocalPreviewRequest } from './runnerPreviewView.ts';
@@ -26,11 +27,18 @@ test('a preview reaches its own port and nothing else of this computer', () => {
 function setUp() {
   const told: LocalRunnerPreviewState[] = [];
   const pages: { rules: PageRules; isLive: boolean }[] = [];
-  const held = { row: null as UntrustedPartition | null, wipes: 0, wiping: Promise.resolve(), openWhenWiped: 0 };
+  const held = {
+    row: null as UntrustedPartition | null,
+    isSaved: null as ((download: PageDownload) => boolean) | null,
+    wipes: 0,
+    wiping: Promise.resolve(),
+    openWhenWiped: 0,
+  };
   function openView(rules: PageRules) {
     const one = { rules, isLive: true };
     pages.push(one);
     const page = {
+      id: pages.length,
       on() {},
       loadURL: async () => {},
       navigationHistory: { canGoBack: () => false, canGoForward: () => false },
@@ -51,7 +59,7 @@ function setUp() {
         held.wipes++;
         await held.wiping;
       };
-      return { ready: async () => {}, wipe, openView };
+      return { ready: async () => {}, wipe, openView, decideDownloads: decide => void (held.isSaved = decide) };
     },
     offer: () => () => {},
     emit: state => void told.push(state),
@@ -104,4 +112,24 @@ test('the page leads only where the preview is, and a lost one is told', async (
   assert.equal(told.at(-1)?.escape, true);
   rules.onGone?.('crashed');
   assert.equal(told.at(-1)?.code, 'local_preview_crashed');
+});
+
+test('what is no page is never saved: it is said, and where it lies the person’s own browser can get it', async () => {
+  const { view, told, pages, held, open } = setUp();
+  const leadsTo = (address: string, pageId = pages.length) =>
+    held.isSaved?.({ address, pageId, name: 'a.pdf', bytes: 3 });
+  const now = () => [told.at(-1)?.status, told.at(-1)?.code, view.fileOf('one')];
+  await open('one', 4_000);
+  assert.equal(leadsTo('http://localhost:4000/a.pdf', 99), false, 'another page, such as one that is closing');
+  assert.deepEqual(now(), ['loading', null, null]);
+  assert.equal(leadsTo('http://localhost:4000/a.pdf'), false);
+  assert.deepEqual(now(), ['error', 'local_preview_file', 'http://localhost:4000/a.pdf']);
+
+  await open('one', 4_000);
+  assert.equal(view.fileOf('one'), null);
+  pages.at(-1)?.rules.onLoaded?.();
+  leadsTo('blob:http://localhost:4000/1');
+  assert.deepEqual(now(), ['open', 'local_preview_file', null], 'the page stays');
+  pages.at(-1)?.rules.onLoaded?.();
+  assert.deepEqual(now(), ['open', null, null]);
 });

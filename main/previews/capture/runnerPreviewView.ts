@@ -9,6 +9,7 @@ import { Latest } from '../../../shared/latest.ts';
 import type { Log } from '../../../shared/log.ts';
 import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import type { PreviewView } from '../../runner/runs/openPreview.ts';
+import type { Partition } from '../../shared/platform/partition.ts';
 import type { UntrustedPartition } from '../../shared/views/hardenedPartition.ts';
 import type { PageRules, WatchedPage } from '../../shared/views/watchedPage.ts';
 import { capturePreviewContents, type DecodePng, type PagePicture } from './pagePicture.ts';
@@ -28,7 +29,7 @@ export interface RunnerPreviewViewOptions {
   log: Pick<Log, 'info'>;
 }
 
-export interface PreviewPartition {
+export interface PreviewPartition extends Pick<Partition, 'decideDownloads'> {
   /** Before the next page opens there: waits for a wipe that still runs. */
   ready(): Promise<void>;
   wipe(closed?: Promise<unknown>): Promise<unknown>;
@@ -71,17 +72,32 @@ export function createRunnerPreviewView(options: RunnerPreviewViewOptions) {
   let partition: ReturnType<typeof openPartition> | null = null;
   let scope: Scope | null = null;
   let shown: { page: WatchedPage; leaveWindow(): void } | null = null;
+  /** Where the file lies that the page led to last. */
+  let file: string | null = null;
   let state = IDLE;
   const opens = new Latest();
 
-  const partitionOf = () =>
-    (partition ??= openPartition({
+  function partitionOf() {
+    if (partition) return partition;
+    partition = openPartition({
       name: LOCAL_PREVIEW_PARTITION,
       admits({ url }) {
         if (!scope) return false;
         return scope.mode === 'web' ? isAllowedWebPreviewRequest(url) : isAllowedLocalPreviewRequest(url, scope.port);
       },
-    }));
+    });
+    partition.decideDownloads(({ address, pageId }) => {
+      if (shown?.page.isLive() && shown.page.page.id === pageId) ledToFile(address);
+      return false;
+    });
+    return partition;
+  }
+
+  /** Nothing is saved here. A page that was there stays. */
+  function ledToFile(address: string) {
+    file = address;
+    tell({ ...state, status: state.status === 'open' ? 'open' : 'error', code: 'local_preview_file' });
+  }
 
   function history(): Pick<LocalRunnerPreviewState, 'history'> {
     if (!shown?.page.isLive()) return {};
@@ -99,6 +115,7 @@ export function createRunnerPreviewView(options: RunnerPreviewViewOptions) {
     const { page, leaveWindow } = shown ?? {};
     shown = null;
     scope = null;
+    file = null;
     leaveWindow?.();
     await partition?.wipe(page?.close());
   }
@@ -144,7 +161,7 @@ export function createRunnerPreviewView(options: RunnerPreviewViewOptions) {
     });
     shown = { page, leaveWindow: offer(RUNNER_PREVIEW_VIEW, view) };
     page.page.on('did-navigate-in-page', () => {
-      if (turn.current && state.status === 'open') tell(state);
+      if (turn.current && state.status === 'open') tell({ ...state, code: null });
     });
     const loading = tell({ status: 'loading', previewId, code: null });
     // How it ended is told by the page's own events.
@@ -177,6 +194,8 @@ export function createRunnerPreviewView(options: RunnerPreviewViewOptions) {
       if (state.previewId === previewId) void close('preview_stopped');
     },
     state: () => state,
+    /** Where the page led to last that is no page. What a page has made itself lies nowhere. */
+    fileOf: (previewId: string) => (state.previewId === previewId && /^https?:/.test(file ?? '') ? file : null),
     /** Null unless it shows that page, as the Runner serves it. What was opened from the web is never captured. */
     async captureForEvidence({ previewId, url, exactPath = false }: CaptureTarget): Promise<PagePicture | null> {
       if (!shown?.page.isLive() || scope?.mode !== 'loopback' || state.status !== 'open') return null;

@@ -24,6 +24,8 @@ export interface PreviewView {
     mode: 'loopback' | 'web';
   }): Promise<LocalRunnerPreviewState> | LocalRunnerPreviewState;
   closeIfShowing(previewId: string): unknown;
+  /** Where the file lies that its page led to last. */
+  fileOf(previewId: string): string | null;
 }
 
 export interface OpenPreviewOptions {
@@ -74,11 +76,14 @@ export function createPreviewOpener(options: OpenPreviewOptions) {
         return view.open({ previewId, url, port, mode: web ? 'web' : 'loopback' });
       }, 'preview_open_failed'),
 
-    openPreviewInBrowser: (id: unknown) =>
+    openPreviewInBrowser: (id: unknown, what?: unknown) =>
       call(async () => {
-        const { kind, link: isLink, url, port } = found(checkedId(id));
+        const previewId = checkedId(id);
+        const { kind, link: isLink, url, port } = found(previewId);
         // Its address holds the token that opens the folder.
         if (kind === 'static') return { opened: false };
+        const file = what === 'file' && previewView()?.fileOf(previewId);
+        if (file) return openInBrowser(file);
         return openInBrowser(isLink ? url : `http://127.0.0.1:${port}/`);
       }, 'preview_open_failed'),
 

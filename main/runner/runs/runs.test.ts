@@ -130,6 +130,7 @@ test('a preview or link opens beside the chat, and in the browser only without t
         return { status: 'loading', previewId, code: null };
       },
       closeIfShowing() {},
+      fileOf: () => 'https://example.com/a.pdf',
     }),
   });
   const { binding } = await desk.bind({ 'index.html': 'hello' });
@@ -137,8 +138,9 @@ test('a preview or link opens beside the chat, and in the browser only without t
   const folder = await handlers['localRunner:startPreviewForBinding'](null, binding.workspaceBindingId ?? '', '');
   assert.ok(folder.ok);
   const { previewId, port } = folder.value;
-  const inBrowser = (id: string) => handlers['localRunner:openPreviewInBrowser'](null, id);
+  const inBrowser = (id: string, what?: 'file') => handlers['localRunner:openPreviewInBrowser'](null, id, what);
   assert.deepEqual(await inBrowser(previewId), { ok: true, value: { opened: false } });
+  assert.deepEqual(await inBrowser(previewId, 'file'), { ok: true, value: { opened: false } });
   const open = (url: string) => handlers['localRunner:openLinkPreview'](null, url);
   const same = await open(`http://localhost:${port}/a#b`);
   assert.equal(same.ok && same.value.previewId, previewId);
@@ -158,7 +160,8 @@ test('a preview or link opens beside the chat, and in the browser only without t
     [443, 'web'],
   ]);
   await inBrowser(first.value.previewId);
-  assert.deepEqual(browsed, ['https://example.com/']);
+  await inBrowser(first.value.previewId, 'file');
+  assert.deepEqual(browsed, ['https://example.com/', 'https://example.com/a.pdf']);
   for (let at = 0; at < 8; at++) await open(`https://example.com/${at}`);
   assert.deepEqual(await inBrowser(first.value.previewId), { ok: false, code: 'preview_not_found' });
   for (const url of ['file:///etc/hosts', 'http://me@example.com', 'http://10.0.0.1', 'http://printer.local']) {

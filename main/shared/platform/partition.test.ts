@@ -6,14 +6,15 @@ import { setUpMainPartition } from '../../shell/mainPartition.ts';
 import { rendererUrlTrust } from '../../shell/rendererAddress.ts';
 import { type OwnedSession, partitionOf } from './partition.ts';
 
-type Listener<K extends 'onBeforeRequest' | 'onHeadersReceived'> = Parameters<OwnedSession['webRequest'][K]>[0];
+type Requests = OwnedSession['webRequest'];
+type Listener<K extends 'onBeforeRequest'> = Parameters<Requests[K]>[0];
 
 /** A session that keeps one listener for each matter, as the platform does. */
 function session() {
   const handlers = new Map<string, (request: Request) => Response | Promise<Response>>();
   const kept: {
     before?: Listener<'onBeforeRequest'>;
-    headers?: Listener<'onHeadersReceived'>;
+    headers?: (details: Partial<Electron.OnHeadersReceivedListenerDetails>, answer: unknown) => void;
     check?: Parameters<OwnedSession['setPermissionCheckHandler']>[0];
     request?: Parameters<OwnedSession['setPermissionRequestHandler']>[0];
     device?: () => boolean;
@@ -22,7 +23,11 @@ function session() {
   const fake = Object.assign(new EventEmitter(), {
     webRequest: {
       onBeforeRequest: (listener: Listener<'onBeforeRequest'>) => void (kept.before = listener),
-      onHeadersReceived: (listener: Listener<'onHeadersReceived'>) => void (kept.headers = listener),
+      onHeadersReceived: ({ types }: Electron.WebRequestFilter, listener: NonNullable<typeof kept.headers>) => {
+        kept.headers = (details, answer) => {
+          if (types?.includes(details.resourceType as 'mainFrame')) listener(details, answer);
+        };
+      },
     },
     protocol: {
       handle: (scheme: string, handler: never) => void handlers.set(scheme, handler),
@@ -40,12 +45,8 @@ function session() {
     return cancelled;
   };
   const headersOf = (details: Partial<Electron.OnHeadersReceivedListenerDetails>) => {
-    let headers: unknown;
-    const listener = kept.headers as unknown as (
-      it: unknown,
-      answer: (it: { responseHeaders?: unknown }) => void,
-    ) => void;
-    listener(details, answer => (headers = answer.responseHeaders));
+    let headers: unknown = details.responseHeaders;
+    kept.headers?.(details, (answer: { responseHeaders?: unknown }) => (headers = answer.responseHeaders));
     return headers;
   };
   return { fake: fake as unknown as OwnedSession, emitter: fake, kept, handlers, isCancelled, headersOf };

@@ -9,7 +9,7 @@ export type PageRequest = Pick<
 type ResponseHeaders = Record<string, string[]>;
 type RequestHeaders = Record<string, string>;
 export type RequestFilter = (request: PageRequest) => boolean;
-export type HeaderChange = (request: PageRequest, headers: ResponseHeaders) => ResponseHeaders;
+export type HeaderChange = (headers: ResponseHeaders) => ResponseHeaders;
 export type RequestHeaderChange = (request: PageRequest, headers: RequestHeaders) => RequestHeaders;
 /** How a request ended: with the status of its answer, or with the engine's name of what went wrong. */
 export type RequestOutcome = { status: number } | { error: string };
@@ -56,8 +56,8 @@ export interface BrowserIdentity {
 export interface Partition {
   /** A request that any filter blocks is not sent. Answers what removes the filter. */
   blockRequests(isBlocked: RequestFilter): () => void;
-  /** Each change gets the headers as the one before left them. */
-  changeHeaders(change: HeaderChange): () => void;
+  /** Of pages, not of what they load. Each change gets the headers as the one before left them. */
+  changePageHeaders(change: HeaderChange): () => void;
   /** The same for what is sent. */
   changeRequestHeaders(change: RequestHeaderChange): () => void;
   /** Hears of each request that ended. */
@@ -145,10 +145,11 @@ function createPartition(session: OwnedSession): Partition {
 
   const rewriteHeaders = (isNeeded: boolean) =>
     session.webRequest.onHeadersReceived(
+      { urls: ['<all_urls>'], types: ['mainFrame'] },
       isNeeded
         ? (answer, callback) => {
             let headers = answer.responseHeaders ?? {};
-            for (const change of changes) headers = change(answer, headers);
+            for (const change of changes) headers = change(headers);
             callback({ responseHeaders: headers });
           }
         : null,
@@ -189,7 +190,7 @@ function createPartition(session: OwnedSession): Partition {
 
   return {
     blockRequests: isBlocked => listed(filters, isBlocked, filterRequests),
-    changeHeaders: change => listed(changes, change, rewriteHeaders),
+    changePageHeaders: change => listed(changes, change, rewriteHeaders),
     changeRequestHeaders: change => listed(sentChanges, change, rewriteRequestHeaders),
     watchOutcomes: listener => listed(listeners, listener, listenToOutcomes),
     serve(scheme, handler) {

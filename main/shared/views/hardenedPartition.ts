@@ -42,6 +42,16 @@ const WIPE_HOLDS_OPEN_MS = 2000;
 const CLOSING_HOLDS_WIPE_MS = 10_000;
 const WIPE_MAX_MS = 10_000;
 
+/** A PDF as a file to save, under its own name. What could show it is a plugin, and without that its page stays empty. */
+export function asFile(headers: Record<string, string[]>): Record<string, string[]> {
+  const nameOf = (wanted: string) => Object.keys(headers).find(name => name.toLowerCase() === wanted);
+  const type = headers[nameOf('content-type') ?? '']?.at(-1) ?? '';
+  if (!/^application\/pdf\b/i.test(type)) return headers;
+  const disposition = nameOf('content-disposition') ?? 'Content-Disposition';
+  const [given = ''] = headers[disposition] ?? [];
+  return { ...headers, [disposition]: [given.replace(/^[^;]*/, 'attachment')] };
+}
+
 /**
  * Refuses permissions, devices, pictures of the screen and downloads, and all requests that its row does not admit. Keep
  * what it answers: a second one of the same name would test each request twice.
@@ -54,6 +64,7 @@ export function hardenPartition<Session extends OwnedSession>(
   const partition = partitionOf(session);
   partition.decidePermissions({ check: () => false, request: () => false });
   partition.decideDownloads(() => false);
+  partition.changePageHeaders(asFile);
   session.setSpellCheckerEnabled(false);
   if (row.proxy) partition.sendThrough(row.proxy);
   partition.blockRequests(request => {

@@ -1,4 +1,6 @@
 import { Button } from '../../design/Button.tsx';
+import { IconButton } from '../../design/IconButton.tsx';
+import { CloseIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Skeleton } from '../../design/Skeleton.tsx';
 import { codeOf } from '../../page/Answered.tsx';
@@ -18,18 +20,35 @@ import { linkOf, openPreview, shownPreview } from './shownPreview.ts';
 /** Under it the main process offers its view. */
 const VIEW = 'runner-preview';
 
+/** Its code where the page, or a link in it, leads to what no page can show. */
+const FILE = 'local_preview_file';
+
 /** What a project serves on this computer. */
 export function PreviewView({ of }: ViewProps) {
   const t = useWords(previewWords);
   const problems: Partial<Record<string, string>> = useWords(previewProblems);
   const opened = useAnswer(() => openPreview(of), of);
-  const { status, code } = useStore(shownPreview, held => held);
+  const { status, code, previewId, isProgram } = useStore(shownPreview, held => held);
   if (opened.refusal?.code === 'no_folder') {
     const projectId = projectIdOf(of);
     return projectId === null ? <ChooseFor of={of} /> : <CloudPreview projectId={projectId} />;
   }
   const isLost = status === 'error' || status === 'closed';
   const problem = opened.refusal ? codeOf(opened.refusal) : isLost && !opened.isAsking ? code : null;
+  const fileInBrowser = (name: string) =>
+    previewId !== null &&
+    isProgram && (
+      <Button size="small" onClick={() => void ask(api.localRunner.openPreviewInBrowser(previewId, 'file'))}>
+        {name}
+      </Button>
+    );
+  if (problem === FILE) {
+    return (
+      <div className="PreviewView-words">
+        <Notice action={fileInBrowser(t.inBrowser)}>{problems[FILE]}</Notice>
+      </div>
+    );
+  }
   if (opened.refusal || problem) {
     const known = problems[problem ?? ''];
     const again = (
@@ -59,5 +78,31 @@ export function PreviewView({ of }: ViewProps) {
       </div>
     );
   }
-  return <ViewPlace id={VIEW} />;
+  return (
+    <div className="PreviewView">
+      {status === 'open' && code === FILE && (
+        <div className="PreviewView-words">
+          <Notice
+            action={
+              <>
+                {fileInBrowser(t.fileInBrowser)}
+                <IconButton
+                  isByView
+                  size="small"
+                  icon={CloseIcon}
+                  label={t.dismiss}
+                  onClick={() => shownPreview.set(held => ({ ...held, code: null }))}
+                />
+              </>
+            }
+          >
+            {problems[FILE]}
+          </Notice>
+        </div>
+      )}
+      <div className="PreviewView-page">
+        <ViewPlace id={VIEW} />
+      </div>
+    </div>
+  );
 }

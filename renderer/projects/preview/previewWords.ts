@@ -4,6 +4,8 @@ export const previewWords = {
   forward: { zh: '前进', en: 'Forward' },
   reload: { zh: '重新载入', en: 'Reload' },
   inBrowser: { zh: '在浏览器中打开', en: 'Open in your browser' },
+  /** Beside the one for the page. */
+  fileInBrowser: { zh: '在浏览器中打开文件', en: 'Open the file in your browser' },
   restart: { zh: '重新启动服务', en: 'Restart the server' },
   stop: { zh: '停止服务', en: 'Stop the server' },
   notStarted: { zh: '无法显示预览。', en: 'The preview can’t be shown.' },
@@ -38,11 +40,13 @@ export const previewWords = {
       count === 1 ? 'It had an error when it was opened.' : `It had ${count} errors when it was opened.`,
   },
   again: { zh: '再次打开', en: 'Open it again' },
+  dismiss: { zh: '关闭提示', en: 'Dismiss' },
 } as const;
 
 /** By code. */
 export const previewProblems = {
   local_preview_load_failed: { zh: '页面没有载入。', en: 'The page could not be loaded.' },
+  local_preview_file: { zh: '这个链接指向的是文件，不是网页。', en: 'This link leads to a file, not a page.' },
   local_preview_crashed: { zh: '页面意外关闭。', en: 'The page has closed by itself.' },
   local_preview_stopped: { zh: '预览已停止。', en: 'The preview has stopped.' },
   preview_not_found: { zh: '预览已停止。', en: 'The preview has stopped.' },

@@ -1,4 +1,5 @@
 /** Replies that are nothing but text: the usual one, a very long one and a slow one. */
+import { FERRY_HOST } from '../../sites/ferry.ts';
 import { liveFrame, opening, reply, type Script, type Steps, type Turn, write } from './script.ts';
 
 const quoted = (text: string) => {
@@ -67,6 +68,17 @@ const textFor = (turn: Turn) => (turn.chinese ? chinese : english)(turn);
 export const plainScript: Script = function* (turn) {
   yield* opening(turn);
   yield* reply(textFor(turn));
+};
+
+/** The site is there under `npm start`, and in the journeys that name it. */
+export const filesScript: Script = function* (turn) {
+  const at = `http://${FERRY_HOST}`;
+  yield* opening(turn);
+  yield* reply(
+    turn.chinese
+      ? `渡轮公司提供[时刻表](${at}/timetable/print)、[价目表](${at}/prices.xlsx)，也可以[全部下载](${at}/all.zip)。[两个码头](${at}/harbours)有单独的页面。`
+      : `The ferry offers its [timetable](${at}/timetable/print), a [list of prices](${at}/prices.xlsx), and [all of it at once](${at}/all.zip). The [harbours](${at}/harbours) have a page of their own.`,
+  );
 };
 
 export const LONG_ANSWER_CHARACTERS = 100_000;

@@ -11,7 +11,7 @@ import { phone } from '../tasks/phoneScript.ts';
 import { goal, subtasks } from '../tasks/subtaskScript.ts';
 import { awayScript, budget, decision, relay, stuckScript } from '../tasks/taskQuestions.ts';
 import { camera, commentary, login, question, segments, tools, website } from './agentScripts.ts';
-import { longScript, plainScript, slowScript } from './answerScripts.ts';
+import { filesScript, longScript, plainScript, slowScript } from './answerScripts.ts';
 import { binary } from './binaryScript.ts';
 import { browseScript } from './browseScript.ts';
 import { connector } from './connectorScript.ts';
@@ -52,6 +52,14 @@ export const SCRIPTS = {
     zh: '回答',
     about: { en: 'an answer with everything that text can show', zh: '一段包含各种格式的回答' },
     script: plainScript,
+  },
+  files: {
+    zh: '文件',
+    about: {
+      en: 'links that lead to files: a PDF, a spreadsheet, an archive',
+      zh: '指向文件的链接：PDF、表格和压缩包',
+    },
+    script: filesScript,
   },
   help: { zh: '帮助', about: { en: 'this list', zh: '这张表' }, script: help },
   written: {

@@ -105,9 +105,15 @@ export class PageLoad {
     this.#request = parts || lines.length > 0 ? { headers, body: parts ? Buffer.concat(parts) : null } : null;
     const { errorText, loaderId } = await session.send('Page.navigate', { url: toBrowserAddress(url) });
     if (this.#wanted !== wanted) return promise;
-    if (errorText) {
+    if (errorText === 'net::ERR_ABORTED') {
+      // Such as a file, which is saved and not shown: the platform tells of no failure, only that the load has ended.
+      this.#isOwn = false;
+      const given = this.#settle();
+      this.#stopped();
+      given?.reject(failure(netError('ERR_FAILED'), url));
+    } else if (errorText) {
       this.#failed(url, netError(errorText));
-      if (errorText !== 'net::ERR_ABORTED') this.#knownFailures.add(new URL(url).href);
+      this.#knownFailures.add(new URL(url).href);
     } else if (!loaderId) this.#settle()?.resolve();
     return promise;
   }

@@ -324,6 +324,7 @@ async function onOwnAnswer(
   if (!headers) return refuse(browser, paused, owner, 'BlockedByClient', request);
   completed(owner.contents, request, status, statusText, headers);
   if (request.resourceType === 'mainFrame') owner.contents.documentAnswered({ status, statusText });
+  if (staysEmpty(paused, owner, headers)) return showNothing(browser, paused);
   const answer = {
     requestId: paused.requestId,
     responseCode: status,
@@ -353,9 +354,26 @@ async function onResponse(browser: ProtocolSession, paused: Paused, owner: Owner
   const headers = await headersReceived(owner, request, status, statusText, own);
   if (!headers) return refuse(browser, paused, owner, 'BlockedByClient', request);
   completed(owner.contents, request, status, statusText, headers);
+  if (staysEmpty(paused, owner, headers)) return showNothing(browser, paused);
   if (headers === own) return browser.send('Fetch.continueResponse', { requestId });
   return browser.send('Fetch.continueResponse', { requestId, responseCode: status, responseHeaders: listed(headers) });
 }
+
+/** What shows a PDF is a plugin: without it the document comes, and there is nothing in it. */
+function staysEmpty({ resourceType }: Paused, { contents }: Owner, headers: Headers): boolean {
+  const header = (wanted: string) =>
+    [Object.entries(headers).find(([name]) => name.toLowerCase() === wanted)?.[1] ?? ''].flat().join();
+  const isPdf = /^application\/pdf\b/i.test(header('content-type'));
+  const isSaved = /^\s*attachment\b/i.test(header('content-disposition'));
+  return resourceType === 'Document' && isPdf && !isSaved && !contents.hasPlugins;
+}
+
+const showNothing = (browser: ProtocolSession, { requestId }: Paused) =>
+  browser.send('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: 200,
+    responseHeaders: [{ name: 'Content-Type', value: 'text/html' }],
+  });
 
 function listed(headers: Headers): Protocol.Fetch.HeaderEntry[] {
   const forBrowser = (name: string, value: string) => {

@@ -145,8 +145,10 @@ export const runnerRunRequests = {
   ),
   /** Nothing stays of the page: cookies, storage and cache go with it. */
   'localRunner:closePreview': request<[], LocalRunnerPreviewState>()(),
-  /** `opened` is false for the files of a folder: they are shown only here. */
-  'localRunner:openPreviewInBrowser': guardedRequest(request<[previewId: string], Asked<{ opened: boolean }>>()(id)),
+  /** `opened` is false for the files of a folder: they are shown only here. With `file`, what the page led to last. */
+  'localRunner:openPreviewInBrowser': guardedRequest(
+    request<[previewId: string, what?: 'file'], Asked<{ opened: boolean }>>()(id, word(16)),
+  ),
   /** Of a clicked link: what `openPreview` shows then. */
   'localRunner:openLinkPreview': guardedRequest(request<[url: string], Asked<LocalPreviewFact>>()(word(2_049))),
   'localRunner:openLinkInBrowser': guardedRequest(
