@@ -38,7 +38,9 @@ export interface CreatedMainWindow {
 /** The one main window, still empty. It is never made again: whoever closes it quits. */
 export function createMainWindow(options: MainWindowOptions): CreatedMainWindow {
   const { store, bridgeScript, isTrustedRendererUrl, hidesOnClose } = options;
-  const workAreas = screen.getAllDisplays().map(display => display.workArea);
+  const main = screen.getPrimaryDisplay();
+  const others = screen.getAllDisplays().filter(({ id }) => id !== main.id);
+  const workAreas = [main, ...others].map(({ workArea }) => workArea);
   const { maximized, ...bounds } = openingBounds(store.get(MAIN_WINDOW_BOUNDS_KEY), workAreas);
   const window = new BrowserWindow({
     ...bounds,

@@ -28,6 +28,21 @@ test('the window opens where it was, unless no screen shows its title bar any mo
   for (const [kept, expected] of cases) assert.deepEqual(openingBounds(kept, screens), expected, JSON.stringify(kept));
 });
 
+test('the window is never larger than the screen: Send would lie beyond its edge', () => {
+  const laptop = [{ x: 0, y: 0, width: 1366, height: 728 }];
+  const inMiddle = (width: number, height: number) => ({ width, height, maximized: false });
+  const cases: [unknown, unknown][] = [
+    [undefined, inMiddle(1280, 728)],
+    // As on the large screen of a desk, which is not connected now.
+    [{ x: 0, y: 0, width: 1800, height: 1200, maximized: false }, inMiddle(1366, 728)],
+    [{ x: 2400, y: 0, width: 1000, height: 1200, maximized: false }, inMiddle(1000, 728)],
+  ];
+  for (const [kept, expected] of cases) assert.deepEqual(openingBounds(kept, laptop), expected, JSON.stringify(kept));
+  // Drawn over two screens, or snapped to one.
+  const wide = { x: 0, y: 0, width: 2000, height: 735, maximized: false };
+  assert.deepEqual(openingBounds(wide, [...laptop, { x: 1366, y: 0, width: 1366, height: 728 }]), wide);
+});
+
 test('a place is saved once after its last change, and at once when the window closes', async () => {
   const clock = new TestClock();
   const saved: unknown[] = [];

@@ -22,15 +22,33 @@ const stored = record({ x: coordinate, y: coordinate, width: side, height: side,
 const readStored = orNull(stored);
 export type WindowBounds = Read<typeof stored>;
 
-/** Where the window opens: as it was left, or in the middle of the screen when that place is no longer there. */
+/**
+ * Where the window opens: as it was left, or in the middle of the screen when that place is no longer there or too small.
+ * The first area is that of the main screen.
+ */
 export function openingBounds(
   kept: unknown,
   workAreas: readonly Rectangle[],
 ): Partial<Rectangle> & { maximized: boolean } {
   const last = readStored(kept);
-  if (!last) return { ...MAIN_WINDOW_DEFAULT_SIZE, maximized: false };
-  const { width, height, maximized } = last;
-  return workAreas.some(area => isReachable(last, area)) ? last : { width, height, maximized };
+  if (last && workAreas.some(area => isReachable(last, area)) && fits(last, workAreas)) return last;
+  const { width, height } = last ?? MAIN_WINDOW_DEFAULT_SIZE;
+  const [screen = MAIN_WINDOW_DEFAULT_SIZE] = workAreas;
+  return {
+    width: Math.min(width, screen.width),
+    height: Math.min(height, screen.height),
+    maximized: last?.maximized ?? false,
+  };
+}
+
+/** Some systems count an edge that nobody sees. A window may also lie on several screens. */
+const UNSEEN_EDGE = 16;
+
+function fits(window: Rectangle, areas: readonly Rectangle[]) {
+  const isWithin = (from: 'x' | 'y', size: 'width' | 'height') =>
+    window[size] - UNSEEN_EDGE <=
+    Math.max(...areas.map(area => area[from] + area[size])) - Math.min(...areas.map(area => area[from]));
+  return isWithin('x', 'width') && isWithin('y', 'height');
 }
 
 function isReachable(window: Rectangle, area: Rectangle) {
