@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { FERRY_HOST, openFerrySite } from '../stand-ins/sites/ferry.ts';
+import { openFerrySite } from '../stand-ins/sites/ferry.ts';
+import { FERRY_HOST } from '../stand-ins/sites/names.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { closeView, openBrowser, say, signIn, wholeAnswer } from './testing/person.ts';
 

@@ -186,8 +186,9 @@ test('a load tells how it ended, once', async () => {
   assert.deepEqual(linesOf(running.output()), [
     '/ loaded / 200 fini',
     '/drop ERR_EMPTY_RESPONSE fail',
-    '/none ERR_ABORTED fail',
-    '/away ERR_ABORTED redirect fail',
+    // What was given up has not failed.
+    '/none ERR_FAILED',
+    '/away ERR_FAILED redirect',
     '/halted ERR_ABORTED /halted 200',
     '/#part loaded /#part 200 fini',
     'ERR_ABORTED loaded',

@@ -1,9 +1,7 @@
 /** A small site to browse without a network: a timetable, a booking, and a field for a card. Nothing is booked. */
 import { createServer } from 'node:http';
 import { FERRY_FILES } from './ferryFiles.ts';
-
-/** Led to this computer by whoever starts the browser: a site of a loopback address is no page of the web. */
-export const FERRY_HOST = 'ferry.example.com';
+import { FERRY_HOST } from './names.ts';
 
 const CROSSINGS = [
   ['7:30', '8:10', 0],

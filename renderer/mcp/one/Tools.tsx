@@ -91,7 +91,7 @@ export function Tools({ server, entry }: ToolsProps) {
               return (
                 <li key={name}>
                   <span>
-                    {onOneLine(name)}
+                    {nameOf(name)}
                     {known?.description && <small>{known.description}</small>}
                     <Flags of={known?.descriptionFlags ?? []} />
                   </span>
@@ -113,6 +113,9 @@ export function Tools({ server, entry }: ToolsProps) {
     </section>
   );
 }
+
+/** As people read it: Core's list has the names for programs alone. */
+const nameOf = (tool: string) => onOneLine(tool).replace(/_+/g, ' ').trim() || tool;
 
 /** Since when that is so, for which account, and what may be sent there. */
 function Given({ grantId }: { grantId: string }) {
@@ -268,7 +271,7 @@ function Choice({ serverId, stored: { proposal }, held, onDone, onDeclined, onSt
                 onChange={() => setTicked(toggle(ticked, tool.name))}
               />
               <span>
-                {tool.title ?? onOneLine(tool.name)}
+                {tool.title ?? nameOf(tool.name)}
                 {tool.description && <small>{tool.description}</small>}
                 <Flags of={tool.descriptionFlags} />
               </span>

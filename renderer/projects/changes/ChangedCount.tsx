@@ -6,6 +6,7 @@ import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { changeWords } from './changeWords.ts';
+import { isByPerson } from './useUndo.ts';
 
 /** How many files of the folder are not as they were before the assistant came, and can be looked through. */
 export function ChangedCount({ projectId }: { projectId: string }) {
@@ -17,7 +18,7 @@ function Count({ rootId }: { rootId: string }) {
   const t = useWords(changeWords);
   const { answer, again } = useAnswer(() => operationAnswer(api.localRunner.listChanges(rootId)), rootId);
   useEffect(() => api.localRunner.onChanges(hint => void (hint.rootId === rootId && again())), [rootId, again]);
-  const changed = answer?.flatMap(({ files }) => files).filter(({ state }) => state !== 'reverted') ?? [];
+  const changed = answer?.filter(run => !isByPerson(run)).flatMap(({ files }) => files).filter(({ state }) => state !== 'reverted') ?? [];
   const count = new Set(changed.map(({ path }) => path)).size;
   return count > 0 && t.files(count);
 }

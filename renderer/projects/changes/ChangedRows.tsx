@@ -21,13 +21,15 @@ export interface ChangedRowsProps {
   /** The one that is looked at. */
   at: string | null;
   isUndone(file: ChangedFile): boolean;
+  /** It is said elsewhere. */
+  isAllUndone: boolean;
   conflicts: ReadonlyMap<string, LocalRevertConflict>;
   /** `goesIn`: whoever pressed it by keyboard goes on there. */
   onChoose(path: string, goesIn?: boolean): void;
 }
 
 /** The files that a run changed. Each leads to how it differs. */
-export function ChangedRows({ files, differences, at, isUndone, conflicts, onChoose }: ChangedRowsProps) {
+export function ChangedRows({ files, differences, at, isUndone, isAllUndone, conflicts, onChoose }: ChangedRowsProps) {
   const t = useWords(changeWords);
   const [shown, setShown] = useState(SHOWN_ROWS);
   const list = useRef<HTMLUListElement>(null);
@@ -41,7 +43,7 @@ export function ChangedRows({ files, differences, at, isUndone, conflicts, onCho
       {files.slice(0, shown).map(file => {
         const { path, change } = file;
         const isLeft = conflicts.has(path) && !isUndone(file);
-        const word = isUndone(file) ? t.isUndone : isLeft ? t.isLeft : change !== 'modified' && t[change];
+        const word = isUndone(file) ? !isAllUndone && t.isUndone : isLeft ? t.isLeft : change !== 'modified' && t[change];
         const folder = path.slice(0, path.lastIndexOf('/') + 1);
         return (
           <li key={path}>
@@ -60,7 +62,7 @@ export function ChangedRows({ files, differences, at, isUndone, conflicts, onCho
                 {onOneLine(path.slice(folder.length))}
               </span>
               {word && <small data-is={isLeft ? 'left' : undefined}>{word}</small>}
-              <RowCounts differences={differences} path={path} />
+              {isUndone(file) ? <Counts count={null} /> : <RowCounts differences={differences} path={path} />}
             </button>
           </li>
         );

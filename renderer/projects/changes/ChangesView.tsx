@@ -17,6 +17,7 @@ import { WithSource } from '../source/WithSource.tsx';
 import { changeWords } from './changeWords.ts';
 import { RunChanges } from './RunChanges.tsx';
 import './ChangesView.css';
+import { isByPerson } from './useUndo.ts';
 
 const readRef = record({ runId: text(512) });
 
@@ -27,8 +28,6 @@ export const ChangesView = ({ of }: ViewProps) => (
   </div>
 );
 
-/** What a person did in the window, an undo too, counts as a run of its own. */
-const isByPerson = ({ runId }: RunChangesWithFacts) => runId.startsWith('local_ui_');
 const hasChanged = ({ files, notes, unsandboxedCommands }: RunChangesWithFacts) =>
   files.length + notes.length + unsandboxedCommands.length > 0;
 

@@ -51,7 +51,15 @@ export const FileChange = memo((props: FileChangeProps) => {
   ].filter(Boolean);
   return (
     // biome-ignore lint/a11y/useSemanticElements: no form, and a hundred regions would be none.
-    <section ref={place} className="FileChange" role="group" aria-label={nameOf(file)} tabIndex={-1} data-path={path}>
+    <section
+      ref={place}
+      className="FileChange"
+      role="group"
+      aria-label={nameOf(file)}
+      tabIndex={-1}
+      data-path={path}
+      data-undone={isUndone || undefined}
+    >
       <header>
         <h2 title={nameOf(file)}>{nameOf(file)}</h2>
         {notes.length > 0 && <small>{notes.join(' · ')}</small>}

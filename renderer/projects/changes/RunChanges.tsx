@@ -70,13 +70,17 @@ export function RunChanges({ source, run, readAgain, children }: RunChangesProps
 
   const undone = files.filter(isUndone).length;
   const left = files.filter(file => conflicts.has(file.path) && !isUndone(file)).length;
+  // Then one button says so for all.
+  const isAllUndone = files.length > 0 && undone === files.length;
   return (
     <>
       <InTools>
-        {files.length > 0 && <small className="ChangesView-fact">{t.count(files.length)}</small>}
-        {!isMany && <Total differences={differences} files={files} />}
+        {files.length > 0 && !isAllUndone && <small className="ChangesView-fact">{t.count(files.length)}</small>}
+        {!isMany && <Total differences={differences} files={files.filter(file => !isUndone(file))} />}
         <span className="ChangesView-undone" role="status">
-          {[undone > 0 && t.countUndone(undone), left > 0 && t.countLeft(left)].filter(Boolean).join(' · ')}
+          <span className={isAllUndone ? 'Unseen' : undefined}>
+            {[undone > 0 && t.countUndone(undone), left > 0 && t.countLeft(left)].filter(Boolean).join(' · ')}
+          </span>
         </span>
         {children}
         {files.length > 1 && files.some(file => canUndo(source, file) || isUndone(file)) && (
@@ -97,11 +101,19 @@ export function RunChanges({ source, run, readAgain, children }: RunChangesProps
           differences={differences}
           at={at}
           isUndone={isUndone}
+          isAllUndone={isAllUndone}
           conflicts={conflicts}
           onChoose={leadTo}
         />
       )}
-      <div className="ChangesView-differences" ref={scroller} data-scrolls onScroll={follow} {...byHand}>
+      <div
+        className="ChangesView-differences"
+        ref={scroller}
+        data-scrolls
+        data-undone={(isAllUndone && files.length > 1) || undefined}
+        onScroll={follow}
+        {...byHand}
+      >
         {(unsandboxedCommands.length > 0 || notes.length > 0) && (
           <div className="ChangesView-notes">
             {unsandboxedCommands.map(({ commandId, command }) => (

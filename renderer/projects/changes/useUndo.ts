@@ -7,6 +7,9 @@ import type { ProjectSource } from '../source/source.ts';
 
 export type ChangedFile = RunChangesWithFacts['files'][number];
 
+/** What a person did in the window, an undo too, counts as a run of its own. */
+export const isByPerson = ({ runId }: RunChangesWithFacts) => runId.startsWith('local_ui_');
+
 export const isKept = ({ recoverability }: ChangedFile) => (recoverability ?? 'recoverable') === 'recoverable';
 export const canUndo = (source: ProjectSource, file: ChangedFile) =>
   source.undo !== undefined && file.state !== 'reverted' && isKept(file);

@@ -32,3 +32,12 @@ test('a file is saved by its key, and the person writes on', async () => {
   ]);
   await page.close();
 });
+
+test('a text with marks is shown as it is read, and edited as it is written', async () => {
+  const page = await pages.open({ scene: 'view-markdown', width: 1280 });
+  await page.waitForText('The site of the club.');
+  await page.click({ role: 'button', name: 'Edit' });
+  const written = await page.evaluate(() => document.querySelector<HTMLTextAreaElement>('.FilesView textarea')!.value);
+  assert.match(written, /^---\ntags: club\n---\n# Sailing club\n/);
+  await page.close();
+});

@@ -4,6 +4,7 @@ import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, CloseIcon, ExternalIcon, FileIcon, FolderIcon, SearchIcon } from '../../design/icons.tsx';
 import { CodeBlock } from '../../markdown/CodeBlock.tsx';
+import { Markdown } from '../../markdown/Markdown.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import type { ViewProps } from '../../page/slots.ts';
@@ -193,6 +194,11 @@ function Found({ source, query, onOpen }: FoundProps) {
   );
 }
 
+/** The facts with which some begin are no part of the text. */
+const FACTS = /^---\r?\n([\s\S]*?)\r?\n---(?:\r?\n|$)/;
+
+const asRead = (text: string) => text.replace(FACTS, '~~~~yaml\n$1\n~~~~\n\n');
+
 const endingOf = (path: string) => /\.([^./]+)$/.exec(path)?.[1]?.toLowerCase() ?? '';
 
 interface FileProps {
@@ -250,7 +256,11 @@ function File({ source, path, line, onDeleted }: FileProps) {
               </Button>
             )}
           </FileTools>
-          <CodeBlock code={read.content.replace(/\n$/, '')} language={endingOf(path)} line={line} />
+          {line === null && /^(?:md|markdown)$/.test(endingOf(path)) ? (
+            <Markdown text={asRead(read.content)} isGrowing={read.truncated} />
+          ) : (
+            <CodeBlock code={read.content.replace(/\n$/, '')} language={endingOf(path)} line={line} />
+          )}
         </>
       )}
     </Answered>

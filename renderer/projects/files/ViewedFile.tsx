@@ -34,8 +34,8 @@ interface ViewedFileProps {
 /** A picture, sound or film of a project. It is decoded in a view of its own, never in this page. */
 export function ViewedFile({ of, source, path, onDeleted }: ViewedFileProps) {
   const isPicture = PICTURE.test(path);
-  // Told of a picture alone: for its revision a whole film would be read.
-  const file = useFollowedAnswer(source, async () => (isPicture ? source.read(path, 'base64') : null), path);
+  // For its revision alone. Of a picture only: the Runner would look through a whole film.
+  const file = useFollowedAnswer(source, async () => (isPicture ? source.read(path, 'base64', 1) : null), path);
   const { answer, refusal } = file;
   // A picture that was made anew is opened anew. What plays goes on.
   const viewId = answer || refusal || !isPicture ? viewIdOf(source.id, path, answer?.revision) : null;

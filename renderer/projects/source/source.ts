@@ -31,7 +31,8 @@ export interface ProjectSource {
   name: string;
   /** Folders first. The project itself is ''. */
   list(folder: string): Told<LocalFileListing>;
-  read(path: string, encoding: 'utf8' | 'base64'): Told<LocalFileContent>;
+  /** `length`: so many bytes are enough, where it can be read in parts. */
+  read(path: string, encoding: 'utf8' | 'base64', length?: number): Told<LocalFileContent>;
   viewed(path: string): Told<ViewedFile>;
   search(query: string): Told<LocalFileSearchResult>;
   /** Plans an edit of a text as the person has read it, and names the command that waits for their word. */
@@ -66,7 +67,8 @@ export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary)
   id: rootId,
   name: folderName({ displayPath }),
   list: folder => operationAnswer(localRunner.filesList(rootId, folder)),
-  read: (path, encoding) => operationAnswer(localRunner.filesRead(rootId, path, { encoding })),
+  read: (path, encoding, length) =>
+    operationAnswer(localRunner.filesRead(rootId, path, { encoding, ...(length && { length }) })),
   viewed: async path => ({ kind: 'bound_file', rootId, path }),
   search: query => operationAnswer(localRunner.filesSearch(rootId, query)),
   write: ({ path, revision: expectedRevision }, text) =>

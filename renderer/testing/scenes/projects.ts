@@ -91,6 +91,9 @@ const entry = (path: string, size: number | null) => ({
 });
 const CODE = "const hours = { monday: '10–18' };\n// Closed in winter\nexport default hours;\n";
 
+const README =
+  '---\ntags: club\n---\n# Sailing club\n\nThe **site** of the club. Pages are in `pages/`.\n\n| Page | Who |\n|---|---|\n| home | Mia |\n';
+
 const PROJECT = `workspace_project_${'1'.repeat(32)}`;
 const ELSEWHERE = PROJECT.replace('1', '4');
 const NODE = `device_node_${'1'.repeat(32)}`;
@@ -261,6 +264,24 @@ export const projectScenes: Readonly<Record<string, Scene>> = {
   'pane-empty-no-runner': emptyPane(folders, 'crash_loop'),
   'view-no-folder': view('files', { projectId: null }),
   'view-files': view('files', { projectId: club.projectId }),
+  'view-markdown': {
+    ...view('files', { projectId: club.projectId, path: 'README.md' }),
+    answers: language => ({
+      ...answers(folders)(language),
+      'localRunner:filesRead': () => ({
+        ok: true,
+        value: {
+          path: 'README.md',
+          size: new TextEncoder().encode(README).length,
+          revision: '1',
+          content: README,
+          encoding: 'utf8',
+          truncated: false,
+          mediaType: 'text/markdown',
+        },
+      }),
+    }),
+  },
   'view-file': view('files', { projectId: club.projectId }, [{ click: '.FilesView-list li:nth-child(3) > button' }]),
   'view-file-line': view('files', { projectId: club.projectId, rootId: club.rootId, path: 'hours.js', line: 3 }),
   'view-output-ended': {

@@ -300,6 +300,13 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
     ],
     [{ click: '.ToolsPlace > .Button' }, { wait: 300 }, { click: '.ChangedRows li:last-child button' }],
   ),
+  'changes-all-undone': changesView([
+    changes(
+      'r1',
+      'Put the hours in one place',
+      FEW.map(path => changedFile(path, { state: 'reverted' })),
+    ),
+  ]),
   'changes-odd': changesView(
     [
       changes('r1', 'Tidy up', [

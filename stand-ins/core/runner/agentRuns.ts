@@ -4,7 +4,7 @@ import { DEVICE_RUN_REVERT_TYPE } from '../../../core-contracts/projects/deviceP
 import { deviceRunRefusalTerminalCode } from '../../../core-contracts/runner/deviceRunTerminals.ts';
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
-import { FERRY_HOST } from '../../sites/ferry.ts';
+import { FERRY_HOST } from '../../sites/names.ts';
 import type { Core } from '../core.ts';
 import { bindingIdOf, type CreateRequest } from '../runs/createRequest.ts';
 import { wishOf } from '../runs/script.ts';

@@ -1,5 +1,5 @@
 /** Replies that are nothing but text: the usual one, a very long one and a slow one. */
-import { FERRY_HOST } from '../../sites/ferry.ts';
+import { FERRY_HOST } from '../../sites/names.ts';
 import { liveFrame, opening, reply, type Script, type Steps, type Turn, write } from './script.ts';
 
 const quoted = (text: string) => {

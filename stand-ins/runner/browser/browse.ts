@@ -1,6 +1,6 @@
 /** What `/browse` plays: a crossing is looked up and booked; any other page is read, and the person signs in first. */
 import { setTimeout as pause } from 'node:timers/promises';
-import { FERRY_HOST } from '../../sites/ferry.ts';
+import { FERRY_HOST } from '../../sites/names.ts';
 import type { Runner } from '../runner.ts';
 import { type ActionDone, BrowsingEnded, type BrowsingRun, browsingSteps, type TellStep } from './browserActions.ts';
 
