@@ -53,6 +53,11 @@ test('addresses are shown short, and never called safe when they are not', () =>
   assert.equal(displayAddress('https://a.org/'), 'a.org');
   assert.equal(displayAddress('https://a.org:8443/b?c#d'), 'a.org:8443/b?c');
   assert.equal(displayAddress('file:///a'), 'file:///a');
+  // Neither half a sign, nor one that turns the order of the others, nor a slash becomes something else.
+  assert.equal(
+    displayAddress('https://a.org/%E5%8C%97%E4%BA%AC%20%2f%E5%8C?q=%E2%80%AE%C3%A9'),
+    'a.org/北京%20%2f%E5%8C?q=%E2%80%AEé',
+  );
   assert.deepEqual(
     [securityOfUrl('x', true), securityOfUrl('http://a', true), securityOfUrl('ftp://a', false)],
     ['blank', 'lan', 'blank'],

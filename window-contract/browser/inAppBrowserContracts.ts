@@ -272,11 +272,22 @@ export function resolveAddressInput(
   return { kind: 'search', url: prefix + encodeURIComponent(typed.toWellFormed()) };
 }
 
-/** Short, for a field without the focus. */
+/** Short, for a field without the focus, and with the signs of all scripts as people write them. */
 export function displayAddress(url: string): string {
   if (!/^https?:/i.test(url) || !URL.canParse(url)) return url;
   const { host, pathname, search } = new URL(url);
-  return `${host}${pathname === '/' ? '' : pathname}${search}`;
+  return `${host}${`${pathname === '/' ? '' : pathname}${search}`.replace(/(?:%[89a-f][0-9a-f])+/gi, inLetters)}`;
+}
+
+const UNSEEN = /[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gu;
+
+/** What is no text, and what nobody would see, stays as it is. */
+function inLetters(encoded: string): string {
+  try {
+    return decodeURIComponent(encoded).replace(UNSEEN, encodeURIComponent);
+  } catch {
+    return encoded;
+  }
 }
 
 export function securityOfUrl(url: string, lan: boolean): 'blank' | 'https' | 'http' | 'lan' {
