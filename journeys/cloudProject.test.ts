@@ -38,7 +38,7 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
 
   await page.click(button('Projects'));
   await electron.answerOpenDialog([folder]);
-  await page.click(button('Import a folder…'));
+  await page.click(button('Copy a folder to the cloud…'));
   await page.waitForText('Last synced');
   await page.click(button('Files'));
   await page.click(button('film.mp4 4 B'));

@@ -44,7 +44,7 @@ test('a person adds a program as a connector, allows one of its tools, and sees 
   await signIn(page, desk.core.people.user);
   await openConnectors(page);
   await addProgram(page, 'Nothing', 'no-such-program-here');
-  await page.waitForText('This program isn’t on the computer.');
+  await page.waitForText('VeskBrell doesn’t find this program.');
 
   const mark = `mark-${process.pid}`;
   await addProgram(page, 'Everything', `"${process.execPath}" "${SERVER}" stdio ${mark}`);

@@ -38,7 +38,7 @@ test('a drive is unplugged under a project and under notes, and nothing is lost 
   await until('The note is read', () => vault()?.notes['Peas.md'] !== undefined);
   await page.click(button('Projects'));
   await electron.answerOpenDialog([garden]);
-  await page.click(button('Import a folder…'));
+  await page.click(button('Copy a folder to the cloud…'));
   await page.waitForText('Last synced');
 
   unplug(garden);

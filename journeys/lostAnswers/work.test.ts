@@ -79,7 +79,7 @@ const work: readonly Change[] = [
     async open(at) {
       await projects(at);
       await at.electron.answerOpenDialog([folder(at, 'garden', { 'plan.md': 'Sow peas\n' })]);
-      await at.page.click(button('Import a folder…'));
+      await at.page.click(button('Copy a folder to the cloud…'));
       await at.page.waitForText('Last synced');
       // Another state of it, so that there is an earlier one.
       folder(at, 'garden', { 'plan.md': 'Sow beans\n' });

@@ -481,7 +481,7 @@ test('on Windows nothing is offered that needs the Local Runner', async () => {
   assert.deepEqual(offered, ['Files', 'Your services', 'Your voice']);
   await page.close();
   for (const [scene, words] of [
-    ['projects', 'Import a folder…'],
+    ['projects', 'Copy a folder to the cloud…'],
     ['pane-empty-no-folder', 'From this chat'],
     ['settings-devices', 'Behind it'],
   ] as const) {

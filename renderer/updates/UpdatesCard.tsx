@@ -40,12 +40,12 @@ function aboutVersion(state: UpdateState, t: T): string {
   }
 }
 
-function aboutPages({ phase, active, pending }: HotState, t: T): string {
-  if (phase === 'checking') return t.checking;
+/** Null while they are those of the version above. */
+function aboutPages({ phase, active, pending }: HotState, t: T): string | null {
   if (phase === 'rolled_back') return t.pagesRolledBack;
   if (phase === 'error') return t.pagesNotChecked;
   if (pending) return t.pagesPending;
-  return active ? t.pagesActive : t.pagesBuiltIn;
+  return active ? t.pagesActive : null;
 }
 
 /** What this computer runs, and what is newer. */
@@ -55,6 +55,7 @@ export function UpdatesCard() {
   const pages = useStore(pageUpdates, held => held);
   const goingBack = useAction(goBack);
   const code = version.error ?? pages.error;
+  const news = aboutPages(pages, t);
   return (
     <Card title={t.title}>
       <CardRow label={t.version(version.currentVersion)} about={!version.error && aboutVersion(version, t)}>
@@ -65,15 +66,17 @@ export function UpdatesCard() {
           {t.downloadPage}
         </a>
       </CardRow>
-      <CardRow label={t.pages} about={(version.error || !pages.error) && aboutPages(pages, t)}>
-        {pages.active && (
-          <Button busy={goingBack.isBusy} onClick={() => void goingBack.run()}>
-            {t.useBuiltIn}
-          </Button>
-        )}
-      </CardRow>
+      {news !== null && (
+        <CardRow label={t.pages} about={(version.error || !pages.error) && news}>
+          {pages.active && (
+            <Button busy={goingBack.isBusy} onClick={() => void goingBack.run()}>
+              {t.useBuiltIn}
+            </Button>
+          )}
+        </CardRow>
+      )}
       {(goingBack.answer === false || goingBack.refusal) && <Notice kind="warning">{t.notNow}</Notice>}
-      {code && <Notice code={code}>{version.error ? aboutVersion(version, t) : aboutPages(pages, t)}</Notice>}
+      {code && <Notice code={code}>{version.error ? aboutVersion(version, t) : news}</Notice>}
     </Card>
   );
 }

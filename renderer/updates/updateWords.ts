@@ -46,7 +46,6 @@ export const updateWords = {
   downloadPage: { zh: '打开下载页', en: 'Open the download page' },
 
   pages: { zh: '界面', en: 'Window' },
-  pagesBuiltIn: { zh: '随此版本提供的界面。', en: 'As it came with this version.' },
   pagesPending: {
     zh: '新界面已准备好，会在不打扰你的时候换上。',
     en: 'A newer one is ready and appears when it won’t disturb you.',

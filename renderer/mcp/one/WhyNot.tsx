@@ -6,8 +6,8 @@ import { connectorsWords } from '../catalog/connectorsWords.ts';
 /** By the reasons that are told of a connector. */
 const whyWords = {
   program_missing: {
-    zh: '这台电脑上找不到这个程序。请检查命令，或先安装它。',
-    en: 'This program isn’t on the computer. Check the command, or install it first.',
+    zh: 'VeskBrell 找不到这个程序。请写出它的完整路径，或先安装它。',
+    en: 'VeskBrell doesn’t find this program. Write its whole path, or install it.',
   },
   program_ended: {
     zh: '程序刚启动就结束了。请检查它的命令和设置。',

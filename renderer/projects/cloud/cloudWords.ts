@@ -9,10 +9,10 @@ export const cloudWords = {
     en: (name: string) => `Edits in “${name}” wait to be synced`,
   },
 
-  importFolder: { zh: '导入文件夹…', en: 'Import a folder…' },
+  importFolder: { zh: '将文件夹复制到云端…', en: 'Copy a folder to the cloud…' },
   importAbout: {
-    zh: '导入后，文件夹的内容会复制到云端项目，你决定何时同步。',
-    en: 'An imported folder is copied to a project in the cloud. You decide when it syncs.',
+    zh: '文件夹的内容会复制到云端项目，你决定何时同步。',
+    en: 'Its files are copied to a project in the cloud. You decide when they sync.',
   },
   scanning: {
     zh: (count: number) => `正在查看文件夹…${count}`,

@@ -4,7 +4,7 @@ export const filesWords = {
   files: { zh: '文件', en: 'Files' },
   search: { zh: '在文件中搜索', en: 'Search in files' },
   clear: { zh: '清除搜索', en: 'Clear search' },
-  nothingFound: { zh: '没有找到。', en: 'Nothing was found.' },
+  nothingFound: { zh: '没有文件包含这段文字。', en: 'No file holds this text.' },
   line: { zh: (line: number) => `第 ${line} 行`, en: (line: number) => `Line ${line}` },
   empty: { zh: '这个文件夹是空的。', en: 'This folder is empty.' },
   more: { zh: '还有更多，这里没有全部列出。', en: 'Not everything is listed here.' },

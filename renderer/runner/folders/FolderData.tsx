@@ -10,7 +10,7 @@ import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
-import { dataWords } from './folderWords.ts';
+import { dataWords, policyWords } from './folderWords.ts';
 
 const LABELS = { zh: LOCAL_DATA_POLICY_LABELS_ZH, en: LOCAL_DATA_POLICY_LABELS_EN } as const;
 
@@ -22,7 +22,8 @@ export interface FolderDataProps {
 /** What of a folder may leave this computer while the assistant works there. */
 export function FolderData({ policy, onPolicy }: FolderDataProps) {
   const t = useWords(dataWords);
-  const labels = LABELS[useLanguage()];
+  const titles = useWords(policyWords);
+  const about = LABELS[useLanguage()];
   return (
     <>
       <div className="FolderPermissions-data">
@@ -32,12 +33,12 @@ export function FolderData({ policy, onPolicy }: FolderDataProps) {
           value={policy}
           options={LOCAL_DATA_POLICIES.map(value => ({
             value,
-            label: labels[value].title,
-            detail: labels[value].detail,
+            label: titles[value],
+            detail: about[value].detail,
           }))}
           onValue={onPolicy}
         />
-        <small>{labels[policy].detail}</small>
+        <small>{about[policy].detail}</small>
       </div>
       {policy === 'strict_local' && <NoModel />}
     </>

@@ -70,9 +70,13 @@ export const besideRef = async (chat: string | null, projectId?: string) => ({
   projectId: projectId ?? projectOfChat(chat) ?? (await folderBeside(chat)),
 });
 
+/** The system's box says what the button says. */
+export const bindFolder = () =>
+  api.localRunner.bindFolder({ title: textIn(folderWords.add, settings.get().language).replace('…', '') });
+
 /** A folder that the person picks becomes one of the assistant's too. Gives its project. */
 export async function pickFolder(): Promise<string | Refusal> {
-  const bound = await ask(operationAnswer(api.localRunner.bindFolder()));
+  const bound = await ask(operationAnswer(bindFolder()));
   if (isRefusal(bound)) return bound;
   const { projectId, coreRegistration } = bound.binding;
   return projectId === null ? { success: false, code: coreRegistration.code ?? 'binding_failed' } : choose(projectId);

@@ -89,7 +89,7 @@ export const folderWords = {
 
 export const presetWords = {
   read_only: { zh: '只读', en: 'Read only' },
-  project_work: { zh: '在文件夹里工作', en: 'Work in the folder' },
+  project_work: { zh: '读取和编辑', en: 'Read and edit' },
   auto: { zh: '自动', en: 'By itself' },
   strong_isolation: { zh: '在副本里工作', en: 'Work in a copy' },
   full_access_per_task: { zh: '每个任务可申请离开沙箱', en: 'Each task may ask to leave the sandbox' },
@@ -124,6 +124,13 @@ export const networkWords = {
   package_registries: { zh: '仅软件包来源', en: 'Package sources only' },
   allowlist: { zh: '仅允许的网站', en: 'Allowed hosts only' },
   on: { zh: '不限', en: 'Unrestricted' },
+} as const;
+
+/** Answers the question above it. What that means stands below. */
+export const policyWords = {
+  local_project_cloud_model: { zh: '每一步需要的内容', en: 'What a step needs' },
+  local_project_minimal_context: { zh: '只有最小的片段', en: 'Only the smallest excerpts' },
+  strict_local: { zh: '什么都不能', en: 'Nothing' },
 } as const;
 
 export const dataWords = {

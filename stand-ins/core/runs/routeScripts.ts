@@ -105,7 +105,7 @@ export const plan: Script = function* (turn) {
     return yield* reply(turn.chinese ? '改动已经准备好，请确认。' : 'The changes are ready. They wait for your word.');
   }
   const nowhere = turn.chinese
-    ? '这个对话不属于云端项目。请先在“项目”里导入一个文件夹，再到它的对话里试试。'
-    : 'This chat belongs to no project in the cloud. Import a folder under Projects, and write this in a chat there.';
+    ? '这个对话不属于云端项目。请先在“项目”里将一个文件夹复制到云端，再到它的对话里试试。'
+    : 'This chat belongs to no project in the cloud. Copy a folder to the cloud under Projects, and write this in a chat there.';
   yield* reply(nowhere);
 };
