@@ -18,7 +18,11 @@ function Count({ rootId }: { rootId: string }) {
   const t = useWords(changeWords);
   const { answer, again } = useAnswer(() => operationAnswer(api.localRunner.listChanges(rootId)), rootId);
   useEffect(() => api.localRunner.onChanges(hint => void (hint.rootId === rootId && again())), [rootId, again]);
-  const changed = answer?.filter(run => !isByPerson(run)).flatMap(({ files }) => files).filter(({ state }) => state !== 'reverted') ?? [];
+  const changed =
+    answer
+      ?.filter(run => !isByPerson(run))
+      .flatMap(({ files }) => files)
+      .filter(({ state }) => state !== 'reverted') ?? [];
   const count = new Set(changed.map(({ path }) => path)).size;
   return count > 0 && t.files(count);
 }

@@ -43,7 +43,11 @@ export function ChangedRows({ files, differences, at, isUndone, isAllUndone, con
       {files.slice(0, shown).map(file => {
         const { path, change } = file;
         const isLeft = conflicts.has(path) && !isUndone(file);
-        const word = isUndone(file) ? !isAllUndone && t.isUndone : isLeft ? t.isLeft : change !== 'modified' && t[change];
+        const word = isUndone(file)
+          ? !isAllUndone && t.isUndone
+          : isLeft
+            ? t.isLeft
+            : change !== 'modified' && t[change];
         const folder = path.slice(0, path.lastIndexOf('/') + 1);
         return (
           <li key={path}>
