@@ -29,6 +29,12 @@ const OPTIONS = { throwOnError: true, trust: false, maxExpand: 500, maxSize: [20
 class NotDrawn extends Error {}
 
 const RAISED = /^m(?:sub|sup|subsup|under|over|underover)$/;
+/** `\sin`: the package leaves room before it only behind single letters. */
+const isFunction = ({ type, children }: MathNode) =>
+  type === 'mrow' && children?.[0]?.type === 'mi' && children[1]?.children?.[0]?.text === '\u2061';
+/** `f'`: in this font the sign is raised already. */
+const isPrimed = ({ type, children }: MathNode) =>
+  type === 'msup' && [children?.[1], children?.[1]?.children?.[0]].some(one => one?.classes?.includes('tml-prime'));
 const room = (space: string) => ({ lspace: space, rspace: space });
 /** The font leaves none around a dot, and between small letters too much: `i=1` below a sum. */
 function roomAround({ type, children, attributes = {} }: MathNode, isSmall: boolean) {
@@ -46,23 +52,25 @@ interface Place {
 function drawn(node: MathNode, { depth, isSmall, left }: Place, key: number): ReactNode {
   if (--left.parts < 0 || depth > MOST_NESTED) throw new NotDrawn();
   if (node.text !== undefined) return node.text;
-  const isRaised = RAISED.test(node.type ?? '');
+  const type = isPrimed(node) ? 'mrow' : node.type;
+  const isRaised = RAISED.test(type ?? '');
   const inner = (node.children ?? []).map((child, at) =>
     drawn(child, { depth: depth + 1, isSmall: isSmall || (isRaised && at > 0), left }, at),
   );
-  if (!node.type) return inner;
-  if (!ELEMENT.test(node.type)) throw new NotDrawn();
+  if (!type) return inner;
+  if (!ELEMENT.test(type)) throw new NotDrawn();
+  const classes = node.classes?.filter(name => CLASS.test(name)).join(' ');
   const attributes = Object.entries(node.attributes ?? {}).filter(([name]) => ATTRIBUTE.test(name));
   const style = Object.entries(node.style ?? {})
     .map(([name, value]) => [name.replace(/-(.)/g, (_, letter: string) => letter.toUpperCase()), value])
     .filter(([name]) => STYLE.test(name!));
   return createElement(
-    node.type,
+    type,
     {
       key,
       ...roomAround(node, isSmall),
       ...Object.fromEntries(attributes),
-      className: node.classes?.filter(name => CLASS.test(name)).join(' ') || undefined,
+      className: isFunction(node) ? 'Formula-function' : classes || undefined,
       style: style.length > 0 ? Object.fromEntries(style) : undefined,
     },
     ...inner,
@@ -70,6 +78,8 @@ function drawn(node: MathNode, { depth, isSmall, left }: Place, key: number): Re
 }
 
 const SIGNS = /^(?:\$\$?|\\[([])|(?:\$\$?|\\[)\]])$/g;
+/** Barely larger than others, and beside raised letters they sink. */
+const BIG = /\\big[lmr]?(?=\s*(?:[()[\]|]|\\[{}]))/g;
 /** Lines are numbered only where the formula itself says how. */
 const NUMBERED = /\\(begin|end)\{(align|alignat|equation|gather|multline)\}/g;
 /** One in a sentence that is longer may go on in the next line, behind a sign such as `=`. */
@@ -79,7 +89,7 @@ export const font = () => document.fonts.load('16px Formulas');
 
 /** Null for what can't be drawn, or is no formula after all. */
 export function drawFormula(written: string, isLine: boolean): ReactNode {
-  const tex = written.replace(SIGNS, '').replace(NUMBERED, '\\$1{$2*}');
+  const tex = written.replace(SIGNS, '').replace(NUMBERED, '\\$1{$2*}').replace(BIG, '');
   const wrap = !isLine && tex.length > LONG ? 'tex' : 'none';
   try {
     const math: MathNode = temml.__renderToMathMLTree(tex, { ...OPTIONS, displayMode: isLine, wrap });
