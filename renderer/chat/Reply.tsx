@@ -5,7 +5,7 @@ import { MessageFiles } from '../attachments/MessageFiles.tsx';
 import { Button } from '../design/Button.tsx';
 import { StopIcon } from '../design/icons.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
-import { copyMarkdown } from '../markdown/copyMarkdown.tsx';
+import { copyMarkdown } from '../markdown/copyMarkdown.ts';
 import { Markdown } from '../markdown/Markdown.tsx';
 import { ReadAloud } from '../speech/ReadAloud.tsx';
 import { useStore } from '../state/createStore.ts';

@@ -1,5 +1,5 @@
 import { type MouseEvent, useState } from 'react';
-import { copyMarkdown } from '../markdown/copyMarkdown.tsx';
+import { copyMarkdown } from '../markdown/copyMarkdown.ts';
 import { api, ask } from '../state/bridge.ts';
 import { laterModule, useLaterModule } from '../state/later.ts';
 import type { ChatMessage } from './state/chatState.ts';

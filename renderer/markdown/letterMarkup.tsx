@@ -24,25 +24,30 @@ function bare(node: Node): Node[] {
   const { localName, dataset } = node;
   const lines = () => [...node.querySelectorAll('div:not(:has(div))')].map(line => line.textContent.replace(/\n$/, ''));
   const inner = localName === 'pre' ? [new Text(lines().join('\n'))] : [...node.childNodes].flatMap(bare);
-  if (!KEPT.test(localName)) return inner;
+  const isTurned = dataset['ownDirection'] !== undefined;
+  if (!KEPT.test(localName) && !node.dir) return inner;
   // On this page the headings of an answer stand below others.
   const copy = document.createElement(dataset['depth'] ? `h${dataset['depth']}` : localName);
   for (const name of ATTRIBUTES) if (node.hasAttribute(name)) copy.setAttribute(name, node.getAttribute(name)!);
+  if (isTurned) copy.dir = 'auto';
   copy.append(...inner);
   return [copy];
 }
 
-/** As it was written, and beside it as it is read: a letter or a spreadsheet knows no Markdown. */
-export function copyMarkdown(text: string): Promise<void> {
+/** A text as letters and spreadsheets take it. */
+export function letterMarkup(text: string): string {
   const drawn = document.createElement('div');
   const root = createRoot(drawn);
   flushSync(() => root.render(<Markdown text={text} />));
+  // Where nothing runs from right to left, nothing has to be said of it.
+  if (!drawn.querySelector('[dir="rtl"]')) {
+    for (const one of drawn.querySelectorAll('[dir], [data-own-direction]')) {
+      one.removeAttribute('dir');
+      one.removeAttribute('data-own-direction');
+    }
+  }
   const html = document.createElement('div');
   html.append(...bare(drawn));
   root.unmount();
-  const item = new ClipboardItem({
-    'text/plain': new Blob([text], { type: 'text/plain' }),
-    'text/html': new Blob([html.innerHTML], { type: 'text/html' }),
-  });
-  return navigator.clipboard.write([item]);
+  return html.innerHTML;
 }
