@@ -1,6 +1,6 @@
 // npm run build: the main process, its contract file, the bridge scripts and the pages, into `dist`.
 import { readdirSync, statSync } from 'node:fs';
-import { copyFile, rename, rm } from 'node:fs/promises';
+import { appendFile, copyFile, readFile, rename, rm } from 'node:fs/promises';
 import { builtinModules } from 'node:module';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -135,6 +135,10 @@ async function buildPages(common: InlineConfig, outDir: string) {
   const files = [built].flat().flatMap(one => (one as Rolldown.RolldownOutput).output);
   const refused = files.find(({ fileName }) => REFUSED_PAGE_FILES.test(fileName));
   if (refused) throw new Error(`The pages may have no file such as ${refused.fileName}.`);
+  // The list names only what is script.
+  const font = '@fontsource/noto-sans-math';
+  const license = await readFile(join(root, 'node_modules', font, 'LICENSE'), 'utf8');
+  await appendFile(join(outDir, 'licenses.md'), `\n## ${font} (OFL-1.1)\n\n${license}`);
 }
 
 /** Loaded from the disk, where no page may have modules: one plain script beside its document, which brings its styles. */

@@ -10,7 +10,7 @@ const FROM_SIDE = 40;
 const NAME = 'found-words';
 
 const SAID = '.Reply > .Markdown, .Question-text > p, .PlainMessage > p';
-const BUTTONS = 'button, .CodeBlock-head, .Unseen';
+const BUTTONS = 'button, .CodeBlock-head, .Unseen, .Formula-written';
 const IN_LINE = /^(?:A|B|BDI|CODE|DEL|EM|I|KBD|MARK|SMALL|SPAN|STRONG|SUB|SUP|U)$/;
 
 /** Words may be split over several elements, but not over two blocks. */

@@ -12,10 +12,9 @@ const drawing = laterModule(async () => {
   }
 });
 
-const MAY_COME = /\$|\\[([]/;
 /** Asked while a text grows, so that all is there before the formula is whole. */
 export const expectFormulas = (text: string): void => {
-  if (!drawing.loaded && MAY_COME.test(text)) void drawing.load();
+  if (!drawing.loaded && ['$', '\\(', '\\['].some(sign => text.includes(sign))) void drawing.load();
 };
 
 export interface FormulaProps {

@@ -18,7 +18,8 @@ const ELEMENT =
   /^(?:math|mrow|mi|mn|mo|mtext|mspace|mfrac|msqrt|mroot|mpadded|mphantom|mstyle|m(?:sub|sup|subsup|under|over|underover|multiscripts|prescripts)|none|menclose|mtable|mtr|mtd)$/;
 const ATTRIBUTE =
   /^(?:accent|columnalign|depth|display|displaystyle|fence|form|height|largeop|linethickness|[lr]space|mathvariant|maxsize|minsize|movablelimits|rowspacing|scriptlevel|separator|stretchy|symmetric|voffset|width)$/;
-const STYLE = /^(?:color|backgroundColor|border.*|padding.*|fontWeight|textAlign|width|mathDepth)$/;
+/** No colours: in one of the themes nobody could read them. */
+const STYLE = /^(?:border.*|padding.*|fontWeight|textAlign|width|mathDepth)$/;
 const CLASS = /^(?:(?:tml|chr)-.+|(?:up|down)strike|sout)$/;
 
 /** More would take the page as long as all the rest of an answer, and nobody could read it. */
