@@ -126,4 +126,11 @@ export const terminalScenes: Readonly<Record<string, Scene>> = {
     }),
     steps: [{ wait: 500 }, { click: '.Composer [aria-keyshortcuts*="."]' }],
   },
+  'voice-no-microphone': {
+    answers: () => ({
+      'speech:beginRecording': () => ({ ok: true, grantId: 'g', maxMs: 60_000 }),
+      'speech:endRecording': () => ({ ok: true }),
+    }),
+    steps: [{ wait: 500 }, { click: '.Composer [aria-keyshortcuts*="."]' }, { wait: 500 }],
+  },
 };
