@@ -1,9 +1,7 @@
-import { type FocusEvent, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { browserShortcutOf } from '../../window-contract/browser/browserShortcuts.ts';
 import { api, ask } from '../state/bridge.ts';
 import { askForAddress } from './browserStore.ts';
-
-const tell = (isHere: boolean) => void ask(api.inAppBrowser.setKeyboardScope(isHere));
 
 export interface BrowserKeysProps {
   className: string;
@@ -12,31 +10,59 @@ export interface BrowserKeysProps {
   children: ReactNode;
 }
 
-/** The keys of the browser count while the focus is here. */
+/** All that is seen of the browser in this page. */
+const places = new Set<Element>();
+const isWithin = (target: EventTarget | null) => [...places].some(one => one.contains(target as Node | null));
+/** What is pressed there leaves the focus in the message. Until something is written, the shortcuts mean the browser. */
+let isPressed = false;
+let isHere = false;
+
+function look(focused: EventTarget | null = document.activeElement) {
+  const now = isPressed || isWithin(focused);
+  if (now !== isHere) void ask(api.inAppBrowser.setKeyboardScope(now));
+  isHere = now;
+}
+function onKeyDown(event: KeyboardEvent) {
+  const { key, code, metaKey: meta, ctrlKey: control, altKey: alt, shiftKey: shift } = event;
+  const shortcut = browserShortcutOf({ key, code, meta, control, alt, shift }, api.platform);
+  // The main process does all others. The address lies in this page.
+  if (isHere && shortcut?.action === 'focus_address') {
+    event.preventDefault();
+    askForAddress();
+  } else if (!(meta || control || shift || alt)) {
+    isPressed = false;
+    look();
+  }
+}
+addEventListener('keydown', onKeyDown);
+addEventListener('focusin', ({ target }) => look(target));
+addEventListener('focusout', ({ relatedTarget }) => look(relatedTarget));
+addEventListener(
+  'pointerdown',
+  ({ target }) => {
+    isPressed = isWithin(target);
+    look();
+  },
+  true,
+);
+
+/** The keys of the browser count while the person is here. */
 export function BrowserKeys({ className, isOn = true, children }: BrowserKeysProps) {
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (!isOn) return;
-    if (place.current!.contains(document.activeElement)) tell(true);
+    const { current } = place;
+    if (!isOn || !current) return;
+    places.add(current);
+    look();
     // Gone with the pane, it would hold on to the keys.
-    return () => tell(false);
+    return () => {
+      places.delete(current);
+      isPressed &&= places.size > 0;
+      look();
+    };
   }, [isOn]);
-  const focus = {
-    onFocus: () => isOn && tell(true),
-    onBlur({ currentTarget, relatedTarget }: FocusEvent) {
-      if (!currentTarget.contains(relatedTarget)) tell(false);
-    },
-    // The main process does all others. The address lies in this page.
-    onKeyDown(event: KeyboardEvent) {
-      const { key, metaKey: meta, ctrlKey: control, altKey: alt, shiftKey: shift } = event;
-      const shortcut = browserShortcutOf({ key, meta, control, alt, shift }, api.platform);
-      if (!isOn || shortcut?.action !== 'focus_address') return;
-      event.preventDefault();
-      askForAddress();
-    },
-  };
   return (
-    <div ref={place} className={className} {...focus}>
+    <div ref={place} className={className}>
       {children}
     </div>
   );

@@ -29,12 +29,20 @@ test('the pages of the browser are tabs of the pane, and the browser goes with i
   assert.deepEqual(await listed(page), [`tab ${FERRY}`, 'tab Hotel Harbour', 'tab The Morning News']);
 
   // Whoever goes through them by keyboard loads none on the way.
-  await page.click({ role: 'tab', name: FERRY });
+  await page.evaluate(() => document.querySelector<HTMLElement>('.TabStrip [role=tab]')!.focus());
+  await page.press('Enter');
   await page.press('ArrowRight');
   await page.press('ArrowRight');
   await page.press('Enter');
   await asks(page, 'inAppBrowser:activateTab', ['t3']);
   assert.equal((await page.asked('inAppBrowser:activateTab')).length, 2);
+  // The mouse leaves the focus in the message, and its shortcuts mean the browser until something is written there.
+  const scope = async () => (await page.asked('inAppBrowser:setKeyboardScope')).at(-1);
+  await page.click({ role: 'tab', name: FERRY });
+  assert.deepEqual(await scope(), [true]);
+  await page.type('a');
+  assert.deepEqual(await scope(), [false]);
+  await page.click({ role: 'tab', name: FERRY });
   await page.press('Control+l');
   await page.waitFor(() => document.activeElement?.matches('.Address input'));
 

@@ -619,6 +619,15 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.waitFor(title => document.title !== title, before);
     },
   },
+  'Ctrl+F on a Russian keyboard': {
+    scene: 'frame',
+    async run(page) {
+      await hasFocus(page, FIELD);
+      const pressed = { key: 'а', code: 'KeyF', windowsVirtualKeyCode: 70, modifiers: 2 };
+      await page.protocol('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...pressed });
+      await hasFocus(page, '[type="search"]');
+    },
+  },
   'a connector’s message is used by Enter': {
     scene: 'connectors',
     message: 'a b c!',

@@ -8,6 +8,7 @@ import { changeMethods } from './changes/changeMethods.ts';
 import { appScriptMethods } from './commands/appScripts.ts';
 import { commandMethods } from './commands/commandMethods.ts';
 import { heldMethods } from './commands/heldMethods.ts';
+import { sshMethods } from './commands/ssh.ts';
 import { connectorMethods } from './connectors/connectors.ts';
 import { importScanMethods } from './connectors/importScan.ts';
 import { documentMethods } from './documents/documentMethods.ts';
@@ -39,6 +40,7 @@ export const SUBJECTS: readonly Subject[] = [
   commandMethods,
   appScriptMethods,
   heldMethods,
+  sshMethods,
   agentRuns,
   browserMethods,
   connectorMethods,

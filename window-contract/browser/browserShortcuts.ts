@@ -1,8 +1,12 @@
+import { latinKey } from '../../shared/latinKey.ts';
+
 /** The keys of the in-app browser: within a page, and within the pane around it. */
 
 export interface BrowserKeys {
   type?: string;
   key: string;
+  /** Its place, which tells the letter on a keyboard of another alphabet. */
+  code?: string;
   meta: boolean;
   control: boolean;
   alt: boolean;
@@ -44,7 +48,7 @@ export function browserShortcutOf(keys: BrowserKeys, platform: string): InAppBro
   if (keys.key === 'Escape' && !meta && !control && !alt && !shift) return { action: 'stop' };
   const isPrimary = platform === 'darwin' ? meta && !control : control && !meta;
   if (!isPrimary || alt) return null;
-  const key = keys.key.length === 1 ? keys.key.toLowerCase() : keys.key;
+  const key = latinKey(keys);
   if (shift) return key === 't' ? { action: 'reopen_closed' } : null;
   // A key that is held down opens or closes one tab.
   if (isAutoRepeat && (key === 't' || key === 'w')) return null;

@@ -14,6 +14,7 @@ import { Refusal, type Runner, type Subject } from '../runner.ts';
 import { startedBy } from '../started.ts';
 import { type FileBatch, heldWorkOf, newId } from './held.ts';
 import { runAsAdministrator } from './privileged.ts';
+import { signInOnServer } from './ssh.ts';
 
 /** So many deletions at once are put back and asked about. */
 const BULK_DELETION = 5;
@@ -214,6 +215,9 @@ function openCommands(runner: Runner) {
       if (policy.runUnsandboxed && LEAVES_FOLDER.test(command) && !(await fullAccess.mayLeave(folder, runId))) {
         throw new Refusal('sandbox_denied');
       }
+      const said = await signInOnServer(runner, command, folder.rootId, runId);
+      if (said)
+        return { processId: newId('runner_process'), runId, state: 'exited', signal: null, stderr: '', ...said };
       const before = contentsOf(path);
       if (policy.scope !== 'isolated') {
         const result = await start(argv, join(path, String(cwd ?? '')), runId, params);
