@@ -91,3 +91,60 @@ test('all that is selected and copied from a chat is its text, also what is out 
   assert.match(copied, /^Question 976\s.*words\.\s*$/s);
   await page.close();
 });
+
+test('a growing answer stands still while some of it is selected', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  await page.type('/long', '.Composer-field');
+  await page.press('Enter');
+  await page.waitForText('Chapter 3');
+  /** Where a line stands, and how much there is of the answer. */
+  const line = () =>
+    page.evaluate(() => {
+      const view = document.querySelector('.Transcript-scroller')!.getBoundingClientRect();
+      const lines = [...document.querySelectorAll<HTMLElement>('.Markdown p')];
+      const held =
+        lines.find(one => one.dataset['watched']) ??
+        lines.findLast(one => one.getBoundingClientRect().bottom < view.bottom - 150)!;
+      held.dataset['watched'] = 'true';
+      const { left, top } = held.getBoundingClientRect();
+      return { x: left + 4, y: top + 12, length: document.querySelector('.Transcript')!.textContent.length };
+    });
+  const mouse = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', x: number, y: number) =>
+    page.protocol('Input.dispatchMouseEvent', {
+      type,
+      x,
+      y,
+      button: 'left',
+      buttons: type === 'mouseReleased' ? 0 : 1,
+      clickCount: 1,
+    });
+  const follows = (from: number) =>
+    page.waitFor(from => {
+      const { scrollHeight, clientHeight, scrollTop, textContent } = document.querySelector('.Transcript-scroller')!;
+      return textContent.length > from + 600 && scrollHeight - clientHeight - scrollTop < 100;
+    }, from);
+  const clicked = await line();
+  await mouse('mousePressed', clicked.x, clicked.y);
+  await new Promise(resolve => setTimeout(resolve, 300));
+  await mouse('mouseReleased', clicked.x, clicked.y);
+  assert.ok(await follows(clicked.length), 'after a mere click');
+  await page.evaluate(() => document.querySelector('[data-watched]')?.removeAttribute('data-watched'));
+  const { x, y } = await line();
+  await mouse('mousePressed', x, y);
+  await mouse('mouseMoved', x + 90, y + 26);
+  const selected = () => page.evaluate(() => getSelection()!.toString());
+  const [held, words] = [await line(), await selected()];
+  const grown = (by: number) =>
+    page.waitFor(length => document.querySelector('.Transcript')!.textContent.length > length, held.length + by);
+  await grown(300);
+  await mouse('mouseMoved', x + 90, y + 26);
+  await mouse('mouseReleased', x + 90, y + 26);
+  await grown(900);
+  assert.deepEqual([(await line()).y, await selected()], [held.y, words]);
+  assert.notEqual(words, '');
+
+  await page.click('.Transcript-toEnd button');
+  assert.ok(await follows((await line()).length));
+  await page.close();
+});

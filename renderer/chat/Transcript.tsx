@@ -47,11 +47,13 @@ export function Transcript({ chatId }: { chatId: string }) {
   const reading: Reading = useRef({ isFollowing: places.of(chatId) === undefined });
 
   const aim = useAim(scroller);
-  const keepEnd = useSteadyEnd(scroller, aim !== null, reading);
+  const selected = useSelectedRows(scroller, messages);
+  const isPressed = usePressed(scroller);
+  const isHeld = aim !== null || isPressed || selected !== null;
+  const keepEnd = useSteadyEnd(scroller, isHeld, reading);
 
   const [living] = useState(createLivingRows);
   const keepFocused = useFocusedRow(living, messages);
-  const selected = useSelectedRows(scroller, messages);
 
   const list: List = useVirtualizer<HTMLDivElement, HTMLDivElement>({
     count: messages.length,
@@ -60,7 +62,7 @@ export function Transcript({ chatId }: { chatId: string }) {
     getItemKey: useCallback((at: number) => messages[at]?.id ?? at, [messages]),
     anchorTo: 'end',
     followOnAppend: true,
-    scrollEndThreshold: aim ? NEVER : FOLLOWS_WITHIN,
+    scrollEndThreshold: isHeld ? NEVER : FOLLOWS_WITHIN,
     paddingStart: HEAD,
     paddingEnd: 24,
     overscan: 3,
@@ -85,13 +87,19 @@ export function Transcript({ chatId }: { chatId: string }) {
     if (wantsOlder && !isLoadingOlder) void chats.loadOlder(chatId);
   }, [wantsOlder, isLoadingOlder, chatId]);
 
-  const toEnd = () => {
+  const goAlong = () => {
+    // What is selected would hold it.
+    if (selected) getSelection()?.removeAllRanges();
     list.scrollToEnd();
+  };
+  const toEnd = () => {
+    goAlong();
     // The button goes away, and would take the focus along.
     scroller.current?.focus({ preventScroll: true });
   };
-  useOwnMessage(messages, () => list.scrollToEnd());
+  useOwnMessage(messages, goAlong);
   useSteadyAim(list, aim, reading);
+  useSteadySelection(list, selected !== null, reading);
 
   return (
     <div className="Transcript">
@@ -274,6 +282,35 @@ function useSteadyAim(list: List, aim: Aim | null, reading: Reading) {
       list.shouldAdjustScrollPositionOnItemSizeChange = undefined;
     };
   }, [list, aim, reading]);
+}
+
+/** Whether a press goes on there: more text may be selected with it. */
+function usePressed(place: RefObject<HTMLElement | null>): boolean {
+  const [isPressed, setPressed] = useState(false);
+  useEffect(() => {
+    const element = place.current;
+    const begin = ({ button }: PointerEvent) => setPressed(button === 0);
+    const end = () => setPressed(false);
+    const ends = ['pointerup', 'pointercancel', 'dragend', 'blur'] as const;
+    element?.addEventListener('pointerdown', begin);
+    for (const name of ends) window.addEventListener(name, end);
+    return () => {
+      element?.removeEventListener('pointerdown', begin);
+      for (const name of ends) window.removeEventListener(name, end);
+    };
+  }, [place]);
+  return isPressed;
+}
+
+/** The text stands still while some of it is selected. Whoever it has outgrown by then reads on where they are. */
+function useSteadySelection(list: List, isSelected: boolean, reading: Reading) {
+  useLayoutEffect(() => {
+    if (!isSelected || !reading.current.isFollowing) return;
+    reading.current.isFollowing = false;
+    return () => {
+      reading.current.isFollowing = list.isAtEnd(FOLLOWS_WITHIN);
+    };
+  }, [list, isSelected, reading]);
 }
 
 /** Brings the person's own new message into sight, wherever they were reading. */
