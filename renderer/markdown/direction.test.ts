@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { readMarkdown } from './blocks.ts';
-import { type Direction, directionOf, lettersOf, textDirection } from './direction.ts';
+import { type Direction, directionOf, textDirection } from './direction.ts';
 
 test('a block runs as most of its letters do, and names go along with what is around them', () => {
   const cases: [text: string, direction: Direction][] = [
@@ -12,18 +12,17 @@ test('a block runs as most of its letters do, and names go along with what is ar
     ['So "the big book" is الكتاب الكبير: the adjective follows.', 'ltr'],
     ['مرحبا means hello, and is heard everywhere', 'ltr'],
     ['مرحبا（marhaba）：最常用的问候语', 'ltr'],
-    ['An English sentence', null],
+    ['Two English words', 'own'],
     ['This one is longer', 'ltr'],
     ['这是一个很长的句子。', 'ltr'],
     ['Это тоже обычное предложение', 'ltr'],
-    ['Microsoft Excel', null],
+    ['Microsoft Excel', 'own'],
     ['ب (ba)', null],
     ['C++', 'own'],
-    ['.NET', 'own'],
     ['5 + 5 = 10.', null],
     ['', null],
   ];
-  for (const [text, direction] of cases) assert.equal(directionOf(lettersOf(text)), direction, text);
+  for (const [text, direction] of cases) assert.equal(directionOf(text), direction, text);
 });
 
 test('a text runs as most of it does, and code in it says nothing', () => {

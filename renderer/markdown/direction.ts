@@ -5,20 +5,10 @@
 import type { Token, Tokens } from './lexer.ts';
 
 /**
- * Null goes along with what is around it, as names do. `own` stands where that stands, but its signs follow its letters:
- * in a Persian list, `C++` has its plus signs at the right.
+ * Null goes along with what is around it. `own` are names: they stand where that stands, but their signs follow their
+ * letters. In a Persian list, `C++` has its plus signs at the right.
  */
 export type Direction = 'rtl' | 'ltr' | 'own' | null;
-
-export interface Letters {
-  /** Of Arabic, Hebrew and others that run from right to left. */
-  leftward: number;
-  all: number;
-  /** Three words in a row, small ones where there are capitals: names alone make no sentence. */
-  hasSentence: boolean;
-  hasLeftwardSentence: boolean;
-  hasSignAtEdge: boolean;
-}
 
 const LEFTWARD = '\\u0590-\\u08ff\\u200c\\ufb1d-\\ufdff\\ufe70-\\ufefc';
 const IDEOGRAPHS = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}]';
@@ -33,38 +23,42 @@ const LEFTWARD_SENTENCE = new RegExp(
 const SENTENCE = new RegExp(`(?<!${IN_WORD})(?:${SMALL}${IN_WORD}*,? ){2}${SMALL}|${IDEOGRAPHS}{5}`, 'u');
 /** It runs from left to right within any text, as code does. */
 const ADDRESS = /(?<![!-~])[!-~]*(?:[@/\\]|\w\.\w)[!-~]*/g;
-const SIGN_AT_EDGE = /^[^\p{L}\p{N}\s]|[^\p{L}\p{N}\s]$/u;
+const LETTER = /\p{L}/u;
 const NO_LETTERS = /\P{L}+/gu;
 const NOT_LEFTWARD = new RegExp(`[^${LEFTWARD}]+`, 'g');
 const NO_IDEOGRAPHS = new RegExp(`[^${IDEOGRAPHS.slice(1)}+`, 'gu');
 /** One of them says as much as three letters. */
 const IDEOGRAPH_COUNTS = 3;
 
-export function lettersOf(words: string): Letters {
-  const hasLeftward = ANY_LEFTWARD.test(words);
-  const text = hasLeftward ? words.replace(ADDRESS, ' ') : words;
+interface Share {
+  /** Letters of Arabic, Hebrew and others that run from right to left. */
+  leftward: number;
+  all: number;
+  /** Three words in a row, small ones where there are capitals: names alone make no sentence. */
+  hasSentence: boolean;
+}
+
+function shareOf(words: string): Share {
+  const text = words.replace(ADDRESS, ' ');
   const letters = text.replace(NO_LETTERS, '');
   return {
-    leftward: hasLeftward ? letters.replace(NOT_LEFTWARD, '').length : 0,
+    leftward: letters.replace(NOT_LEFTWARD, '').length,
     all: letters.length + (IDEOGRAPH_COUNTS - 1) * letters.replace(NO_IDEOGRAPHS, '').length,
     hasSentence: SENTENCE.test(text),
-    hasLeftwardSentence: hasLeftward && LEFTWARD_SENTENCE.test(text),
-    hasSignAtEdge: SIGN_AT_EDGE.test(words.trim()),
   };
 }
 
-type Share = Pick<Letters, 'leftward' | 'all' | 'hasSentence'>;
-
-/** A text as a whole: there is nothing around it that it could follow. */
-export const runsLeftward = ({ leftward, all, hasSentence }: Share): boolean =>
-  leftward * 2 > all || (leftward > 0 && leftward * 3 >= all && !hasSentence);
+const isMostlyLeftward = ({ leftward, all }: Share) => leftward * 2 > all;
+/** A third is enough where the others are names. */
+const runsLeftward = (share: Share) =>
+  isMostlyLeftward(share) || (share.leftward > 0 && share.leftward * 3 >= share.all && !share.hasSentence);
 
 /** One block of a text, with all that is in it. */
-export function directionOf(letters: Letters): Direction {
-  const { leftward, all, hasSentence, hasLeftwardSentence, hasSignAtEdge } = letters;
-  if (leftward * 2 > all || (runsLeftward(letters) && hasLeftwardSentence)) return 'rtl';
-  if (hasSentence) return 'ltr';
-  return leftward === 0 && all > 0 && hasSignAtEdge ? 'own' : null;
+export function directionOf(words: string): Direction {
+  if (!ANY_LEFTWARD.test(words)) return SENTENCE.test(words) ? 'ltr' : LETTER.test(words) ? 'own' : null;
+  const share = shareOf(words);
+  if (isMostlyLeftward(share) || (runsLeftward(share) && LEFTWARD_SENTENCE.test(words))) return 'rtl';
+  return share.hasSentence ? 'ltr' : null;
 }
 
 type Block = Token | Tokens.ListItem | Tokens.TableCell;
@@ -78,34 +72,48 @@ function wordsIn(block: Block): string {
   return inner.map(wordsIn).join(items || rows || type === 'blockquote' ? '\n' : '');
 }
 
+interface Known {
+  direction: Direction;
+  isLeftwardAnywhere: boolean;
+  share?: Share;
+}
 /** A growing text is read only where it grows: all other blocks stay the same objects. */
-const known = new WeakMap<Block, Letters>();
-function lettersIn(block: Block): Letters {
-  const held = known.get(block) ?? lettersOf(wordsIn(block));
-  known.set(block, held);
-  return held;
+const known = new WeakMap<Block, Known>();
+function knownOf(block: Block): Known {
+  const held = known.get(block);
+  if (held) return held;
+  const words = wordsIn(block);
+  const read = { direction: directionOf(words), isLeftwardAnywhere: ANY_LEFTWARD.test(words) };
+  known.set(block, read);
+  return read;
 }
 
+/** A text as a whole: there is nothing around it that it could follow. */
 export function textDirection(blocks: readonly Token[]): 'rtl' | undefined {
+  if (!blocks.some(block => knownOf(block).isLeftwardAnywhere)) return;
   const whole = { leftward: 0, all: 0, hasSentence: false };
   for (const block of blocks) {
-    const { leftward, all, hasSentence } = lettersIn(block);
-    whole.leftward += leftward;
-    whole.all += all;
-    whole.hasSentence ||= hasSentence;
+    const held = knownOf(block);
+    held.share ??= shareOf(wordsIn(block));
+    whole.leftward += held.share.leftward;
+    whole.all += held.share.all;
+    whole.hasSentence ||= held.share.hasSentence;
   }
   return runsLeftward(whole) ? 'rtl' : undefined;
 }
 
+const OWN = { 'data-own-direction': '' };
+
 /** For the element of a block. */
 export function way(block: Block) {
-  const direction = directionOf(lettersIn(block));
+  const { direction } = knownOf(block);
   return direction === 'own' ? OWN : direction ? { dir: direction } : undefined;
 }
 
 /** For an item of a list and a cell of a table: they keep their edge. */
 export function wayWithin(whole: Block, part: Block) {
-  const direction = directionOf(lettersIn(part));
-  return direction && direction !== directionOf(lettersIn(whole)) ? OWN : undefined;
+  const around = knownOf(whole);
+  if (!around.isLeftwardAnywhere) return;
+  const { direction } = knownOf(part);
+  return direction && direction !== around.direction ? OWN : undefined;
 }
-const OWN = { 'data-own-direction': '' };
