@@ -7,18 +7,16 @@ interface GroupProps<T> {
   render(item: T, at: number): ReactNode;
   first: number;
   as: 'div' | 'tbody';
-  dir?: 'rtl' | undefined;
 }
 
 const isSame = <T,>(before: GroupProps<T>, now: GroupProps<T>) =>
   before.render === now.render &&
-  before.dir === now.dir &&
   before.items.length === now.items.length &&
   before.items.every((item, at) => item === now.items[at]);
 
 const Group = memo(
-  ({ items, render, first, as: Element, dir }: GroupProps<unknown>) => (
-    <Element dir={dir}>{items.map((item, at) => render(item, first + at))}</Element>
+  ({ items, render, first, as: Element }: GroupProps<unknown>) => (
+    <Element>{items.map((item, at) => render(item, first + at))}</Element>
   ),
   isSame,
 ) as <T>(props: GroupProps<T>) => ReactNode;
@@ -31,12 +29,10 @@ export function Groups<T>({
   items,
   render,
   as = 'div',
-  dir,
-}: Pick<GroupProps<T>, 'items' | 'render' | 'dir'> & { as?: GroupProps<T>['as'] }) {
+}: Pick<GroupProps<T>, 'items' | 'render'> & { as?: GroupProps<T>['as'] }) {
   const groups: ReactNode[] = [];
   for (let first = 0; first < items.length; first += SIZE) {
-    const some = items.slice(first, first + SIZE);
-    groups.push(<Group key={first} items={some} render={render} first={first} as={as} dir={dir} />);
+    groups.push(<Group key={first} items={items.slice(first, first + SIZE)} render={render} first={first} as={as} />);
   }
   return groups;
 }

@@ -5,7 +5,7 @@ import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { type MarkdownBlocks, readMarkdown } from './blocks.ts';
 import { CodeBlock } from './CodeBlock.tsx';
-import { textDirection, way, wayWithin } from './direction.ts';
+import { followDirections, way, wayWithin } from './direction.ts';
 import { withoutReferences } from './entities.ts';
 import { expectFormulas, Formula } from './Formula.tsx';
 import { Groups } from './Groups.tsx';
@@ -35,16 +35,16 @@ export function Markdown({ text, isGrowing = false, between = [] }: MarkdownProp
   useEffect(() => expectFormulas(text), [text]);
   held.current = readMarkdown(useInTime(text, isGrowing), isGrowing, held.current);
   const { blocks } = held.current;
-  const dir = textDirection(blocks);
+  followDirections(blocks);
   const parts: ReactNode[] = [];
   let from = 0;
   for (const { key, after, node } of between) {
     const to = Math.max(from, Math.min(after, blocks.length));
-    if (to > from) parts.push(<Groups key={`from ${from}`} items={blocks.slice(from, to)} render={block} dir={dir} />);
+    if (to > from) parts.push(<Groups key={`from ${from}`} items={blocks.slice(from, to)} render={block} />);
     parts.push(<Fragment key={key}>{node}</Fragment>);
     from = to;
   }
-  parts.push(<Groups key={`from ${from}`} items={from > 0 ? blocks.slice(from) : blocks} render={block} dir={dir} />);
+  parts.push(<Groups key={`from ${from}`} items={from > 0 ? blocks.slice(from) : blocks} render={block} />);
   return <div className="Markdown">{parts}</div>;
 }
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { readMarkdown } from './blocks.ts';
-import { type Direction, directionOf, textDirection } from './direction.ts';
+import { type Direction, directionOf, followDirections, way } from './direction.ts';
 
 test('a block runs as most of its letters do, and names go along with what is around them', () => {
   const cases: [text: string, direction: Direction][] = [
@@ -18,6 +18,7 @@ test('a block runs as most of its letters do, and names go along with what is ar
     ['Это тоже обычное предложение', 'ltr'],
     ['Microsoft Excel', 'own'],
     ['ب (ba)', null],
+    ['Dear Mr. Smith,', 'ltr'],
     ['C++', 'own'],
     ['5 + 5 = 10.', null],
     ['', null],
@@ -25,14 +26,23 @@ test('a block runs as most of its letters do, and names go along with what is ar
   for (const [text, direction] of cases) assert.equal(directionOf(text), direction, text);
 });
 
-test('a text runs as most of it does, and code in it says nothing', () => {
+test('names go along with the text before them, and code says nothing', () => {
   const code = '```bash\ngit init\ngit add everything that is new here\n```';
-  const cases: [text: string, direction: 'rtl' | undefined][] = [
-    [`**Git** یک سیستم\n\n${code}\n\nGitHub \`git log --oneline and much more\``, 'rtl'],
-    ['Sure, here is the letter:\n\nשלום רב,\n\nאני מבקש חופשה של שבוע אחד בחודש הבא.', 'rtl'],
-    ['This is how people say thank you in Arabic:\n\nشكرًا', undefined],
-    ['مرحبا', 'rtl'],
-    [code, undefined],
+  const cases: [blocks: string[], directions: string][] = [
+    [
+      ['Git', 'یک سیستم کنترل نسخه', code, '`git log --oneline and much more`', '- C++\n- Python'],
+      'rtl rtl rtl rtl rtl',
+    ],
+    [
+      ['Here is the letter, as you asked:', 'שלום רב,', 'Radiator', 'Let me know if it suits you', 'Yael'],
+      'ltr rtl rtl ltr -',
+    ],
+    [['רשימה', 'Dear Sara,', 'Thanks for all of it', 'Mia'], 'rtl ltr ltr -'],
+    [['Excel', 'And a sentence in English'], '- ltr'],
   ];
-  for (const [text, direction] of cases) assert.equal(textDirection(readMarkdown(text).blocks), direction, text);
+  for (const [texts, directions] of cases) {
+    const { blocks } = readMarkdown(texts.join('\n\n'));
+    followDirections(blocks);
+    assert.equal(blocks.map(block => way(block).dir ?? '-').join(' '), directions, texts[0]);
+  }
 });

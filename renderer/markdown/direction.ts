@@ -20,7 +20,10 @@ const LEFTWARD_SENTENCE = new RegExp(
   `(?<![${LEFTWARD}])(?:[${LEFTWARD}]+[^\\p{L}${LEFTWARD}]+){2}(?=[${LEFTWARD}])\\p{L}`,
   'u',
 );
+/** Three words in a row, small ones where there are capitals: names alone make no sentence. */
 const SENTENCE = new RegExp(`(?<!${IN_WORD})(?:${SMALL}${IN_WORD}*,? ){2}${SMALL}|${IDEOGRAPHS}{5}`, 'u');
+/** `Dear Sara,` is no name. */
+const ENDS_WORDS = /\p{L}[,.:;!?](?:\s|$)/u;
 /** It runs from left to right within any text, as code does. */
 const ADDRESS = /(?<![!-~])[!-~]*(?:[@/\\]|\w\.\w)[!-~]*/g;
 const LETTER = /\p{L}/u;
@@ -30,15 +33,7 @@ const NO_IDEOGRAPHS = new RegExp(`[^${IDEOGRAPHS.slice(1)}+`, 'gu');
 /** One of them says as much as three letters. */
 const IDEOGRAPH_COUNTS = 3;
 
-interface Share {
-  /** Letters of Arabic, Hebrew and others that run from right to left. */
-  leftward: number;
-  all: number;
-  /** Three words in a row, small ones where there are capitals: names alone make no sentence. */
-  hasSentence: boolean;
-}
-
-function shareOf(words: string): Share {
+function shareOf(words: string) {
   const text = words.replace(ADDRESS, ' ');
   const letters = text.replace(NO_LETTERS, '');
   return {
@@ -48,17 +43,17 @@ function shareOf(words: string): Share {
   };
 }
 
-const isMostlyLeftward = ({ leftward, all }: Share) => leftward * 2 > all;
-/** A third is enough where the others are names. */
-const runsLeftward = (share: Share) =>
-  isMostlyLeftward(share) || (share.leftward > 0 && share.leftward * 3 >= share.all && !share.hasSentence);
-
 /** One block of a text, with all that is in it. */
 export function directionOf(words: string): Direction {
-  if (!ANY_LEFTWARD.test(words)) return SENTENCE.test(words) ? 'ltr' : LETTER.test(words) ? 'own' : null;
-  const share = shareOf(words);
-  if (isMostlyLeftward(share) || (runsLeftward(share) && LEFTWARD_SENTENCE.test(words))) return 'rtl';
-  return share.hasSentence ? 'ltr' : null;
+  if (!ANY_LEFTWARD.test(words)) {
+    if (SENTENCE.test(words) || ENDS_WORDS.test(words)) return 'ltr';
+    return LETTER.test(words) ? 'own' : null;
+  }
+  const { leftward, all, hasSentence } = shareOf(words);
+  if (leftward * 2 > all) return 'rtl';
+  if (hasSentence) return 'ltr';
+  // A third is enough where the others are names.
+  return leftward * 3 >= all && LEFTWARD_SENTENCE.test(words) ? 'rtl' : null;
 }
 
 type Block = Token | Tokens.ListItem | Tokens.TableCell;
@@ -75,7 +70,8 @@ function wordsIn(block: Block): string {
 interface Known {
   direction: Direction;
   isLeftwardAnywhere: boolean;
-  share?: Share;
+  /** Of what is around it. The page itself runs from left to right. */
+  around?: 'rtl' | undefined;
 }
 /** A growing text is read only where it grows: all other blocks stay the same objects. */
 const known = new WeakMap<Block, Known>();
@@ -88,26 +84,25 @@ function knownOf(block: Block): Known {
   return read;
 }
 
-/** A text as a whole: there is nothing around it that it could follow. */
-export function textDirection(blocks: readonly Token[]): 'rtl' | undefined {
+const isDecided = (block: Block) => ['rtl', 'ltr'].includes(knownOf(block).direction ?? '');
+
+/** Names go along with the text before them, and at its beginning with what follows. */
+export function followDirections(blocks: readonly Token[]): void {
   if (!blocks.some(block => knownOf(block).isLeftwardAnywhere)) return;
-  const whole = { leftward: 0, all: 0, hasSentence: false };
+  let before = blocks.find(isDecided);
   for (const block of blocks) {
-    const held = knownOf(block);
-    held.share ??= shareOf(wordsIn(block));
-    whole.leftward += held.share.leftward;
-    whole.all += held.share.all;
-    whole.hasSentence ||= held.share.hasSentence;
+    if (isDecided(block)) before = block;
+    else knownOf(block).around = before && knownOf(before).direction === 'rtl' ? 'rtl' : undefined;
   }
-  return runsLeftward(whole) ? 'rtl' : undefined;
 }
 
 const OWN = { 'data-own-direction': '' };
 
 /** For the element of a block. */
 export function way(block: Block) {
-  const { direction } = knownOf(block);
-  return direction === 'own' ? OWN : direction ? { dir: direction } : undefined;
+  const { direction, around } = knownOf(block);
+  if (direction === 'own') return { ...OWN, dir: around };
+  return { dir: direction ?? around };
 }
 
 /** For an item of a list and a cell of a table: they keep their edge. */
