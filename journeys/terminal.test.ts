@@ -83,6 +83,17 @@ test('a person works in a terminal, and lets the assistant type there but for pa
       'app.terminal.send',
     ]);
 
+    // A script of the person's waits for Enter, which the assistant's line would be.
+    await view.type('sh -c "printf Deploy?; read a; echo [\\$a]"');
+    await view.press('Enter');
+    await waitForLine(view, '^Deploy\\?$');
+    await say(page, '/terminal `echo theirs`');
+    await page.waitForText('Close your program here first');
+    await view.click('.xterm');
+    await view.press('Enter');
+    await waitForLine(view, '^\\[\\]$');
+    assert.match(await wholeAnswer(page), /theirs/);
+
     await view.type('exit');
     await view.press('Enter');
     await page.click({ role: 'button', name: 'Open again' });

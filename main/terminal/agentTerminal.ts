@@ -82,9 +82,9 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
   }
 
   /** A new terminal takes its time until its shell waits. What runs for a moment only, such as before each prompt, is waited for. */
-  async function waitForTurn(session: TerminalSession, wait: number): Promise<Turn> {
-    const isNew = !session.own && session.typed.count === 0;
-    const until = clock.now() + (isNew ? Math.min(wait, STARTS_WITHIN_MS) : MOMENT_MS);
+  async function waitForTurn(session: TerminalSession): Promise<Turn> {
+    const isNew = !session.own && !session.typed;
+    const until = clock.now() + (isNew ? STARTS_WITHIN_MS : MOMENT_MS);
     for (;;) {
       const turn = await host.turnOf(session);
       if (turn === 'free' || session.takeover.isLocked || !isLive(session) || clock.now() >= until) return turn;
@@ -175,14 +175,12 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
         );
       }
       const sent = session.sendChain.then(async () => {
-        const start = clock.now();
-        const turn = await waitForTurn(session, wait);
+        const turn = await waitForTurn(session);
         // The line before it may have taken its time, and who asks once more must not have run it twice.
         if (isWanted?.() === false) {
           throw new LocalTerminalHostError('terminal_host_unavailable', 'Nobody waits for the terminal any more.');
         }
-        const left = session.own ? wait : Math.max(0, wait - (clock.now() - start));
-        return sendNow(session, input.replace(/\n$/, ''), { wait: left, quiet, turn });
+        return sendNow(session, input.replace(/\n$/, ''), { wait, quiet, turn });
       });
       session.sendChain = sent.catch(() => {});
       return sent;

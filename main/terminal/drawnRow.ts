@@ -65,5 +65,6 @@ export const isShellPrompt = (row: DrawnRow): boolean =>
 /** A command has begun and isn't whole: a quote is open, a loop, or a text that goes into a file. */
 const REST =
   'for|while|repeat|select|until|if|then|else|elif|elif-then|math|cond|cmdor|cmdand|pipe|errpipe|foreach|case|function|subsh|cursh|array|d?quote|bquote|cmdsubst|mathsubst|heredocd?|brace|braceparam|always|read';
-const CONTINUED = new RegExp(String.raw`^(?:(?:(?:${REST}) ?)*> ?|\s+)$`);
+/** Where nobody edits the line, Ctrl+L stands on it. */
+const CONTINUED = new RegExp(String.raw`^(?:(?:(?:${REST}) ?)*> ?|\s+|.*\^L)$`);
 export const isInsideCommand = ({ before }: DrawnRow): boolean => CONTINUED.test(before);

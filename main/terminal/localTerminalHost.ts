@@ -285,7 +285,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   }
 
   function noteTyping(session: TerminalSession) {
-    session.typed = { count: session.typed.count + 1, at: clock.now() };
+    session.typed = { at: clock.now() };
     const { own } = session;
     if (!own?.isLast) return;
     own.isLast = false;
@@ -302,7 +302,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     if (own?.isLast) return 'free';
     const front = await lookInFront(session);
     // What was pressed last may not have been shown or begun yet.
-    if (typed !== session.typed || passedSince(clock, typed.at) < SEEN_MS) return 'line';
+    if (typed !== session.typed || (typed && passedSince(clock, typed.at) < SEEN_MS)) return 'line';
     return turnAt({ front, row: rowOf(session), line: takeover.line, ownGroup: own?.group ?? null });
   }
 
@@ -385,7 +385,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
 
   /** It may have gone on elsewhere, and the person's program may run for days. */
   function endOldWait(session: TerminalSession) {
-    if (session.waitsFor !== 'program' || passedSince(clock, session.refusedAt) < ASKS_AGAIN_MS) return;
+    const isLineLeft = session.waitsFor === 'line' && !session.takeover.line.isEmpty;
+    if (!session.waitsFor || isLineLeft || passedSince(clock, session.refusedAt) < ASKS_AGAIN_MS) return;
     session.waitsFor = null;
     tellHand(session);
   }

@@ -37,8 +37,8 @@ export interface TerminalSession extends TerminalSize {
    * Null before the first.
    */
   own: { isLast: boolean; group: number | null } | null;
-  /** Writes of the person, and when the last one came. */
-  typed: { count: number; at: number };
+  /** The last write of the person. */
+  typed: { at: number } | null;
   reportsMouse: boolean;
   tty: string | null;
   pendingSize: TerminalSize | null;
@@ -62,7 +62,7 @@ export const createSession = (facts: NewSession, replayBytes: number): TerminalS
   waitsFor: null,
   refusedAt: 0,
   own: null,
-  typed: { count: 0, at: Number.NEGATIVE_INFINITY },
+  typed: null,
   reportsMouse: false,
   tty: null,
   pendingSize: null,

@@ -50,6 +50,7 @@ test('a prompt is told from other rows', () => {
     ['cmdand quote> ', false, true],
     // Where a command isn't whole, some shells only indent its next row.
     ['~> for a in b\r\n\x1b[5C', false, true],
+    ['$ ^L', false, true],
     ['>>> ', false, false],
     ['shop=# ', false, false],
     ['mysql> ', false, false],

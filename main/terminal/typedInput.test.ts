@@ -69,7 +69,6 @@ test('a line is begun until it is run, given up or empty again', () => {
     [['ls', clear], `${prompt}ls\b \b\b \b`, false],
     [[up, '\x03'], `${prompt}make^C\r\n${prompt}`, false],
     [['\x0c'], `\x1b[H\x1b[2J${prompt}`, false],
-    [['\x0c'], `${prompt}^L`, true],
     // Read by a program that has ended, and by none.
     [['j', 'q'], `:\r\x1b[K\x1b[?1l${prompt.replace('01', '02')}`, false],
     [['cat'], `cat${prompt}cat`, true],

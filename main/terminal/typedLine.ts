@@ -3,8 +3,8 @@ import { type DrawnRow, endsAtCursor } from './drawnRow.ts';
 const MAX_INPUT = 2000;
 const INTERRUPT = '\x03';
 const CLEAR_LINE = '\x15';
-/** Ctrl+D ends what a program reads, and writes nothing. */
-const END_OF_INPUT = '\x04';
+/** Ctrl+D ends what a program reads, and Ctrl+L only draws the line again. */
+const WRITE_NOTHING = ['\x04', '\f'];
 
 /** The time and the like change in a prompt. */
 const promptOf = (row: DrawnRow) => (endsAtCursor(row) ? row.before.trim().replace(/\d+/g, '0') : '');
@@ -45,6 +45,7 @@ export class TypedLine {
 
   /** Gives the line that this key has ended, if it did. */
   press(key: string): string | null {
+    if (WRITE_NOTHING.includes(key)) return null;
     if (!['\r', '\n', INTERRUPT, CLEAR_LINE].includes(key)) {
       this.#edit(key);
       return null;
@@ -82,8 +83,6 @@ export class TypedLine {
       case '\x7f':
       case '\b':
         if (at > 0) characters.splice(at - 1, 1);
-        break;
-      case END_OF_INPUT:
         break;
       default:
         if (key >= ' ') characters.splice(at, 0, key);

@@ -11,11 +11,13 @@ const TOGETHER = /^(?:together|一起)$/i;
 const SHARED: readonly string[] = [
   // They may type ahead.
   'sleep 6',
+  'date',
+  'date',
   `printf 'Go on? '; read -r go; echo "Somebody said: $go"`,
   'yes, please',
   'date',
   `printf 'Password: '; stty -echo; read -r secret; stty echo; echo`,
-  ...Array<string>(8).fill('date'),
+  ...Array<string>(6).fill('date'),
 ];
 const SHARED_PAUSE_MS = 3_000;
 
