@@ -110,15 +110,16 @@ test('a line that falls silent is given up, a comment keeps it', async () => {
   assert.equal(clock.waiting, 0);
 });
 
-test('an answer that never comes is given up too', async () => {
+test('an answer that never comes is given up too, sooner than a line that was open', async () => {
   const clock = new TestClock();
   const end = readEventStream({
     url: 'https://core.test/stream',
     clock,
     fetch: () => new Promise(() => {}),
     onMessage: () => {},
+    patience: { openMs: 10_000, silenceMs: 35_000 },
   });
-  await clock.advance(60_000);
+  await clock.advance(10_000);
   assert.deepEqual(await end, { end: 'dropped', why: 'silent' });
 });
 

@@ -165,6 +165,23 @@ test('events that Core left out are asked for once and leave no hole', async () 
   assert.deepEqual([run(ended).status, run(ended).pending, ended.pendingRunIds], ['succeeded', false, []]);
 });
 
+test('where something on the way holds streams back, the events bring the reply, and nobody is told of an outage', async () => {
+  const core = memoryCore({});
+  const lines: object[] = [];
+  const fetch: MemoryCore['fetch'] = async (input, init) => {
+    const answer = await core.fetch(input, init);
+    if (!answer.headers.get('content-type')?.includes('event-stream')) return answer;
+    // It happens at Core all the same.
+    await answer.text();
+    return new Promise((_, reject) => init?.signal?.addEventListener('abort', reject));
+  };
+  const clock = new TestClock();
+  const start = clock.now();
+  const { state, events } = await follow(core, { clock, fetch, onLine: line => lines.push(line) });
+  assert.deepEqual([shown(state), events, lines], [REPLY, [2, 3, 4, 5, 6, 7, 8], []]);
+  assert.ok(clock.now() - start < 11_000);
+});
+
 test('a run that somebody else read as ended is followed until its reply is here', async () => {
   let state = created;
   let lines = 0;

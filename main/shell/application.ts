@@ -7,6 +7,7 @@ import { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
 import { takeArchivesForFiles } from '../shared/files/plainArchives.ts';
 import { LOG_DRAIN_MAX_MS, logger } from '../shared/platform/logger.ts';
 import { keepCookies, partitionOf } from '../shared/platform/partition.ts';
+import { withProxyPasswords } from '../shared/platform/processEnvironment.ts';
 import {
   applicationMenu,
   followLanguageOf,
@@ -120,13 +121,14 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
     log,
   });
 
+  const relaunch = (args: string[]) => withProxyPasswords(() => app.relaunch({ args }));
   const restart = () => {
-    app.relaunch({ args: relaunchArguments(ownArguments, null) });
+    relaunch(relaunchArguments(ownArguments, null));
     app.quit();
   };
   const launched = createLaunchHandler({
     isQuitting: quit.isQuitting,
-    relaunch: args => app.relaunch({ args }),
+    relaunch,
     focusWindow: () => focusWindow(mainWindow()),
     handleDeepLink: links.handleDeepLink,
     ownArguments,

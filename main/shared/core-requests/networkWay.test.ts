@@ -52,7 +52,7 @@ function wayTo(options: Partial<NetworkWayOptions> = {}, send: () => Promise<Res
     },
   };
   way.install(target);
-  return { clock, did, fetch: target.fetch as typeof globalThis.fetch };
+  return { ...way, clock, did, fetch: target.fetch as typeof globalThis.fetch };
 }
 
 test('whoever has neither a proxy nor another network keeps the connections there are', async () => {
@@ -66,7 +66,7 @@ test('whoever has neither a proxy nor another network keeps the connections ther
 test('a laptop that is carried into a company and home again goes the way of each network', async () => {
   let ways = 'DIRECT';
   let address = '10.0.0.1';
-  const { did, fetch } = wayTo({ ways: async () => ways, addresses: () => address });
+  const { did, fetch, renew } = wayTo({ ways: async () => ways, addresses: () => address });
   for ([ways, address] of [
     ['PROXY proxy:3128', '172.16.0.1'],
     ['PROXY proxy:3128', '172.16.0.1'],
@@ -75,10 +75,13 @@ test('a laptop that is carried into a company and home again goes the way of eac
   ] as const) {
     await fetch('https://core.test');
   }
+  renew();
+  await fetch('https://core.test');
   assert.deepEqual(did, [
     ...['by http://proxy:3128/ but localhost,127.0.0.1', 'sent', 'sent'],
     ...['undone', 'by http://localhost but *', 'sent'],
-    // Over new connections: the old ones belong to the network before.
+    // Over new connections, in another network and after a sleep: the old ones are dead.
+    ...['undone', 'by http://localhost but *', 'sent'],
     ...['undone', 'by http://localhost but *', 'sent'],
   ]);
 });

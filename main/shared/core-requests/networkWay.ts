@@ -54,7 +54,7 @@ export interface NetworkWayOptions {
 
 export function createNetworkWay(options: NetworkWayOptions) {
   const { ways, launchedWith, addresses, sendBy, trustSystem, log, clock = systemClock } = options;
-  let taken = { proxy: null as string | null, from: addresses() };
+  let taken: { proxy: string | null; from: string | null } = { proxy: null, from: addresses() };
   let undo = () => {};
   let asked: Promise<void> | null = null;
   let trusted: Promise<boolean> | null = null;
@@ -105,6 +105,8 @@ export function createNetworkWay(options: NetworkWayOptions) {
 
   return {
     look,
+    /** Connections from before a sleep are dead, and look open: none of them is used again. */
+    renew: () => void (taken = { ...taken, from: null }),
     /** From now on all requests of `target` go this way. */
     install(target: { fetch: Fetch }): void {
       const send = target.fetch;

@@ -7,6 +7,7 @@ import { Worker } from 'node:worker_threads';
 import { app, session } from 'electron';
 import { logger } from '../platform/logger.ts';
 import { launchedWith } from '../platform/processEnvironment.ts';
+import { onWake } from '../processWide.wiring.ts';
 import { CORE_GATEWAY_BASE_URL } from './coreAddresses.ts';
 import { createNetworkWay } from './networkWay.ts';
 
@@ -34,6 +35,7 @@ export function installNetworkWay(): void {
     log: logger.of('network'),
   });
   way.install(globalThis);
+  onWake(way.renew);
   // Before anybody waits for it.
   void way.look();
 }

@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
 import { globSync, readFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { capturedMainProcessEnv, keptInMainProcess, launchedWith, scrubMainProcessEnv } from './processEnvironment.ts';
+import {
+  capturedMainProcessEnv,
+  keptInMainProcess,
+  launchedWith,
+  scrubMainProcessEnv,
+  withProxyPasswords,
+} from './processEnvironment.ts';
 
 test('the scrub keeps settings, system names and harness markers, and no credential', () => {
   assert.deepEqual(capturedMainProcessEnv(), { sshAuthSock: null });
@@ -16,14 +22,14 @@ test('the scrub keeps settings, system names and harness markers, and no credent
     SSL_CERT_FILE: '/etc/company.pem',
     no_proxy: 'localhost',
   };
+  const proxies = { HTTPS_PROXY: 'http://user:se@cret/@proxy:3128', http_proxy: 'user:secret@proxy:3128' };
   const env: NodeJS.ProcessEnv = {
     ...kept,
     SSH_AUTH_SOCK: '/tmp/agent',
     VESK_CORE_GATEWAY_TOKEN: 'secret',
     VESKBRELL_UNKNOWN: '1',
     AWS_SECRET_ACCESS_KEY: 'secret',
-    HTTPS_PROXY: 'http://user:se@cret/@proxy:3128',
-    http_proxy: 'user:secret@proxy:3128',
+    ...proxies,
     NODE_OPTIONS: '--inspect',
     Path: 'other',
   };
@@ -37,6 +43,10 @@ test('the scrub keeps settings, system names and harness markers, and no credent
   scrubMainProcessEnv(env, 'linux');
   assert.deepEqual(capturedMainProcessEnv(), { sshAuthSock: '/tmp/agent' });
   assert.equal(launchedWith('AWS_SECRET_ACCESS_KEY'), 'secret');
+
+  const scrubbed = { ...env };
+  withProxyPasswords(() => assert.deepEqual(env, { ...scrubbed, ...proxies }), env);
+  assert.deepEqual(env, scrubbed);
   assert.ok(keptInMainProcess('Path', 'win32'));
 });
 

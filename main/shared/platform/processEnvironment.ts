@@ -133,6 +133,16 @@ export function capturedMainProcessEnv(): CapturedMainProcessEnv {
  */
 export const launchedWith = (name: string): string | null => (Object.hasOwn(launched, name) ? launched[name]! : null);
 
+/** What starts the application again hands its environment on, and the proxy wants its password there too. */
+export function withProxyPasswords(startAgain: () => void, env: NodeJS.ProcessEnv = process.env): void {
+  for (const name of PROXY_NAMES) if (launched[name]) env[name] = launched[name];
+  try {
+    startAgain();
+  } finally {
+    scrubMainProcessEnv(env);
+  }
+}
+
 /** The user's home folder, or empty: in some containers the system does not list the account. */
 export const accountHome = () => orEmpty(homedir);
 export const accountName = () => orEmpty(() => userInfo().username);
