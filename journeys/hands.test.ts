@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { JsonRecord } from '../shared/reading/read.ts';
 import { openLayoutsSite } from '../stand-ins/sites/layouts.ts';
-import { assistant, refIn } from './testing/browserActions.ts';
+import { assistant, refBeside, refIn } from './testing/browserActions.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { signIn } from './testing/person.ts';
 
@@ -129,12 +128,6 @@ test('the assistant works in pages as people do, and presses nothing but what it
     for (const whole of ['notes Both', 'question 30 At once']) assert.ok(got.includes(whole), got.join());
   }
 });
-
-/** By the words of the row that it stands in. */
-function refBeside(snapshot: JsonRecord, row: string, name: string): string {
-  const text = String(snapshot['text']);
-  return refIn({ text: text.slice(text.lastIndexOf('\n', text.indexOf(row))) }, name);
-}
 
 test('it presses what it has read, and what the person agreed to, though the page fills its rows anew', async () => {
   await using desk = await setUpDesk();

@@ -4,7 +4,7 @@ import { LONG_NUMBER, PRICE } from '../main/browser/agent/figures.ts';
 import { makeComparing, type Standing } from '../main/browser/agent/page/comparing.ts';
 import type { JsonRecord } from '../shared/reading/read.ts';
 import { openLayoutsSite } from '../stand-ins/sites/layouts.ts';
-import { refIn } from './testing/browserActions.ts';
+import { refBeside } from './testing/browserActions.ts';
 import { openHands } from './testing/hands.ts';
 
 const site = await openLayoutsSite();
@@ -16,6 +16,7 @@ const alone = (name: string, ...texts: string[]): Standing => ({
   called: [name],
   leadsTo: '',
   texts,
+  nearest: texts.slice(0, 2),
   beside: [],
 });
 /** One that stands in each row of a list. Its own row comes first, the others may stand above or below it. */
@@ -24,6 +25,7 @@ const inRow = (name: string, row: string, ...others: string[]): Standing => ({
   called: [name],
   leadsTo: '',
   texts: textsOf(row, name),
+  nearest: [],
   beside: others.map(other => textsOf(other, name)),
 });
 /** A row that is pressed itself. */
@@ -89,9 +91,10 @@ const CASES: readonly (Read | InPage)[] = [
   ['visitors are counted', 'press', alone('Go on', '12,345 visitors', 'My trip'), alone('Go on', '12,401 visitors', 'My trip')],
   ['a headline is typed', 'press', alone('Get started', 'We build web sh'), alone('Get started', 'We build web shops'), alone('Get started', 'We')],
   ['a headline is typed, and gone for a moment', 'press', alone('Get started', 'We build web sh', 'Since 1999'), alone('Get started', 'Since 1999')],
+  ['something farther away', 'press', alone('Menu', 'Home and Garden', 'Red chair', 'Best of May'), alone('Menu', 'Home and Garden', 'Red chair', 'Sofa')],
   ['what people say about the shop', 'press', alone('Sign up', 'Best shop in town'), alone('Sign up', 'So quick!'), alone('Sign up', 'My chair is great')],
 
-  { what: 'tools appear under the pointer, and the time goes', must: 'press', press: 'Tom Reed/Star', html: `<ul> <li onmouseenter="this.lastElementChild.outerHTML = '<i onclick=0 title=Archive>A</i><i onclick=0 title=Mute>M</i>'"><button aria-label="Star">☆</button> <b>Tom Reed</b> Photos <time>10:41</time></li> <li><button aria-label="Star">☆</button> <b>Eva Lang</b> Lunch <time>09:12</time></li></ul>` },
+  { what: 'tools appear under the pointer, and the time goes', must: 'press', press: 'Tom Reed/Star', html: `<ul> <li onmouseenter="this.lastElementChild.outerHTML = '<i onclick=0 title=Archive>A</i><i onclick=0 title=Mute>M</i>'"><b>Tom Reed</b> <button aria-label="Star">☆</button> Photos <time>10:41</time></li> <li><b>Eva Lang</b> <button aria-label="Star">☆</button> Lunch <time>09:12</time></li></ul>` },
   { what: 'the whole list is built anew', must: 'press', press: 'Anna/Restart', meanwhile: "stage.innerHTML = stage.innerHTML.replace('45', '48')", html: SERVERS },
   { what: 'it is built anew, and then filled anew', must: 'refuse', press: 'Anna/Restart, Anna/Restart', got: 1, first: 'stage.innerHTML += 0', meanwhile: "fill('i', 'Carl')", html: SERVERS },
   { what: 'the elements of the list are filled anew', must: 'refuse', press: 'Tom/Delete', meanwhile: "fill('b', 'Eva', 'Ann')", html: MAILS },
@@ -156,12 +159,10 @@ const ASKS = `
 /** Of the page: its own functions, which its cases use, too. */
 type Tools = { got: number; show(html: string): void };
 
-/** The ref of `Name`, or of `words of its row/Name`. */
-function aim({ text }: JsonRecord, target: string) {
-  const [name = '', row = ''] = target.split('/').reverse();
-  const outline = String(text);
-  const from = outline.slice(Math.max(0, outline.lastIndexOf('- listitem', outline.indexOf(row))));
-  return { element: name, ref: refIn({ text: from }, name) };
+/** `Name`, or `words of its row/Name`. */
+function aim(seen: JsonRecord, target: string) {
+  const [element = '', row = ''] = target.split('/').reverse();
+  return { element, ref: refBeside(seen, row, element) };
 }
 
 test('the assistant presses what it has read, and a yes is for what the person was asked about', async () => {
@@ -172,7 +173,7 @@ test('the assistant presses what it has read, and a yes is for what the person w
   const { isSame, movedTo } = makeComparing(PRICE, LONG_NUMBER);
   for (const [what, must, then, now, later = now] of CASES.filter(one => Array.isArray(one))) {
     const moved = movedTo(then, now);
-    const isPressed = isSame(then, now) || (moved !== null && movedTo(then, later) !== moved);
+    const isPressed = isSame(then, now) || moved === '' || (moved !== null && movedTo(then, later) !== moved);
     expect(what, isPressed ? 'press' : 'refuse', must);
   }
 

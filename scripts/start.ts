@@ -14,7 +14,8 @@ import { findChromium } from '../stand-ins/electron/chromium/find.ts';
 import { openCompanyNetwork } from '../stand-ins/network/companyNetwork.ts';
 import { openReleaseServer } from '../stand-ins/releases/releaseServer.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
-import { FERRY_HOST } from '../stand-ins/sites/names.ts';
+import { openMovingSite } from '../stand-ins/sites/moving.ts';
+import { FERRY_HOST, MOVING_HOST } from '../stand-ins/sites/names.ts';
 import { buildDist } from './build.ts';
 import { usableElectron } from './findElectron.ts';
 import { waitForLock } from './lock.mjs';
@@ -109,19 +110,21 @@ async function openCompany(service: { bffUrl: string; gatewayUrl: string }) {
     // Other systems keep their authorities where no command may add one.
     [platform === 'linux' ? 'SSL_CERT_FILE' : 'NODE_EXTRA_CA_CERTS']: certificate,
     // Sites of this computer.
-    NO_PROXY: [FERRY_HOST, CONNECTOR_HOST, SIGN_IN_HOST, shownAt].join(),
+    NO_PROXY: [FERRY_HOST, MOVING_HOST, CONNECTOR_HOST, SIGN_IN_HOST, shownAt].join(),
   };
 }
 
 const [program, core] = await Promise.all([chooseProgram(), findCore(), buildDist()]);
-// A site to browse, which no name server knows.
+// Sites to browse, which no name server knows.
 const ferry = core && (await openFerrySite());
+const moving = core && (await openMovingSite());
 const connector = core?.connectorSite;
 // Where the service shows what others have made: on an origin of its own.
 const shownAt = new URL(CORE_RENDERER_ORIGIN).host;
 if (core) connector?.answerFor(shownAt, Number(new URL(core.gatewayUrl).port));
 const led = [
   ferry && `MAP ${FERRY_HOST} 127.0.0.1:${ferry.port}`,
+  moving && `MAP ${MOVING_HOST} 127.0.0.1:${moving.port}`,
   ...[CONNECTOR_HOST, SIGN_IN_HOST, shownAt].map(host => connector && `MAP ${host} 127.0.0.1:${connector.port}`),
 ].filter(Boolean);
 const sites =
@@ -156,6 +159,7 @@ const code = await runUntilEnd(
   environment,
 );
 ferry?.close();
+moving?.close();
 releases?.close();
 await connector?.close();
 await core?.close();

@@ -37,3 +37,9 @@ export function refIn(snapshot: JsonRecord, name: string): string {
   if (!ref) throw new Error(`There is no “${name}” in:\n${snapshot['text']}`);
   return ref;
 }
+
+/** By the words of the row that it stands in. */
+export function refBeside(snapshot: JsonRecord, row: string, name: string): string {
+  const text = String(snapshot['text']);
+  return refIn({ text: text.slice(Math.max(0, text.lastIndexOf('\n', text.indexOf(row)))) }, name);
+}

@@ -52,6 +52,12 @@ export async function openHands(url: string) {
       return (await fetch(`http://127.0.0.1:${port}`, { method: 'POST', body })).json() as Promise<JsonRecord>;
     },
     nextCall: () => ++calls,
+    /** The page goes elsewhere by itself. */
+    async go(to: string) {
+      const page = await running.pageAt(new URL(url).host);
+      await page.protocol('Page.navigate', { url: to });
+      return running.pageAt(to);
+    },
     [Symbol.asyncDispose]: () => running.close(),
   };
 }

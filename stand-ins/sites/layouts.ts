@@ -8,13 +8,17 @@ export interface LayoutsSite {
   close(): void;
 }
 
+const TYPES: Readonly<Record<string, string>> = { html: 'text/html', js: 'text/javascript', css: 'text/css' };
+
 /** `/mail` is `layouts/mail.html`. */
-export async function openLayoutsSite(): Promise<LayoutsSite> {
+export const openLayoutsSite = (): Promise<LayoutsSite> => openFolder('layouts');
+
+export async function openFolder(folder: string): Promise<LayoutsSite> {
   const server = createServer((request, response) => {
-    const name = /^\/([a-z]+)$/.exec(request.url ?? '')?.[1];
-    const file = join(import.meta.dirname, 'layouts', `${name}.html`);
-    const isThere = name !== undefined && existsSync(file);
-    response.writeHead(isThere ? 200 : 404, { 'content-type': 'text/html; charset=utf-8' });
+    const [, name = 'index', type = 'html'] = /^\/([a-z]+)?(?:\.(js|css))?$/.exec(request.url ?? '') ?? ['', ''];
+    const file = join(import.meta.dirname, folder, `${name}.${type}`);
+    const isThere = existsSync(file);
+    response.writeHead(isThere ? 200 : 404, { 'content-type': `${TYPES[type]}; charset=utf-8` });
     response.end(isThere ? readFileSync(file) : '');
   });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));

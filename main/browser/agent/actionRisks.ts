@@ -82,9 +82,9 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
   return category;
 }
 
-const BASKET = /\b(?:cart|basket|bag|trolley)\b|^\W*add\W*$|购物[车袋]|加购/i;
-/** Whoever buys, sends or fills a basket means what stands beside the button, also where the page moves that by itself. */
-export function bearsMoving(category: OutOfBounds | null, facts: InspectFacts | null, name: string): boolean {
-  const isLight = category === null || category === 'submit_form';
-  return isLight && ![facts?.words, facts?.told, name].some(words => BASKET.test(words ?? ''));
+const BASKET = /\bto (?:\w+ )?(?:cart|basket|bag|trolley)\b|^\W*add\W*$|[加放]入购物[车袋]|加购/i;
+/** Whoever buys, sends or fills a basket means all that stands around the button, also where the page moves that by itself. */
+export function isLight(category: OutOfBounds | null, facts: InspectFacts | null, name: string): boolean {
+  const isFree = category === null || category === 'submit_form';
+  return isFree && ![facts?.words, facts?.told, name].some(words => BASKET.test(words ?? ''));
 }

@@ -5,7 +5,7 @@ import { needsConfirmation, onlyBegins } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type ActionResult, type Call, Failure, sleep } from './calls.ts';
 import { LONG_NUMBER, PRICE } from './figures.ts';
-import type { Agreed, Terms } from './page/memory.ts';
+import type { Agreed, Bears, Terms } from './page/memory.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
 const CHANGED =
@@ -97,15 +97,25 @@ export function createAgreement({ runs, host, clock }: { runs: BrowserRuns; host
     notAllowed,
 
     /**
-     * A text that changes once more while one looks is moved by the page itself, and makes nothing another thing. `look` takes
-     * whether that was seen.
+     * For a press that binds nobody: what has changed farther away doesn't count, nor a text that changes once more while one
+     * looks, since the page moves it by itself. `look` takes what may change from now on.
      */
-    async whenMoved(call: Call, first: InspectFacts | null, look: (isMoving: boolean) => Promise<InspectFacts | null>) {
+    async whenLight(
+      call: Call,
+      first: InspectFacts | null,
+      look: (bears: Bears | null) => Promise<InspectFacts | null>,
+    ) {
       let facts = first;
-      for (let looks = 0; looks < LOOKS && facts?.moved && !facts.isSame; looks++) {
+      let shown: string | null = null;
+      for (let looks = 0; looks <= LOOKS && facts && !facts.isSame && facts.moved !== null; looks++) {
+        if (facts.moved === '') {
+          facts = await look('far');
+          continue;
+        }
+        if (shown !== null && shown !== facts.moved) return look('near');
+        shown = facts.moved;
         await sleep(call, clock, LOOK_MS);
-        facts = await look(false);
-        if (facts?.moved && facts.moved !== first!.moved) return look(true);
+        facts = await look(null);
       }
       return facts;
     },

@@ -10,7 +10,7 @@ import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type Call, CallAborted, Failure, orNull, stopIfAborted } from './calls.ts';
 import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
-import type { Agreed, Terms } from './page/memory.ts';
+import type { Agreed, Bears, Terms } from './page/memory.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
 
 export const EXECUTOR_ISOLATED_WORLD = 'vesk-browser-executor';
@@ -64,7 +64,10 @@ export interface InspectFacts {
   isFilled: boolean;
   /** It is the one that was read, or that the person was asked about. */
   isSame: boolean;
-  /** What has come where one text alone has changed beside it: the page may move it by itself. */
+  /**
+   * Where it isn't quite the same: what has come where one of the nearest texts alone has changed, and "" where none of them has.
+   * Null where it is another thing.
+   */
   moved: string | null;
   /** What a yes was given for, and what stands there now. */
   before: Terms | null;
@@ -104,7 +107,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     isRich: flag('isRich'),
     isFilled: flag('isFilled'),
     isSame: value['isSame'] !== false,
-    moved: words('moved', 300) || null,
+    moved: typeof value['moved'] === 'string' ? words('moved', 300) : null,
     // Made by our own function there.
     before: (value['before'] ?? null) as Terms | null,
     now: (value['now'] ?? null) as Terms | null,
@@ -158,8 +161,8 @@ const lostBy = (code: string) =>
   code === 'closed' ? new Failure('tab_closed') : new Failure('cdp_unavailable', LOST[code] ?? LOST['hung']);
 const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
 const inspected = (answer: Promise<unknown>): Promise<InspectFacts | null> => orNull(answer.then(readInspectFacts));
-export const inspectHeld = (element: HeldElement, agreed: Agreed, isMoving = false) =>
-  inspected(element.call(INSPECT, [false, false, agreed, isMoving]));
+export const inspectHeld = (element: HeldElement, agreed: Agreed, bears: Bears | null = null) =>
+  inspected(element.call(INSPECT, [false, false, agreed, bears]));
 /** Of what lies at a point: a press there is one on all that is pressed around it, too. */
 export const inspectLying = (element: HeldElement, agreed: Agreed) =>
   inspected(element.call(INSPECT, [false, true, agreed]));
@@ -378,8 +381,8 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     callOn,
     callGlobal,
     findAgain,
-    inspect: (cdp: Cdp, backendNodeId: number, agreed: Agreed, isMoving = false) =>
-      inspected(callOn(cdp, backendNodeId, INSPECT, [false, false, agreed, isMoving])),
+    inspect: (cdp: Cdp, backendNodeId: number, agreed: Agreed, bears: Bears | null = null) =>
+      inspected(callOn(cdp, backendNodeId, INSPECT, [false, false, agreed, bears])),
     inspectLying: (cdp: Cdp, backendNodeId: number, agreed: Agreed) =>
       inspected(callOn(cdp, backendNodeId, INSPECT, [false, true, agreed])),
 

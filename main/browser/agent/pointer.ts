@@ -2,7 +2,7 @@
 import { type OutOfBounds, stricter } from '../../../core-contracts/browser/actionRisk.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import type { BrowserCursorCommand } from '../../../window-contract/browser/inAppBrowserCursor.ts';
-import { bearsMoving, clickOutOfBounds } from './actionRisks.ts';
+import { clickOutOfBounds, isLight } from './actionRisks.ts';
 import type { Agreement } from './agreement.ts';
 import type { BrowserRuns } from './browserRuns.ts';
 import {
@@ -125,9 +125,10 @@ export function createPointer(options: PressOptions) {
         ]);
         const { point, hit, viewport, rect, isShared } = target;
         const name = target.name || described;
-        const mayWait = element && bearsMoving(clickOutOfBounds(seen, name), seen, name);
-        const look = (isMoving: boolean) => inspectHeld(element!, agreed, isMoving);
-        const facts = mayWait ? await agreement.whenMoved(call, seen, look) : seen;
+        const facts =
+          element && isLight(clickOutOfBounds(seen, name), seen, name)
+            ? await agreement.whenLight(call, seen, bears => inspectHeld(element, agreed, bears))
+            : seen;
         agreement.mustHold(call, tab.tabId, facts, true);
         const shared = isShared && hit !== null ? await access.inspect(tab.cdp, hit, null) : null;
         const extra = { rect, targetRef: ref };

@@ -4,7 +4,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import type { CursorPoint } from '../../../window-contract/browser/inAppBrowserCursor.ts';
-import { bearsMoving, clickOutOfBounds, enterOutOfBounds } from './actionRisks.ts';
+import { clickOutOfBounds, enterOutOfBounds, isLight } from './actionRisks.ts';
 import type { Agreement } from './agreement.ts';
 import type { BrowserRuns } from './browserRuns.ts';
 import {
@@ -23,6 +23,7 @@ import type { Effects } from './effects.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import { isPaste, isShiftAlone, parseKey } from './keyParsing.ts';
 import { NAVIGATION_CURSOR_POINT } from './navigation.ts';
+import type { Bears } from './page/memory.ts';
 import { type Cdp, type InspectFacts, type PageAccess, sensitiveOfFacts } from './pageAccess.ts';
 import { middleOf, pointRatio, type Targets } from './targets.ts';
 
@@ -106,12 +107,13 @@ export function createWriting(options: WritingOptions) {
     const tab = access.cdpOf(call);
     const { tabId, cdp } = tab;
     const { ref } = call.args;
-    const look = (agreed = agreement.of(call, tabId), isMoving = false) =>
-      access.inspect(cdp, targets.refOf(tabId, ref).backendNodeId, agreed, isMoving);
+    const look = (agreed = agreement.of(call, tabId), bears: Bears | null = null) =>
+      access.inspect(cdp, targets.refOf(tabId, ref).backendNodeId, agreed, bears);
     const sends = 'submit' in call.args && call.args.submit;
     async function held(seen: InspectFacts | null) {
-      const mayWait = bearsMoving(sends ? enterOutOfBounds(seen) : null, null, '');
-      const facts = mayWait ? await agreement.whenMoved(call, seen, isMoving => look(undefined, isMoving)) : seen;
+      const facts = isLight(sends ? enterOutOfBounds(seen) : null, null, '')
+        ? await agreement.whenLight(call, seen, bears => look(undefined, bears))
+        : seen;
       agreement.mustHold(call, tabId, facts, true);
       return facts;
     }

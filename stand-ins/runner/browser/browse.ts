@@ -1,6 +1,9 @@
-/** What `/browse` plays: a crossing is looked up and booked; any other page is read, and the person signs in first. */
+/**
+ * What `/browse` plays: a crossing is looked up and booked, and all that a page offers is pressed where pages move by themselves;
+ * any other page is read, and the person signs in first.
+ */
 import { setTimeout as pause } from 'node:timers/promises';
-import { FERRY_HOST } from '../../sites/names.ts';
+import { FERRY_HOST, MOVING_HOST } from '../../sites/names.ts';
 import type { Runner } from '../runner.ts';
 import { type ActionDone, BrowsingEnded, type BrowsingRun, browsingSteps, type TellStep } from './browserActions.ts';
 
@@ -14,6 +17,8 @@ const refOf = ({ text }: ActionDone, name: string) =>
 const MAX_TRIES = 20;
 /** Before each next step. The person sees meanwhile what is done, and may take the page. */
 const THINKS_MS = 250;
+/** Between a look and a press, as long as a model takes. */
+const DECIDES_MS = 2_000;
 
 /** Says what came of it, in the words of a reply. */
 export async function browse(
@@ -46,9 +51,31 @@ export async function browse(
     }
   }
 
+  /** What was pressed of all that the page offers, and what was something else by then. */
+  async function pressAll() {
+    const [pressed, left]: [string[], string[]] = [[], []];
+    for (;;) {
+      const offers = [...(await look()).text.matchAll(/- button "([^"]+)" \[ref=(e\d+)/g)];
+      const next = offers.find(([, name]) => !pressed.includes(name!) && !left.includes(name!));
+      if (!next) return { pressed, left };
+      const [, element = '', ref = ''] = next;
+      await pause(DECIDES_MS);
+      const done = await act('browser.click', { element, ref }, say(`Pressing “${element}”`, `点击“${element}”`));
+      (done ? pressed : left).push(element);
+    }
+  }
+
   try {
     const { hostname: host, pathname } = new URL(URL.canParse(run.url) ? run.url : `http://${FERRY_HOST}/`);
     await act('browser.navigate', { url: run.url }, say(`Opening ${host}`, `打开 ${host}`));
+    if (host === MOVING_HOST && pathname !== '/') {
+      const { pressed, left } = await pressAll();
+      const others = left.map(name => `“${name}”`).join(', ');
+      return say(
+        `I pressed ${pressed.length} buttons.${others && ` These were something else by then: ${others}.`}`,
+        `我点击了 ${pressed.length} 个按钮。${others && `这些当时已经变了：${others}。`}`,
+      );
+    }
     if (host !== FERRY_HOST || pathname !== '/') {
       await act('browser.scroll', { direction: 'down' }, say('Reading on', '继续往下看'));
       const { title, text } = await look();

@@ -6,8 +6,8 @@
  * 2. One of several in a list is the same while its name and the words that tell its row still stand there, and one in a row
  *    without words while it has none.
  * 3. One alone of its name is the same until something near it has come in the place of what has gone. Numbers and what only
- *    tells how things stand don't count.
- * 4. Where one text alone has changed there, and no price, the page may move it by itself: whoever waits can tell.
+ *    tells how things stand don't count, and for a press that binds nobody the nearest texts alone do.
+ * 4. Where one of these alone has changed, and no price, the page may move it by itself: whoever waits can tell.
  */
 
 /** Where the words stand that tell an element from others. */
@@ -26,8 +26,10 @@ export interface Standing {
   called: string[];
   /** Of a plain link. */
   leadsTo: string;
-  /** Of its row, or near it, the nearest first. */
+  /** Of its row, or of the part around it, the nearest first. */
   texts: string[];
+  /** What one reads right before pressing it. */
+  nearest: string[];
   /** What the rows beside it say. */
   beside: string[][];
 }
@@ -96,18 +98,15 @@ export function makeComparing(price: string, longNumber: string) {
     return isAlone || then.texts.every(one => !telling(one) || isIn(now.texts, one, telling));
   }
 
-  /** What has come near it in the place of what has gone. */
-  function comeFor(then: Standing, now: Standing): string[] {
+  /** The texts around it, each with what has come in its place. */
+  function changes(then: Standing, now: Standing): { text: string; come: string | null }[] {
     const [was, is] = [then, now].map(({ texts }) => texts.map(telling).filter(Boolean)) as [string[], string[]];
-    const come = was.map((text, at) => {
-      if (is.includes(text)) return null;
+    return was.map((text, at) => {
+      if (is.includes(text)) return { text, come: null };
       const before = was.slice(0, at).findLast(one => is.includes(one));
       const next = is[before === undefined ? 0 : is.lastIndexOf(before) + 1];
-      return next === undefined || was.includes(next) ? null : next;
+      return { text, come: next === undefined || was.includes(next) ? null : next };
     });
-    const found = come.filter(text => text !== null);
-    const isLittle = come.slice(0, NEAREST).every(text => text === null) && found.length <= was.length * LITTLE;
-    return isLittle ? [] : found;
   }
 
   return {
@@ -116,14 +115,21 @@ export function makeComparing(price: string, longNumber: string) {
     isSame(then: Standing, now: Standing): boolean {
       if (then.leadsTo || now.leadsTo) return then.leadsTo === now.leadsTo;
       if (then.place.isListed) return isSameRow(then, now);
-      return isSameName(then.called, now.called) && comeFor(then, now).length === 0;
+      if (!isSameName(then.called, now.called)) return false;
+      const all = changes(then, now);
+      const changed = all.filter(({ come }) => come !== null);
+      return all.slice(0, NEAREST).every(({ come }) => come === null) && changed.length <= all.length * LITTLE;
     },
-    /** What has come where one text alone has changed. Null where that isn't all that makes it another thing. */
+    /**
+     * Of what isn't quite the same: what has come where one of the nearest texts alone has changed, and "" where none of them has.
+     * Null where it is another thing.
+     */
     movedTo(then: Standing, now: Standing): string | null {
       if (then.leadsTo || now.leadsTo || then.place.isListed || !isSameName(then.called, now.called)) return null;
-      const [text, ...others] = comeFor(then, now);
-      const isAlone = text !== undefined && others.length === 0 && pricesIn(then.texts) === pricesIn(now.texts);
-      return isAlone ? text : null;
+      const nearest = then.nearest.map(telling);
+      const [first, ...others] = changes(then, now).filter(({ text, come }) => come !== null && nearest.includes(text));
+      if (!first) return '';
+      return others.length === 0 && pricesIn(then.nearest) === pricesIn(now.nearest) ? first.come : null;
     },
   };
 }

@@ -1,7 +1,7 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: what is hidden in a text is not read.
 /** What an element is, what it says, and what a press on it would set off. */
 import type { Controls, PageElement } from './controls.ts';
-import type { Agreed, Memory } from './memory.ts';
+import type { Agreed, Bears, Memory } from './memory.ts';
 import type { Aim } from './pressing.ts';
 
 export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, memory: Memory) {
@@ -80,12 +80,12 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
   }
 
   return {
-    /** `agreed` and `isMoving`: as `memory.compare` takes them. */
-    inspect(start: Aim, isFocused: boolean, isLying: boolean, agreed: Agreed, isMoving?: boolean) {
+    /** `agreed` and `bears`: as `memory.compare` takes them. */
+    inspect(start: Aim, isFocused: boolean, isLying: boolean, agreed: Agreed, bears?: Bears | null) {
       let element = isFocused ? focused() : pressed(start);
       if (!element?.getAttribute) return null;
       const isItself = isFocused || isLying || !start.getAttribute;
-      const { isStill, isSame, moved, before, now } = memory.compare(isItself ? element : start, agreed, isMoving);
+      const { isStill, isSame, moved, before, now } = memory.compare(isItself ? element : start, agreed, bears);
       // For a press that comes right after this look.
       if (!isFocused) start.isSame = isStill;
       // Where nothing is a control by its kind, a script listens around it, as far as the pointer is a hand.

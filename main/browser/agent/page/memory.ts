@@ -17,6 +17,12 @@ export interface Terms {
   /** Nothing is written in any field of the page. */
   isBlank?: boolean;
 }
+/**
+ * What may change beside an element that a press binds nobody with: all but the nearest texts, or one of these, too, since the page
+ * was seen to move it by itself.
+ */
+export type Bears = 'far' | 'near';
+
 /** `read`: the person was asked about what the assistant had read. `ask`: they are to be asked now. */
 export type Agreed = Terms | 'read' | 'ask' | null;
 
@@ -34,8 +40,8 @@ export function makeMemory(
   { leadsTo, newReading }: ReturnType<typeof makeReading>,
 ) {
   const KEPT = Symbol.for('what the assistant has read');
-  const MOVING = Symbol.for('beside what the page moves its texts by itself');
-  const world = globalThis as unknown as { [KEPT]?: Kept; [MOVING]?: WeakSet<Element> };
+  const BEARS = Symbol.for('what may change beside it');
+  const world = globalThis as unknown as { [KEPT]?: Kept; [BEARS]?: WeakMap<Element, Bears> };
   const navigation = (globalThis as { navigation?: { currentEntry: { key: string } | null } }).navigation;
   const root = () => own(document).documentElement;
   const pageNow = () => ({ entry: navigation?.currentEntry?.key ?? null, url: location.href });
@@ -55,7 +61,7 @@ export function makeMemory(
     notePage(_page: unknown, isFirst?: boolean) {
       if (isFirst && world[KEPT]) return;
       world[KEPT] = { ...readAll(), page: pageNow() };
-      world[MOVING] = new WeakSet();
+      world[BEARS] = new WeakMap();
     },
 
     /** After the assistant's own work: what is near the element may have changed by it, and the fields are as it left them. */
@@ -94,12 +100,12 @@ export function makeMemory(
 
     /**
      * `agreed` is what a person has agreed to; "read" where they were asked about what the assistant had read, and "ask" where
-     * they are to be asked now. `isMoving`: the page was seen to move a text beside the element by itself.
+     * they are to be asked now.
      */
-    compare(element: PageElement, agreed: Agreed, isMoving = false) {
+    compare(element: PageElement, agreed: Agreed, bears: Bears | null = null) {
       const kept = world[KEPT];
-      if (isMoving) (world[MOVING] ??= new WeakSet()).add(element);
-      const mayMove = world[MOVING]?.has(element) ?? false;
+      if (bears) (world[BEARS] ??= new WeakMap()).set(element, bears);
+      const borne = world[BEARS]?.get(element);
       const seen = kept?.all.get(element);
       const asked = agreed && typeof agreed !== 'string' ? agreed : null;
       const then = asked?.thing ?? (seen && (seen.standing ??= kept!.standing(seen)));
@@ -109,7 +115,7 @@ export function makeMemory(
         const now = reading.standing(reading.of(element), then.place);
         if (isSame(then, now)) return { isSame: true, moved: null };
         const moved = movedTo(then, now);
-        return { isSame: mayMove && moved !== null, moved };
+        return { isSame: moved === '' ? borne !== undefined : moved !== null && borne === 'near', moved };
       }
       // The page forgets what was read once nobody controls it any more, as after a long question.
       const isKnown = Boolean(kept || asked?.thing);

@@ -48,6 +48,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
     'input,select,textarea,[role=combobox],[role=textbox],[aria-haspopup=listbox]',
     '[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]',
   ].join();
+  const INLINE = /^(?:a|b|em|i|label|mark|small|span|strong|time|u)$/;
   const ASIDE = '[role=status],[role=log],[role=marquee],[role=timer],output,marquee';
   /** As many texts as are read of a row, and on each side of an element. */
   const ROW = 20;
@@ -66,6 +67,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
     const isElsewhere = /^https?:$/.test(protocol) && href.split('#')[0] !== node.ownerDocument.URL.split('#')[0];
     return isElsewhere ? href : '';
   }
+  const isVisible = (node: Element) => node.checkVisibility({ opacityProperty: true, visibilityProperty: true });
   function heldBy(field: PageElement): string {
     if (/^(?:checkbox|radio)$/.test(field.type ?? '')) return String(field.checked);
     const isPlain = /^(?:input|select|textarea)$/.test(field.localName);
@@ -119,14 +121,14 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
       if (isField) found.value = heldBy(node);
       if (isField && !isPress) found.name = said('name');
       if (isField && node.localName !== 'button') return found;
+      // Players hide their buttons while nobody points there.
+      if (found.isButton && !found.hint && !isVisible(node)) found.hint = tidy(node.textContent);
       let isShown: boolean | undefined;
       const add = (child: Node) => {
         if (child.nodeType === 3) {
           const text = tidy(child.nodeValue);
           if (!text) return;
-          isShown ??=
-            node.checkVisibility({ opacityProperty: true, visibilityProperty: true }) ||
-            getComputedStyle(seen.node).display === 'contents';
+          isShown ??= isVisible(node) || getComputedStyle(seen.node).display === 'contents';
           if (isShown) found.parts.push(text);
         }
         if (child.nodeType !== 1) return;
@@ -188,8 +190,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
         .slice(Math.max(0, place - ROW), place + ROW)
         .filter(one => typeof one !== 'string' && one !== row) as Seen[];
     }
-    /** Those before it, the nearest first, then those after it. */
-    function textsNear(seen: Seen, part: Seen): string[] {
+    /** Those before it and those after it, the nearest first. */
+    function textsNear(seen: Seen, part: Seen): [before: string[], after: string[]] {
       const { name, hint } = latest(seen);
       const [before, after]: [string[], string[]] = [name !== undefined && hint ? [hint] : [], []];
       const how = { look: latest, isFree: true, most: NEAR };
@@ -201,7 +203,24 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
         }
         for (let one = place + 1; one < parts.length && after.length < NEAR; one++) gather(parts[one]!, how, after);
       }
-      return [...before, ...after];
+      return [before, after];
+    }
+    /** What one reads right before pressing it: two texts above it, or below it where there is none, and what goes on beside it. */
+    function nearestTo(seen: Seen): string[] {
+      const upToTwo = (texts: string[]) => {
+        const second = texts.filter(telling)[1];
+        return second === undefined ? texts : texts.slice(0, texts.indexOf(second) + 1);
+      };
+      for (let part = outer(seen); part; part = outer(part)) {
+        const [before, after] = textsNear(seen, part);
+        const { parts } = latest(outer(seen)!);
+        const next = parts[parts.indexOf(seen) + 1];
+        const goesOn = next !== undefined && (typeof next === 'string' || INLINE.test(next.node.localName));
+        const beside = goesOn ? gather(next, { look: latest, isFree: true, most: 1 }) : [];
+        if (before.some(telling)) return [...upToTwo(before), ...beside];
+        if (after.some(telling)) return upToTwo(after);
+      }
+      return [];
     }
 
     /** How far up lies what tells it from its like: its row in a list, or else the nearest part with two texts. */
@@ -234,15 +253,20 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
         textsOf(row).some(text => !called.includes(text)) || beside.every(one => textsOf(one).join() !== called.join());
       if (beside.length > 0 && saysMore) return { steps, isListed: true, isCard };
       let part = outer(seen);
-      for (steps = 1; part && outer(part) && textsNear(seen, part).filter(telling).length < 2; part = outer(part))
+      for (
+        steps = 1;
+        part && outer(part) && textsNear(seen, part).flat().filter(telling).length < 2;
+        part = outer(part)
+      )
         steps++;
       return { steps, isListed: false, isCard: false };
     }
     function standing(seen: Seen, place = (seen.place ??= placeOf(seen))): Standing {
       const part = climb(seen, place.steps);
-      const texts = !part ? [] : place.isListed ? textsOf(part) : textsNear(seen, part);
+      const texts = !part ? [] : place.isListed ? textsOf(part) : textsNear(seen, part).flat();
+      const nearest = place.isListed ? [] : nearestTo(seen);
       const beside = part && place.isListed ? rowsBeside(part).map(textsOf) : [];
-      return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, beside };
+      return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, nearest, beside };
     }
 
     function fieldsIn(part: Seen, into: Seen[] = []): Seen[] {

@@ -1,0 +1,35 @@
+// What these pages share: texts that change by themselves, and a list of what the page was made to do.
+const $ = selector => document.querySelector(selector);
+const fill = (selector, text) => {
+  const one = $(selector);
+  one[one.localName === 'input' ? 'placeholder' : 'textContent'] = text;
+};
+
+/** One state after the other, each with its texts by their places. */
+const turn = (ms, ...states) => {
+  setInterval(() => {
+    states.push(states.shift());
+    for (const [selector, text] of Object.entries(states[0])) fill(selector, text);
+  }, ms);
+};
+
+/** What a press on it does now: `{b}` stands for the text of the nearest such element. */
+const meaning = button =>
+  button.dataset.does.replace(/\{(\w+)\}/g, (_, name) => {
+    let around = button.parentElement;
+    while (!around.querySelector(name)) around = around.parentElement;
+    return around.querySelector(name).textContent;
+  });
+
+Object.assign(globalThis, { turn, meaning, got: [] });
+addEventListener('DOMContentLoaded', () => {
+  document.body.insertAdjacentHTML('beforeend', '<ol id="done" role="log" aria-label="Done"></ol>');
+});
+addEventListener('click', event => {
+  const button = event.target.closest('[data-does]');
+  if (!button) return;
+  event.preventDefault();
+  globalThis.got.push(meaning(button));
+  $('#done').insertAdjacentHTML('afterbegin', '<li></li>');
+  fill('#done li', meaning(button));
+});
