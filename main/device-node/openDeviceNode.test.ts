@@ -31,7 +31,6 @@ test('a desktop registers once, and works on as the same device after a restart'
         memoryOnly: false,
         log: { identity: silentLog, device: silentLog },
         boxes: { showSaveDialog: refused, showOpenDialog: refused },
-        prefersChinese: () => false,
       },
       {
         secrets,

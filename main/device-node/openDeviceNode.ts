@@ -23,7 +23,7 @@ import {
 import { NativeArtifactActions } from './nativeArtifactActions.ts';
 
 /** What it asks of the application around the hub. */
-export interface DeviceNodePlatform extends Pick<IdentityRequestsOptions, 'boxes' | 'prefersChinese'> {
+export interface DeviceNodePlatform extends Pick<IdentityRequestsOptions, 'boxes'> {
   /** The folder of the application's own files. */
   userData: string;
   appVersion: string;

@@ -1,6 +1,6 @@
 import { app } from 'electron';
 import { logger } from '../shared/platform/logger.ts';
-import { keepsNoCredentials, mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
+import { keepsNoCredentials, mainWindow, nativeBoxes } from '../shared/processWide.wiring.ts';
 import { type DeviceNodeHub, openDeviceNode } from './openDeviceNode.ts';
 
 export const openDesktopDeviceNode = (hub: DeviceNodeHub) =>
@@ -14,7 +14,6 @@ export const openDesktopDeviceNode = (hub: DeviceNodeHub) =>
         showSaveDialog: box => nativeBoxes.showSaveDialog(mainWindow(), box),
         showOpenDialog: box => nativeBoxes.showOpenDialog(mainWindow(), box),
       },
-      prefersChinese,
     },
     hub,
   );

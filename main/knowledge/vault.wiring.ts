@@ -4,7 +4,7 @@ import { app, shell } from 'electron';
 import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import { type FileHashStore, PersistentFileHashCache } from '../shared/files/fileHashCache.ts';
 import { logger } from '../shared/platform/logger.ts';
-import { pickFolder, prefersChinese } from '../shared/processWide.wiring.ts';
+import { pickFolder } from '../shared/processWide.wiring.ts';
 import { vaultOwnerKey } from './vaultGrants.ts';
 import { registerVaultSyncIpc, VaultSync, type VaultSyncOptions } from './vaultSync.ts';
 
@@ -18,7 +18,7 @@ export interface DesktopVaultHub
 
 const pickVault = (startAt: string) =>
   pickFolder({
-    title: prefersChinese() ? '选择你的 Obsidian 仓库' : 'Choose your Obsidian vault',
+    title: 'Choose your Obsidian vault',
     startAt,
     isExisting: true,
   });

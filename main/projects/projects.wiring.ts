@@ -1,12 +1,12 @@
 import { homedir } from 'node:os';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
 import { logger } from '../shared/platform/logger.ts';
-import { mainWindow, nativeBoxes, pickFolder, prefersChinese } from '../shared/processWide.wiring.ts';
+import { mainWindow, nativeBoxes, pickFolder } from '../shared/processWide.wiring.ts';
 import { openProjects, type ProjectsHub } from './openProjects.ts';
 
 async function pickSavePath(fileName: string): Promise<string | null> {
   const { canceled, filePath } = await nativeBoxes.showSaveDialog(mainWindow(), {
-    title: prefersChinese() ? '下载 VeskBrell 项目包' : 'Download VeskBrell project package',
+    title: 'Download VeskBrell project package',
     defaultPath: fileName,
     properties: ['createDirectory', 'showOverwriteConfirmation'],
   });
@@ -15,9 +15,7 @@ async function pickSavePath(fileName: string): Promise<string | null> {
 
 const pickProjectFolder = (startAt: string) =>
   pickFolder({
-    title: prefersChinese()
-      ? '选择要作为 VeskBrell 项目打开的文件夹'
-      : 'Choose a folder to open as a VeskBrell project',
+    title: 'Choose a folder to open as a VeskBrell project',
     startAt,
     isExisting: true,
   });

@@ -71,6 +71,8 @@ test('without a menu of the application, settings and quitting stand in the File
   assert.deepEqual(labels(itemsOf([file ?? {}])).filter(Boolean), [
     ...['File', 'New Chat', 'Settings…', 'SSH', 'Close Window', 'Quit VeskBrell'],
   ]);
+  // Left to itself the platform gives it Ctrl+W: the application would end with a tab that somebody closes.
+  assert.equal(itemsOf([file ?? {}]).find(({ role }) => role === 'close')?.accelerator, 'Alt+F4');
   assert.ok(itemsOf([edit ?? {}]).some(item => item.role === 'paste'));
   assert.ok(itemsOf([view ?? {}]).some(item => item.role === 'reload'));
 });

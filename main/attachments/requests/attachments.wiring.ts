@@ -46,7 +46,7 @@ export const openDesktopAttachments = (
     allowImageBytes: () => readCardInlineImagePolicy({ mainWindowSandboxed, env: process.env }).inlineImages,
     appDataDirs: [...ownFolder('userData'), ...ownFolder('logs'), ...ownFolder('sessionData')],
     downloadsDir: () => app.getPath('downloads'),
-    pickFolder: () => pickFolder({ title: prefersChinese() ? '选择文件夹' : 'Choose a folder', isExisting: true }),
+    pickFolder: () => pickFolder({ title: 'Choose a folder', isExisting: true }),
     confirmFolder: createAttachmentFolderConfirmer({
       person: personAsked,
       locale: () => (prefersChinese() ? 'zh' : 'en'),

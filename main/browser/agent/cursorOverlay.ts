@@ -25,7 +25,7 @@ import {
   BROWSER_OVERLAY_POINTER_KINDS,
   type BrowserOverlayPointerKind,
 } from '../../../window-contract/browser/userTakeoverPolicy.ts';
-import { keepOnItsPage } from '../../shared/views/guardedPage.ts';
+import { keepOnItsPage, SEE_THROUGH_WINDOW } from '../../shared/views/guardedPage.ts';
 import type { CursorOverlay } from './cursor.ts';
 import { inAppBrowserOverlayDocument } from './overlayDocument.ts';
 
@@ -114,18 +114,8 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
   function ensureWindow(parent: BrowserWindow) {
     if (made && liveWindow()) return made;
     const window = options.createWindow(parent, {
+      ...SEE_THROUGH_WINDOW,
       ...FIRST_SIZE,
-      show: false,
-      frame: false,
-      transparent: true,
-      backgroundColor: '#00000000',
-      hasShadow: false,
-      resizable: false,
-      movable: false,
-      minimizable: false,
-      maximizable: false,
-      fullscreenable: false,
-      skipTaskbar: true,
       focusable: false,
       acceptFirstMouse: true,
       webPreferences: {

@@ -2,7 +2,7 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle, WebPreferences } from 'electron';
 import type { Log } from '../../../shared/log.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { keepOnItsPage } from '../../shared/views/guardedPage.ts';
+import { keepOnItsPage, SEE_THROUGH_WINDOW } from '../../shared/views/guardedPage.ts';
 import { desktopControlOverlayDocument } from './overlayDocument.ts';
 import { DESKTOP_CONTROL_OVERLAY_COMMAND_CHANNEL, type OverlayCommand } from './overlayMessages.ts';
 
@@ -55,19 +55,9 @@ export function createOverlayWindows(options: OverlayWindowsOptions) {
       return held;
     }
     const window = options.createWindow({
+      ...SEE_THROUGH_WINDOW,
       ...display.bounds,
-      show: false,
-      frame: false,
-      transparent: true,
-      backgroundColor: '#00000000',
-      hasShadow: false,
-      resizable: false,
-      movable: false,
-      minimizable: false,
-      maximizable: false,
-      fullscreenable: false,
       closable: false,
-      skipTaskbar: true,
       focusable: false,
       alwaysOnTop: true,
       enableLargerThanScreen: true,

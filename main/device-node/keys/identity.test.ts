@@ -316,7 +316,6 @@ test('the window exports and imports by file boxes, and never sees the private k
         return { canceled: !chosen, filePaths: chosen ? [chosen] : [] };
       },
     },
-    prefersChinese: () => chosen === undefined,
   });
   assert.deepEqual(Object.keys(requests.handleGetIdentity()), ['deviceId', 'publicKey']);
   assert.deepEqual(await requests.handleExportIdentity(), { success: false });
@@ -325,7 +324,7 @@ test('the window exports and imports by file boxes, and never sees the private k
   assert.deepEqual(await requests.handleExportIdentity(), { success: true, path: target });
   assert.equal(fs.statSync(target).mode & 0o777, 0o600);
   const name = `vesk-brell-identity-${deviceId.slice(0, 8)}.json`;
-  assert.deepEqual(shown, [name, '导出设备身份', '导入设备身份', name, 'Export device identity']);
+  assert.deepEqual(shown, [name, 'Export device identity', 'Import device identity', name, 'Export device identity']);
 
   const there = computer().start();
   const other = { identity: there.load() };
@@ -336,7 +335,6 @@ test('the window exports and imports by file boxes, and never sees the private k
       showSaveDialog: async () => ({ canceled: false, filePath: folder }),
       showOpenDialog: async () => ({ canceled: false, filePaths: [target] }),
     },
-    prefersChinese: () => false,
   });
   assert.deepEqual(await elsewhere.handleImportIdentity(), { success: true, deviceId });
   assert.deepEqual(other.identity, holder.identity);

@@ -16,12 +16,11 @@ export interface IdentityRequestsOptions {
     showSaveDialog(box: FileBox & { defaultPath: string }): Promise<{ canceled: boolean; filePath?: string }>;
     showOpenDialog(box: FileBox & { properties: ['openFile'] }): Promise<{ canceled: boolean; filePaths: string[] }>;
   };
-  prefersChinese(): boolean;
 }
 
 const filters = [{ name: 'JSON', extensions: ['json'] }];
 
-export function createIdentityRequests({ holder, storage, boxes, prefersChinese }: IdentityRequestsOptions) {
+export function createIdentityRequests({ holder, storage, boxes }: IdentityRequestsOptions) {
   const answered = async (work: () => Promise<IdentityFileAnswer>): Promise<IdentityFileAnswer> => {
     try {
       return await work();
@@ -36,7 +35,7 @@ export function createIdentityRequests({ holder, storage, boxes, prefersChinese 
     handleExportIdentity: () =>
       answered(async () => {
         const { canceled, filePath } = await boxes.showSaveDialog({
-          title: prefersChinese() ? '导出设备身份' : 'Export device identity',
+          title: 'Export device identity',
           defaultPath: `vesk-brell-identity-${holder.identity.deviceId.slice(0, 8)}.json`,
           filters,
         });
@@ -48,7 +47,7 @@ export function createIdentityRequests({ holder, storage, boxes, prefersChinese 
     handleImportIdentity: () =>
       answered(async () => {
         const { canceled, filePaths } = await boxes.showOpenDialog({
-          title: prefersChinese() ? '导入设备身份' : 'Import device identity',
+          title: 'Import device identity',
           properties: ['openFile'],
           filters,
         });

@@ -9,9 +9,8 @@ body{font:13px/18px system-ui,"PingFang SC","Noto Sans CJK SC",sans-serif;color:
 #card.status{display:flex;align-items:center;height:36px;padding:0 6px 0 12px;border-radius:18px}
 form{display:grid;gap:6px}
 .line{overflow:hidden;white-space:nowrap;text-overflow:ellipsis}
-.head{display:flex;gap:8px;align-items:baseline}
-.head>*{min-width:0}
-#summary{font-weight:600}
+.head{display:flex;gap:8px;align-items:baseline;min-width:0}
+#summary{min-width:0;font-weight:600}
 #context,#file{color:#6c675e;font-size:12px}
 #context{flex:none;max-width:40%}
 textarea{box-sizing:border-box;width:100%;min-height:56px;max-height:160px;padding:6px 8px;border:1px solid #c9c4ba;border-radius:6px;font:inherit;color:inherit;background:#fff;resize:vertical}

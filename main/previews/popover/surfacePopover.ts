@@ -12,7 +12,7 @@ import {
   type SurfacePopoverAppEvent,
   type SurfacePopoverRequest,
 } from '../../../window-contract/requests/views/surfacePopover.ts';
-import { keepOnItsPage } from '../../shared/views/guardedPage.ts';
+import { keepOnItsPage, SEE_THROUGH_WINDOW } from '../../shared/views/guardedPage.ts';
 import { pageLife } from '../../shared/window/pageLife.ts';
 import { surfacePopoverDocument } from './popoverDocument.ts';
 import { parseSurfacePopoverPageEvent, reportedHeight, surfacePopoverScreenBounds } from './popoverInput.ts';
@@ -164,17 +164,7 @@ export class DesktopSurfacePopoverController {
     if (held) return held;
     const { createWindow, bridgeScript, isPackaged, log } = this.#options;
     const window = createWindow(parent, {
-      show: false,
-      frame: false,
-      transparent: true,
-      backgroundColor: '#00000000',
-      hasShadow: false,
-      resizable: false,
-      movable: false,
-      minimizable: false,
-      maximizable: false,
-      fullscreenable: false,
-      skipTaskbar: true,
+      ...SEE_THROUGH_WINDOW,
       focusable: true,
       width: 360,
       height: DEFAULT_HEIGHT,

@@ -9,6 +9,12 @@ const CHINESE: Readonly<Record<string, string>> = {
   'Save all files as a zip': '将全部文件保存为 zip',
   'Save artifact as': '成果另存为',
   'Choose the OpenVPN profile': '选择 OpenVPN 配置文件',
+  'Choose a folder': '选择文件夹',
+  'Choose a folder to open as a VeskBrell project': '选择要作为 VeskBrell 项目打开的文件夹',
+  'Download VeskBrell project package': '下载 VeskBrell 项目包',
+  'Choose your Obsidian vault': '选择你的 Obsidian 仓库',
+  'Export device identity': '导出设备身份',
+  'Import device identity': '导入设备身份',
 };
 
 const inChinese = (words: string) => (Object.hasOwn(CHINESE, words) ? CHINESE[words]! : words);
