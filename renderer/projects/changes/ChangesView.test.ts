@@ -86,3 +86,36 @@ test('what is looked at stays while new changes come', async () => {
   assert.equal(await shown(), 'Something else');
   await page.close();
 });
+
+test('once all was undone, that is said once, and nothing counts as changed', async () => {
+  const page = await openChanges();
+  const files = ['content/opening-hours.json', 'pages/Home.html', FOOTER];
+  await page.answer('localRunner:revert', { ok: true, value: { reverted: files, conflicts: [] } });
+  const undo = (runs: RunChangesWithFacts[]) => {
+    const [run] = runs as [RunChangesWithFacts];
+    // The undoing is a change of the person's own.
+    const byPerson = { ...run, runId: 'local_ui_revert_1', title: null };
+    return [byPerson, { ...run, files: run.files.map(file => ({ ...file, state: 'reverted' as const })) }];
+  };
+  await setRuns(page, undo);
+  await page.click(button('Undo all'));
+  await page.waitFor(() => document.querySelector('.ToolsPlace > .Button')?.textContent === 'Undone');
+  const seen = await page.evaluate(() =>
+    [...document.querySelectorAll('.Pane small, .Pane b[class], .Pane .Button')]
+      .filter(one => getComputedStyle(one).visibility !== 'hidden')
+      .flatMap(one => one.textContent?.trim() || []),
+  );
+  assert.deepEqual(
+    seen.filter(text => /undone|[+−]\d|files?$/i.test(text)),
+    ['Undone'],
+  );
+  await page.close();
+
+  const empty = await pages.open({ scene: 'pane-empty', width: 1280 });
+  await empty.waitForText('files changed');
+  await setRuns(empty, undo);
+  const [folder] = await empty.evaluate(() => fake.answers['localRunner:listBindings']!());
+  await empty.emit('localRunner:changes', { rootId: folder!.rootId, runId: null, source: 'run' });
+  await empty.waitFor(() => !document.body.textContent.includes('files changed'));
+  await empty.close();
+});

@@ -11,8 +11,8 @@ export const cloudWords = {
 
   importFolder: { zh: '将文件夹复制到云端…', en: 'Copy a folder to the cloud…' },
   importAbout: {
-    zh: '文件夹的内容会复制到云端项目，你决定何时同步。',
-    en: 'Its files are copied to a project in the cloud. You decide when they sync.',
+    zh: '副本会成为云端的项目，你决定何时同步。',
+    en: 'A copy becomes a project in the cloud. You decide when it syncs.',
   },
   scanning: {
     zh: (count: number) => `正在查看文件夹…${count}`,

@@ -130,7 +130,7 @@ export const networkWords = {
 export const policyWords = {
   local_project_cloud_model: { zh: '每一步需要的内容', en: 'What a step needs' },
   local_project_minimal_context: { zh: '只有最小的片段', en: 'Only the smallest excerpts' },
-  strict_local: { zh: '什么都不能', en: 'Nothing' },
+  strict_local: { zh: '都不能离开', en: 'Nothing' },
 } as const;
 
 export const dataWords = {
