@@ -115,7 +115,7 @@ test('once all was undone, that is said once, and nothing counts as changed', as
   await empty.waitForText('files changed');
   await setRuns(empty, undo);
   const [folder] = await empty.evaluate(() => fake.answers['localRunner:listBindings']!());
-  await empty.emit('localRunner:changes', { rootId: folder!.rootId, runId: null, source: 'run' });
+  await empty.perform({ emit: ['localRunner:changes', { rootId: folder!.rootId, runId: null, source: 'run' }] });
   await empty.waitFor(() => !document.body.textContent.includes('files changed'));
   await empty.close();
 });
