@@ -6,6 +6,7 @@ import { CheckGroup } from './kinds/Checklist.tsx';
 import { RowTable } from './kinds/Table.tsx';
 import { Events } from './kinds/Timeline.tsx';
 import { prepareCharts } from './parts/chartWorker.ts';
+import { componentDirection } from './parts/componentDirection.ts';
 import { componentWords } from './parts/componentWords.ts';
 import { runLibrary } from './parts/libraries.ts';
 import './parts/Component.css';
@@ -25,7 +26,7 @@ export function GrowingComponent({ draft }: { draft: UiComponentLiveDraft }) {
   useEffect(() => void PREPARED.get(component)?.().catch(() => {}), [component]);
   const note = downgrading ? t.simpler : tier === 'sandbox' ? t.growingWidget : t.growing;
   return (
-    <figure className="Component" aria-busy="true">
+    <figure className="Component" dir={componentDirection(title)} aria-busy="true">
       {title && <figcaption className="Component-title">{title}</figcaption>}
       {!downgrading && <Grown draft={draft} />}
       <p className="Component-note">{note}</p>

@@ -4,6 +4,7 @@ import type { UiComponentEnvelope } from '../../../core-adapter/ui-components/en
 import { Actions } from './Actions.tsx';
 import { SpecBody } from './kinds/SpecBody.tsx';
 import { AboutComponent, type ComponentContext } from './parts/about.tsx';
+import { componentDirection } from './parts/componentDirection.ts';
 import { Fallback } from './parts/Fallback.tsx';
 import './parts/Component.css';
 import { SaveTool } from './SaveTool.tsx';
@@ -27,7 +28,12 @@ export function ShownComponent({ chat, runId, envelope, stored }: ShownComponent
   const fallback = <Fallback text={fallbackText} />;
   return (
     <AboutComponent value={about}>
-      <figure className="Component" data-kind={envelope.component} data-size={size ?? undefined}>
+      <figure
+        className="Component"
+        dir={componentDirection(title, fallbackText)}
+        data-kind={envelope.component}
+        data-size={size ?? undefined}
+      >
         {title && <figcaption className="Component-title">{title}</figcaption>}
         {spec && <SpecBody spec={spec} envelope={envelope} stored={stored} fallback={fallback} />}
         {sandbox && <Widget sandbox={sandbox} title={title} fallbackText={fallbackText} />}
