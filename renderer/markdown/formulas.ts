@@ -7,6 +7,9 @@ const ENDS: Readonly<Record<string, string>> = { $: '$', $$: '$$', '\\(': '\\)',
 const MOST = 4_000;
 
 const NOT_BESIDE = /[\p{Script=Latin}\d$]/u;
+/** But `the $n$th one`. */
+const ORDINAL = /^(?:th|st|nd|rd)(?!\p{L})/u;
+const MAY_BE_ORDINAL = /^(?:th?|st?|nd?|rd?)?$/;
 /** What stands before a formula that has a line of its own: nothing but signs of quotes and lists. */
 const MOST_BEFORE = 60;
 const LINE_BEGINS = /\n[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*$/;
@@ -17,24 +20,32 @@ const SIGN = /[\\^={}<>+]/;
 const BEGINS_LIKE_TEXT = new RegExp(
   [
     String.raw`^[^\\^={}<>+]*?\p{L}[^\\^={}<>+\p{L}]*\s[^\\^={}<>+\p{L}]*\p{L}{3}`,
-    String.raw`^\d[\d.,]*[kmb]?[^\\^={}<>+\p{L}]*[\s/][^\\^={}<>+\p{L}]*(?:\p{L}\s+)?(?!d[a-z]\b)\p{L}{2}`,
-    String.raw`^\d[\d.,]*\s*(?:[\u2e80-\uffef]|\|\s)`,
+    String.raw`^\s?\d[\d.,]*[kmb]?[^\\^={}<>+\p{L}]*[\s/][^\\^={}<>+\p{L}]*(?:\p{L}\s+)?(?!d[a-z]\b)\p{L}{2}`,
+    String.raw`^\s?\d[\d.,]*\s*(?:[\u2e80-\uffef]|\|\s)`,
     String.raw`^[^\\^={}<>+]*[\u3001-\u303f\uff01-\uff1f“”]`,
   ].join('|'),
   'iu',
 );
+/** How far a text is read to tell whether it begins so. */
+const BEGINNING = 200;
 const PLAIN_WORDS = /\p{L}{4}|\p{L}{2}\s+(?!d[a-z]\b)\p{L}{2}|[\u2e80-\uffef]/u;
 
 /** Whether what stands between such signs says something else: `\[1\]`, `\(see below\)`, `$5 to 10$`. */
 function isText(inside: string, open: string, mayBePrice: boolean): boolean {
-  if (inside.trim() === '') return true;
+  if (!/[\p{L}\p{N}\\]/u.test(inside)) return true;
   const isBare = !SIGN.test(inside);
-  if ((mayBePrice || isBare) && BEGINS_LIKE_TEXT.test(inside)) return true;
+  if ((mayBePrice || isBare) && BEGINS_LIKE_TEXT.test(inside.slice(0, BEGINNING))) return true;
   if (!isBare) return false;
   if (open === '\\[' && /^(?:[\d\s,.–-]+|\w)$/.test(inside)) return true;
-  // `$ or $`, `$5–US$6`
-  return PLAIN_WORDS.test(inside) || (mayBePrice && /^\s+\p{L}{2,}\s+$|–[A-Z]{1,3}$/u.test(inside));
+  // `$ or $`, `$ 5 y $ 6`, `$5–US$6`, `$5/€4/$6`
+  return PLAIN_WORDS.test(inside) || (mayBePrice && /^\s+(?:\p{L}{2,}\s+$|\d)|–[A-Z]{1,3}$|[€£¥]/u.test(inside));
 }
+
+/** Between single signs of money: blanks at both ends or none, but neither `5 $ or 6 $` nor lines that begin with `$ `. */
+const isEven = (words: string, before: string) =>
+  /^\s/.test(words) === /\s$/.test(words) &&
+  !/^\s*\n|\n\s*$/.test(words) &&
+  !(/^\s/.test(words) && /\d\s?$/.test(before));
 
 /** Looks up where a pattern is found next. The places asked about only ever go up. */
 function nextPlace(text: string, pattern: RegExp): (from: number) => number {
@@ -74,17 +85,19 @@ function hideIn(text: string, isGrowing: boolean): string {
     const found = nextEnd(end, at);
     if (!found || found.index >= limit || found.index > inside + MOST) {
       const mayEnd = isGrowing && !found && limit > text.length && text.length < inside + MOST;
-      if (mayEnd && !(mayBePrice && BEGINS_LIKE_TEXT.test(text.slice(inside)))) return shown + text.slice(done, from);
+      if (mayEnd && !(mayBePrice && BEGINS_LIKE_TEXT.test(text.slice(inside, inside + BEGINNING))))
+        return shown + text.slice(done, from);
       continue;
     }
     const words = text.slice(inside, found.index);
-    if (found[0] !== end || (end === '$' && /^\s/.test(words) !== /\s$/.test(words))) continue;
+    if (found[0] !== end || (end === '$' && !isEven(words, before))) continue;
     if (isText(words, begin, mayBePrice)) continue;
     const to = found.index + end.length;
     // What follows decides: `$35–$45`, and whether it has a line of its own.
-    const isLast = isOwnLine ? /^[ \t]*$/.test(text.slice(to, to + MOST_BEFORE)) : end[0] === '$' && to === text.length;
+    const after = text.slice(to, to + (isOwnLine ? MOST_BEFORE : 3));
+    const isLast = isOwnLine ? /^[ \t]*$/.test(after) : end[0] === '$' && MAY_BE_ORDINAL.test(after);
     if (isGrowing && isLast) return shown + text.slice(done, from);
-    if (end === '$' && NOT_BESIDE.test(text[to] ?? '')) continue;
+    if (end === '$' && NOT_BESIDE.test(after[0] ?? '') && !ORDINAL.test(after)) continue;
     shown += text.slice(done, from) + hide(text.slice(from, to), isOwnLine && before.includes('>'));
     done = to;
   }

@@ -63,6 +63,8 @@ test('emphasis, code and links are told from signs that mean themselves', () => 
     ['From $5 *to* $10, $5 or *US$* 6, \\$5 *x*$', 'From $5 <i>to</> $10, $5 or <i>US$</> 6, $5 <i>x</>$'],
     ['$35–$45, US$5 to US$6, =A4*$B$1, $1,200 and 5$', '$35–$45, US$5 to US$6, =A4*$B$1, $1,200 and 5$'],
     ['In $HOME and $PATH$, $_POST and $_GET, $ or $', 'In $HOME and $PATH$, $_POST and $_GET, $ or $'],
+    ['5 $ or 6 $, $5/€4/$ 6 y $ 7, $ cd ..\n$ ls', '5 $ or 6 $, $5/€4/$ 6 y $ 7, $ cd ..|$ ls'],
+    ['The $n$th of $m$ *x*', 'The ⟦$n$⟧th of ⟦$m$⟧ <i>x</>'],
     ['$$ is *fair*, $$$ is **not**', '$$ is <i>fair</>, $$$ is <b>not</>'],
     ['\\[1\\] \\(see *below*\\)', '[1] (see <i>below</>)'],
     ['$a `$` b$ `\\(x\\)` $a\n\nb$', '$a <code>$</> b$ <code>\\(x\\)</> $ab$'],
