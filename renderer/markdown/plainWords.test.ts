@@ -13,7 +13,12 @@ test('who hears an answer hears its words, not its marks', () => {
     ],
     ['> Ask again\n- 3 - 1 = 2 # two', 'Ask again\n3 - 1 = 2 # two'],
     ['9. May\n9. June\n\nH<sub>2</sub>O is old.[^1]', '9. May\n9. June\nH2O is old.'],
-    ['So $\\frac{1}{2} \\cdot x^2 = \\sqrt{y}$:\n$$\na \\times b\n$$\nEnd', 'So 1/2 × x² = sqrt y:\na × b\nEnd'],
+    [
+      'So $\\frac{1}{2} \\cdot x^2 = \\sqrt{y + 1}$:\n$$\na \\times b\n$$\nEnd',
+      'So 1/2 × x² = sqrt (y + 1):\na × b\nEnd',
+    ],
+    ['$\\frac{\\sqrt{b^2 - 4ac}}{2a}$, $2\\sin\\theta$ at $35^\\circ$', '(sqrt (b² - 4ac))/2a, 2 sin theta at 35°'],
+    ['Tired [1].\n\n[1]: https://a.b\n\n[^1]: So', 'Tired.\nSo'],
     ['- [x] done<br>now <!-- no -->', 'done\nnow'],
   ];
   for (const [markdown, words] of cases) assert.equal(plainWords(markdown), words);

@@ -2,23 +2,42 @@
 import { withoutReferences } from './entities.ts';
 import { lexMarkdown, numbersOf, type Token, type Tokens } from './lexer.ts';
 
-const inlineWords = (tokens: readonly Token[] = []): string => tokens.map(wordsOf).join('');
+/** Without the numbers of notes, and the blank before them. */
+const inlineWords = (tokens: readonly Token[] = []): string =>
+  tokens.reduce((words, token) => (isNote(token) ? words.trimEnd() : words + wordsOf(token)), '');
 const lines = (tokens: readonly Token[] = []): string => tokens.map(wordsOf).filter(Boolean).join('\n');
 
-const POWERS: Readonly<Record<string, string>> = { 2: '²', 3: '³' };
+const POWERS: Readonly<Record<string, string>> = { 2: '²', 3: '³', '\\circ': '°' };
+const SIGNS = /^(?:\$\$?|\\[([])|(?:\$\$?|\\[)\]])$/g;
+const grouped = (part: string) => (/[\s+−-]/.test(part.trim()) ? `(${part.trim()})` : part);
 
-/** `\\frac{1}{2}` is 1/2, and `x^2` is x². */
-const formulaWords = (written: string): string =>
-  written
-    .replace(/^(?:\$\$?|\\[([])|(?:\$\$?|\\[)\]])$/g, '')
-    .replace(/\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g, '$1/$2')
-    .replace(/\^(?:\{([23])\}|([23])(?!\d))/g, (_, inside: string, plain: string) => POWERS[inside ?? plain]!)
-    .replace(/\\(?:cdot|times)\b/g, '×')
-    .replace(/\\(?:left|right|begin\{\w+\*?\}|end\{\w+\*?\}|text|mathrm|[,;:! \\])/g, ' ')
-    .replace(/(\\[a-z]+)\{/gi, '$1 ')
-    .replace(/\\(?=[a-z$%&#_])|[{}]|(?<!\\)&/gi, '')
+/** `\frac{1}{2}` is 1/2, `x^2` is x², and names lose their signs. */
+function formulaWords(written: string): string {
+  let words = written
+    .replace(SIGNS, '')
+    .replace(
+      /\\(?:left|right|big[lr]?|quad|qquad|text|mathrm|begin\{\w+\*?\}|end\{\w+\*?\})(?![a-z])|\\[,;:! \\]/gi,
+      ' ',
+    )
+    .replace(/\^(?:\{([23]|\\circ)\}|([23]|\\circ)(?!\d))/g, (_, inside, alone) => POWERS[inside ?? alone]!);
+  // From within: what stands in a root or a fraction may hold others.
+  for (let depth = 0; depth < 8 && words.includes('{'); depth++) {
+    words = words
+      .replace(/\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g, (_, above, below) => `${grouped(above)}/${grouped(below)}`)
+      .replace(/(?<!frac\s*|\}\s*)\{([^{}]*)\}/g, (_, inside) => ` ${grouped(inside)}`);
+  }
+  return words
+    .replace(/\\(?:cdot|times)(?![a-z])/g, '×')
+    .replace(/\\([a-z]+)/gi, ' $1 ')
+    .replace(/[{}\\&]/g, '')
     .replace(/\s+/g, ' ')
+    .replace(/\(\(([^()]*)\)\)/g, '($1)')
+    .replace(/(?<=[(^_]) | (?=[),.;:²³°^_])/g, '')
     .trim();
+}
+
+const isNote = ({ type, tokens }: Tokens.Generic): boolean =>
+  type === 'note' || (type === 'link' && tokens?.every(isNote) === true);
 
 function wordsOf(token: Token): string {
   switch (token.type) {
@@ -42,7 +61,6 @@ function wordsOf(token: Token): string {
     case 'hr':
     case 'space':
     case 'def':
-    case 'note':
     case 'checkbox':
       return '';
     default: {
@@ -53,7 +71,4 @@ function wordsOf(token: Token): string {
   }
 }
 
-export const plainWords = (markdown: string): string =>
-  lines(lexMarkdown(markdown))
-    .trim()
-    .replace(/\n{2,}/g, '\n');
+export const plainWords = (markdown: string): string => lines(lexMarkdown(markdown)).trim().replace(/\n\s+/g, '\n');
