@@ -171,6 +171,11 @@ test('after too many requests it is said from when a message can be sent again, 
     assert.ok(retryAt >= from, `${retryAt} is before ${from}`);
   }
   assert.equal(hub.core.requests(runRoutes.create).length, 1);
+
+  hub.core.steer(attachmentRoutes.register, { status: 429, headers: { 'retry-after': '40' }, body: {}, times: 1 });
+  const { retryAt = 0, attachment } = await sendWith(hub, 'Look');
+  // The file is as good as before.
+  assert.deepEqual([retryAt >= from, attachment], [true, undefined]);
 });
 
 test('a message was answered before anybody learned that Core had it: it counts as sent', async t => {

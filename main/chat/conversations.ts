@@ -8,6 +8,7 @@ import { isRecord, own } from '../../shared/reading/read.ts';
 import { count } from '../../shared/reading/values.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { type AskBff, durableRunError, isGone } from '../shared/core-requests/chatRequests.ts';
+import { retryAtOf } from '../shared/core-requests/userRequests.ts';
 import { followingLoss, readOrLost } from '../shared/platform/lostAnswers.ts';
 import type { SendEvent } from './conversationUpdates.ts';
 import type { HeldConversations } from './heldConversations.ts';
@@ -45,7 +46,9 @@ export function createConversations(options: ConversationsOptions) {
     const answer = await askBff(path, request);
     const { ok, status, data } = answer;
     identity.throwIfAborted();
-    if (!ok && !(mayBeGone && isGone(answer))) throw new Error(durableRunError(data, status));
+    if (!ok && !(mayBeGone && isGone(answer))) {
+      throw Object.assign(new Error(durableRunError(data, status)), retryAtOf(answer));
+    }
     return { status, body: isRecord(data) ? data : {} };
   }
 

@@ -130,12 +130,12 @@ test('the time limit covers the answer’s body, also through a wrapper that cam
         return response;
       };
     });
-    const large = { method: 'POST', body: 'x'.repeat(5_000) };
+    const large = { method: 'POST', body: 'x'.repeat(50_000) };
     const request = assert.rejects(fetchJson(`${base}/slow`, { ...large, timeoutMs: 300 }), {
       message: 'Request timed out after 300ms',
     });
     await headersArrived;
-    await clock.advance(399);
+    await clock.advance(1_299);
     assert.equal(clock.waiting, 1);
     await clock.advance(1);
     await request;

@@ -53,7 +53,7 @@ export interface HubRequestsOptions {
 export const OWN_PAUSE_CODE = 'client_rate_limit_backoff';
 const DEFAULT_TIMEOUT_MS = 10_000;
 /** What a slow line takes along: a photo of 3 MB needs a minute and a half there. */
-const CHARS_PER_MS = 50;
+const CHARS_PER_SECOND = 50_000;
 const PAGE = /^\s*</;
 
 export function createHubRequests(options: HubRequestsOptions) {
@@ -76,8 +76,8 @@ export function createHubRequests(options: HubRequestsOptions) {
     if (signal?.aborted) passOn();
     else signal?.addEventListener('abort', passOn, { once: true });
     let timedOut = false;
-    const bodyMs = typeof init.body === 'string' ? Math.floor(init.body.length / CHARS_PER_MS) : 0;
-    const stopTimer = clock.after(timeoutMs + bodyMs, () => {
+    const seconds = typeof init.body === 'string' ? Math.floor(init.body.length / CHARS_PER_SECOND) : 0;
+    const stopTimer = clock.after(timeoutMs + seconds * 1_000, () => {
       timedOut = true;
       controller.abort();
     });

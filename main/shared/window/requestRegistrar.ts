@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/reading/read.ts';
+import { isRecord, own } from '../../../shared/reading/read.ts';
 import type { WindowChannel, WindowChannels } from '../../../window-contract/channels.ts';
 import { windowChannels } from '../../../window-contract/channels.ts';
 import type { Answer, Arguments, IpcAnswer } from '../../../window-contract/requests/request.ts';
@@ -37,10 +37,15 @@ export const INVALID_ARGUMENTS: IpcAnswer = {
 };
 
 /** What the page gets instead of an exception. */
-export const failureAnswer = (error: unknown): IpcAnswer => ({
-  success: false,
-  error: error instanceof Error ? error.message : String(error),
-});
+export function failureAnswer(error: unknown): IpcAnswer {
+  const retryAt = isRecord(error) ? own(error, 'retryAt') : null;
+  return {
+    success: false,
+    error: error instanceof Error ? error.message : String(error),
+    // There were too many requests: this one can be made later.
+    ...(typeof retryAt === 'number' && { code: 'http_429', retryAfterMs: Math.max(0, retryAt - Date.now()) }),
+  };
+}
 
 const isFailure = (answer: unknown): answer is object =>
   isRecord(answer) && (answer['success'] === false || answer['ok'] === false);

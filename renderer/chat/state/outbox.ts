@@ -303,7 +303,11 @@ export function createOutbox(options: OutboxOptions) {
       chats.forget(place);
     }
     if (!isRefusal(made)) await conversations.remove(made.id);
-    else if (isWanted) chats.change(NEW_CHAT, () => ({ problem: { errorCode: made.code ?? 'core_unreachable' } }));
+    else if (isWanted) {
+      const { code: errorCode = 'core_unreachable', retryAfterMs } = made;
+      const retryAt = retryAfterMs === undefined ? {} : { retryAt: Date.now() + retryAfterMs };
+      chats.change(NEW_CHAT, () => ({ problem: { errorCode, ...retryAt } }));
+    }
   }
 
   async function send(message: Message) {
