@@ -122,16 +122,20 @@ test('a new page still has the files that Core has, and says of the others that 
   ]);
 });
 
-test('a small file goes along as it was when it was added, though it is gone before its message leaves', async () => {
-  const files = ready().open();
-  const file = small();
-  let isGone = false;
-  const read = file.arrayBuffer.bind(file);
-  file.arrayBuffer = async () => (isGone ? Promise.reject(new DOMException('', 'NotReadableError')) : read());
-  await files.add(C, [file]);
-  isGone = true;
-  const [draft] = (await files.given(C)) as { base64: string }[];
-  assert.equal(atob(draft!.base64), 'words');
+test('a file goes along as it was when it was added, though it is gone before its message leaves', async () => {
+  const { open, isNew } = ready();
+  const files = open();
+  isNew.add(C);
+  const onDisk = [small(), large()];
+  await files.add(C, onDisk);
+  for (const file of onDisk) {
+    const gone = () => Promise.reject(new DOMException('', 'NotReadableError'));
+    Object.assign(file, { arrayBuffer: gone, slice: () => ({ arrayBuffer: gone }) });
+  }
+  isNew.clear();
+  await files.bring(C, 'c');
+  const [inside, sentBefore] = (await files.given(C)) as { base64?: string; attachmentId?: string }[];
+  assert.deepEqual([atob(inside!.base64!), sentBefore!.attachmentId], ['words', 'id-large.pdf']);
 });
 
 test('of a file that was added twice, one still goes along when the other is taken away', async () => {

@@ -109,6 +109,8 @@ const readReturned = record({
 });
 
 const CHUNK_BYTES = 262_144;
+/** More than a message of photos holds, and little beside what the page takes. */
+const IN_MEMORY_MAX_BYTES = 128 * 1024 * 1024;
 /** More that don't fit are told together. */
 const TOLD_ONE_BY_ONE = 3;
 /** The line broke: under the same key, Core goes on from what it has. */
@@ -137,6 +139,8 @@ export function createChosenFiles(options: ChosenFilesOptions) {
   const store = createStore<ReadonlyMap<string, readonly ChosenFile[]>>(new Map());
   /** What the page holds of them, as long as it lives. */
   const contents = new Map<string, File>();
+  /** Those of them that no longer depend on the disk. */
+  const copies = new WeakSet<File>();
   /** Those that the page before has handed over. */
   const handedOver = new Map<string, ChosenFile>();
   /** The names under which they go up. */
@@ -359,18 +363,21 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     clear(true);
     put(bag, [...all(bag), ...[...added, ...told].map(({ chosen }) => chosen), ...(folded ?? [])]);
     const { conversationId } = holderOf(bag) ?? {};
-    for (const { chosen } of added) {
-      if (chosen.transport === 'upload' && conversationId) void upload(chosen.id, conversationId);
-    }
-    for (const { chosen, file } of added) if (chosen.transport === 'inline') await takeIn(chosen.id, file);
+    const leavesNow = ({ chosen }: FittedFile) => chosen.transport === 'upload' && Boolean(conversationId);
+    for (const one of added) if (leavesNow(one)) void upload(one.chosen.id, conversationId!);
+    for (const one of added) if (!leavesNow(one)) await takeIn(one.chosen.id, one.file);
   }
 
   /** It goes along as it was when it was added: many are written anew before their message leaves, or are gone by then. */
   async function takeIn(id: string, file: File): Promise<void> {
+    const inMemory = [...contents.values()].reduce((sum, one) => sum + (copies.has(one) ? one.size : 0), 0);
+    if (inMemory + file.size > IN_MEMORY_MAX_BYTES) return;
     try {
       const { name, type, lastModified } = file;
-      const held = new File([await file.arrayBuffer()], name, { type, lastModified });
-      if (contents.has(id)) contents.set(id, held);
+      const copy = new File([await file.arrayBuffer()], name, { type, lastModified });
+      if (!contents.has(id)) return;
+      copies.add(copy);
+      contents.set(id, copy);
     } catch {
       change(id, { state: 'failed', trouble: { code: 'unreadable' } });
     }
