@@ -4,6 +4,7 @@
  */
 import type { TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
 import type { DrawnRow } from './drawnRow.ts';
+import { fillsScreen } from './terminalReplies.ts';
 import { withoutSequences } from './terminalText.ts';
 import { TypedLine } from './typedLine.ts';
 
@@ -41,6 +42,7 @@ export class Takeover {
   #shown = 0;
   /** Lines that came whole, in a paste: what the terminal shows of them comes later. */
   #pasted: { text: string; left: string }[] = [];
+  #hasScreen = false;
   #isSending = false;
 
   get isLocked(): boolean {
@@ -78,16 +80,20 @@ export class Takeover {
     }
   }
 
-  /** A line is secret where a secret was asked for, or the terminal didn't show it as it was typed. */
+  /**
+   * A line is secret where a secret was asked for, or the terminal didn't show it as it was typed. Programs that fill the
+   * screen take most keys without showing them.
+   */
   #judge(line: string, isWhole: boolean) {
     if (CHOICE.test(line)) return;
     if (this.#isAsked) this.#secrets.add(line);
-    else if (line.length < TELLING_CHARS || this.#shown * 2 >= this.#typed.length) return;
+    else if (this.#hasScreen || line.length < TELLING_CHARS || this.#shown * 2 >= this.#typed.length) return;
     else if (isWhole) this.#pasted.push({ text: line, left: line });
     else this.#secrets.add(line);
   }
 
   noteOutput(chunk: string): void {
+    this.#hasScreen = fillsScreen(chunk, this.#hasScreen);
     // The program went on to another line by itself: what was typed until then may stand there alone.
     const { text } = this.line;
     if (this.#isAsked && text.length >= TELLING_CHARS && chunk.includes('\n')) this.#secrets.add(text);

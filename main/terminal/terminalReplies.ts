@@ -22,12 +22,19 @@ const REPLY_OR_OLD_MOUSE = new RegExp(`^(?:${[...REPORTS, OLD_MOUSE].join('|')})
 export const isTerminalAutomaticReply = (data: unknown, { oldMouse = false } = {}): data is string =>
   typeof data === 'string' && data.length <= MAX_REPLY && (oldMouse ? REPLY_OR_OLD_MOUSE : REPLY).test(data);
 
-const MOUSE_MODE = /\x1b\[\?(?:[\d;]*;)?(?:1000|1002|1003)(?:;[\d;]*)?([hl])/g;
+/** What programs have asked of the terminal, by the numbers of its modes. */
+const modeOf = (...numbers: number[]) =>
+  new RegExp(String.raw`\x1b\[\?(?:[\d;]*;)?(?:${numbers.join('|')})(?:;[\d;]*)?([hl])`, 'g');
+const MOUSE = modeOf(1000, 1002, 1003);
+const OWN_SCREEN = modeOf(47, 1047, 1049);
 
-/** Whether programs hear the mouse after this output; `before` where it says nothing about it. */
-export function reportsMouse(output: string, before: boolean): boolean {
+function isOn(mode: RegExp, output: string, before: boolean): boolean {
   if (!output.includes('\x1b[?')) return before;
-  let reports = before;
-  for (const [, last] of output.matchAll(MOUSE_MODE)) reports = last === 'h';
-  return reports;
+  let now = before;
+  for (const [, last] of output.matchAll(mode)) now = last === 'h';
+  return now;
 }
+/** Whether programs hear the mouse after this output; `before` where it says nothing about it. */
+export const reportsMouse = (output: string, before: boolean): boolean => isOn(MOUSE, output, before);
+/** Whether a program fills the screen, such as an editor. */
+export const fillsScreen = (output: string, before: boolean): boolean => isOn(OWN_SCREEN, output, before);

@@ -173,8 +173,15 @@ test('only what was asked for as a secret, or typed unseen, is hidden from the a
     await shows(id, asks);
     for (const key of `${typed}\r`) host.write(id, key);
   }
-  await shows(id, /# $/);
-  await until('The person is told no more to type it', () => hands.at(-1) === null);
-  agent.resumeTakeover(id);
+  for (const end of ['', '\x03']) {
+    // The first one has just been answered by an empty line.
+    if (end) {
+      assert.ok((await agent.send(id, `bash -c 'read -rsp "PIN: " a'`, WAIT)).needsUserTakeover);
+      host.write(id, end);
+    }
+    await shows(id, /# $/);
+    await until('The person is told no more to type it', () => hands.at(-1) === null);
+    agent.resumeTakeover(id);
+  }
   assert.match(agent.tail(id).text, /\[y\/N\] y\n[\s\S]*yes: •••• y ••••/);
 });
