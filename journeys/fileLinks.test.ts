@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { until } from '../shared/testing/until.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
+import { FERRY_FILES } from '../stand-ins/sites/ferryFiles.ts';
 import { FERRY_HOST } from '../stand-ins/sites/names.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { closeView, openBrowser, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -58,4 +62,10 @@ test('a link to a PDF, a spreadsheet or an archive says what it is, and leads to
     const broken = await page.evaluate(() => document.querySelector('.BrowserNotice[data-kind=bad]')?.textContent);
     assert.equal(broken, undefined);
   }
+  // Whoever wants it there has it.
+  const saved = join(desk.folder, 'all.zip');
+  await electron.answerSaveDialog(saved);
+  await page.click({ role: 'button', name: 'Download' });
+  await until('The archive is saved', () => existsSync(saved) && readFileSync(saved).length > 0);
+  assert.deepEqual(readFileSync(saved), FERRY_FILES['/all.zip']!.bytes);
 });
