@@ -41,3 +41,12 @@ test('a text with marks is shown as it is read, and edited as it is written', as
   assert.match(written, /^---\ntags: club\n---\n# Sailing club\n/);
   await page.close();
 });
+
+test('a picture is not fetched only to learn its revision', async () => {
+  const page = await pages.open({ scene: 'view-file', width: 1280 });
+  await page.click('.FilesView-list li:nth-child(4) > button');
+  await page.waitFor(() => fake.asked.some(([name]) => name === 'localRunner:filesRead'));
+  const [, path, options] = (await page.asked('localRunner:filesRead'))[0]!;
+  assert.deepEqual([path, options], ['logo.png', { encoding: 'base64', length: 1 }]);
+  await page.close();
+});
