@@ -23,12 +23,19 @@ export interface FormulaProps {
   isLine: boolean;
 }
 
+/** In a sentence, it may be wider than the line, and then it scrolls. */
+const LONG = 60;
+
 export const Formula = memo(({ written, isLine }: FormulaProps) => {
   const pen = useLaterModule(drawing);
   const drawn = useMemo(() => pen?.drawFormula(written, isLine), [pen, written, isLine]);
   if (drawn === null) return <span className="Formula-unknown">{written}</span>;
   return (
-    <span className="Formula" data-line={isLine || undefined}>
+    <span
+      className="Formula"
+      data-line={isLine || undefined}
+      data-long={(!isLine && written.length > LONG) || undefined}
+    >
       {drawn}
       <span className="Formula-written">{written}</span>
     </span>
