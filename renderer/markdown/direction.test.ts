@@ -18,6 +18,7 @@ test('a block runs as most of its letters do, and names go along with what is ar
     ['Это тоже обычное предложение', 'ltr'],
     ['Microsoft Excel', 'own'],
     ['ب (ba)', null],
+    ['مرحبا', 'own'],
     ['Dear Mr. Smith,', 'ltr'],
     ['C++', 'own'],
     ['5 + 5 = 10.', null],
@@ -37,7 +38,9 @@ test('names go along with the text before them, and code says nothing', () => {
       ['Here is the letter, as you asked:', 'שלום רב,', 'Radiator', 'Let me know if it suits you', 'Yael'],
       'ltr rtl rtl ltr -',
     ],
-    [['רשימה', 'Dear Sara,', 'Thanks for all of it', 'Mia'], 'rtl ltr ltr -'],
+    [['רשימה', 'Dear Sara,', 'Thanks for all of it', 'Mia'], '- ltr ltr -'],
+    [['مرحبا'], 'rtl'],
+    [['This is how people say hello:', 'مرحبا', 'مرحبا means hello'], 'ltr - -'],
     [['Excel', 'And a sentence in English'], '- ltr'],
   ];
   for (const [texts, directions] of cases) {

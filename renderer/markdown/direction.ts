@@ -24,6 +24,7 @@ const LEFTWARD_SENTENCE = new RegExp(
 const SENTENCE = new RegExp(`(?<!${IN_WORD})(?:${SMALL}${IN_WORD}*,? ){2}${SMALL}|${IDEOGRAPHS}{5}`, 'u');
 /** `Dear Sara,` is no name. */
 const ENDS_WORDS = /\p{L}[,.:;!?](?:\s|$)/u;
+const ENDS_LEFTWARD_WORDS = new RegExp(`[${LEFTWARD}][,.!?،؟](?:\\s|$)`);
 /** It runs from left to right within any text, as code does. */
 const ADDRESS = /(?<![!-~])[!-~]*(?:[@/\\]|\w\.\w)[!-~]*/g;
 const LETTER = /\p{L}/u;
@@ -50,10 +51,13 @@ export function directionOf(words: string): Direction {
     return LETTER.test(words) ? 'own' : null;
   }
   const { leftward, all, hasSentence } = shareOf(words);
-  if (leftward * 2 > all) return 'rtl';
-  if (hasSentence) return 'ltr';
+  const isMost = leftward * 2 > all;
+  if (hasSentence && !isMost) return 'ltr';
   // A third is enough where the others are names.
-  return leftward * 3 >= all && LEFTWARD_SENTENCE.test(words) ? 'rtl' : null;
+  const isEnough = leftward * 3 >= all && LEFTWARD_SENTENCE.test(words);
+  if (isEnough || (isMost && ENDS_LEFTWARD_WORDS.test(words))) return 'rtl';
+  // A single word may be followed by what it means: a growing list of them must not change sides with each.
+  return leftward === all ? 'own' : null;
 }
 
 type Block = Token | Tokens.ListItem | Tokens.TableCell;
@@ -85,14 +89,19 @@ function knownOf(block: Block): Known {
 }
 
 const isDecided = (block: Block) => ['rtl', 'ltr'].includes(knownOf(block).direction ?? '');
+const runsLeftward = (block: Block) => {
+  const { direction, isLeftwardAnywhere } = knownOf(block);
+  return direction === 'rtl' || (direction === 'own' && isLeftwardAnywhere);
+};
 
 /** Names go along with the text before them, and at its beginning with what follows. */
 export function followDirections(blocks: readonly Token[]): void {
   if (!blocks.some(block => knownOf(block).isLeftwardAnywhere)) return;
-  let before = blocks.find(isDecided);
+  const first = blocks.find(isDecided) ?? blocks.find(block => knownOf(block).direction === 'own');
+  let isLeftward = first !== undefined && runsLeftward(first);
   for (const block of blocks) {
-    if (isDecided(block)) before = block;
-    else knownOf(block).around = before && knownOf(before).direction === 'rtl' ? 'rtl' : undefined;
+    if (isDecided(block)) isLeftward = runsLeftward(block);
+    else knownOf(block).around = isLeftward ? 'rtl' : undefined;
   }
 }
 
