@@ -274,11 +274,12 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     const session = sessions.get(sessionId);
     if (!session) return false;
     const isTyped = !isTerminalAutomaticReply(data, { oldMouse: session.reportsMouse });
+    if (!isTyped) return writeTo(session, data);
     // Before it is written: its end may start a program.
-    if (isTyped) noteTyping(session);
+    noteTyping(session);
     const before = { bytesTotal: session.bytesTotal, isAsked: asksForSecret(session), row: rowOf(session) };
     if (!writeTo(session, data)) return false;
-    if (isTyped) session.takeover.noteWritten(data as string, before);
+    session.takeover.noteWritten(data as string, before);
     if (session.waitsFor === 'line' && session.takeover.line.isEmpty) session.waitsFor = null;
     tellHand(session);
     return true;
