@@ -58,7 +58,7 @@ for (const [name, password] of [
   });
 }
 
-test('an answer goes on when the computer changes its network, and comes where streams are held back', async () => {
+test('an answer goes on when the computer changes its network, whose old connections fall silent', async () => {
   await using at = await setUpCompany();
   const { core } = at.desk;
   const { page } = at.application;
@@ -68,10 +68,16 @@ test('an answer goes on when the computer changes its network, and comes where s
   const begun = await answerText(page);
   at.company.change();
   core.runs.pace(1_000);
-  const whole = await wholeAnswer(page, { waits: 3 });
+  const whole = await wholeAnswer(page, { waits: 2 });
   assert.ok(whole.length > begun.length && whole.startsWith(begun), `${begun} became ${whole}`);
+});
 
+test('an answer comes where something on the way holds streams back', async () => {
+  await using at = await setUpCompany();
+  const { core } = at.desk;
+  const { page } = at.application;
+  await signIn(page, core.people.user);
   at.company.holdStreams();
   await say(page, 'Good evening');
-  assert.notEqual(await wholeAnswer(page, { waits: 3 }), '');
+  assert.notEqual(await wholeAnswer(page, { waits: 2 }), '');
 });
