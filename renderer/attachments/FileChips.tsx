@@ -39,6 +39,9 @@ export function FileChips({ chat, bags }: InField) {
   );
 }
 
+/** Many scroll: the one that has just come is seen. */
+const showIt = (chip: HTMLElement | null) => chip?.scrollIntoView({ block: 'nearest' });
+
 /** Stands for all files of a folder that go along, beside the list that goes with them. */
 function FolderChip({ files }: { files: readonly ChosenFile[] }) {
   const t = useWords(attachmentWords);
@@ -51,7 +54,7 @@ function FolderChip({ files }: { files: readonly ChosenFile[] }) {
     for (const file of files) if (file.state === 'failed') chosenFiles.retry(file.id);
   };
   return (
-    <li className="FileChip" data-bad={bad !== undefined || undefined}>
+    <li ref={showIt} className="FileChip" data-bad={bad !== undefined || undefined}>
       <span className="FileChip-icon">{isGoing ? <Spinner /> : <FolderIcon />}</span>
       <span className="FileChip-words">
         <b title={name}>{name}</b>
@@ -94,7 +97,7 @@ function FileChip({ file }: { file: ChosenFile }) {
   const name = many ? t.several(many) : onOneLine(file.name);
   const canRetry = state === 'failed' && trouble?.code !== 'unreadable';
   return (
-    <li className="FileChip" data-bad={trouble !== undefined || undefined}>
+    <li ref={showIt} className="FileChip" data-bad={trouble !== undefined || undefined}>
       <span className="FileChip-icon">
         <Picture file={file} />
       </span>
