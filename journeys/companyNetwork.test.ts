@@ -70,6 +70,12 @@ test('an answer goes on when the computer changes its network, whose old connect
   core.runs.pace(1_000);
   const whole = await wholeAnswer(page, { waits: 2 });
   assert.ok(whole.length > begun.length && whole.startsWith(begun), `${begun} became ${whole}`);
+
+  // Nothing says so to a message that follows at once, but that the computer was asleep.
+  at.company.change();
+  await at.application.electron.resume();
+  await say(page, 'Good evening');
+  await page.waitForText('You asked: “Good evening”');
 });
 
 test('an answer comes where something on the way holds streams back', async () => {
