@@ -309,7 +309,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
 
   /** The assistant's line goes out now. */
   function beginOwnLine(session: TerminalSession) {
-    if (!session.own?.isLast) session.takeover.line.begin(rowOf(session));
+    if (!session.own?.isLast) session.takeover.begin(rowOf(session));
     session.own = { isLast: true, group: null };
     session.waitsFor = null;
   }

@@ -101,6 +101,8 @@ export interface Front {
   is: 'shell' | 'carrier' | 'program';
   /** It gets each key as it is pressed, where otherwise the terminal gathers lines. */
   isByKey: boolean | null;
+  /** What is typed is drawn by itself, as shells do for a command; for a single answer they leave that to the terminal. */
+  isEditor: boolean | null;
   /** So many bytes it waits for from the terminal; 0 while it waits for none. */
   asksFor: number | null;
 }
@@ -111,11 +113,15 @@ const TAKES_COMMANDS = new RegExp(
   String.raw`^-?(?:${SHELLS})(?: (?:--(?:rcfile|init-file)[ =]\S+|[-+][oO] \S+|--(?!command)\S+|[-+][^-\sc][^\sc]*))*$`,
 );
 const CARRIES_SHELL = /^(?:ssh|mosh-client|tmux|screen|docker|podman|nerdctl|kubectl|lxc|incus|su|sudo|doas)$/;
+/** What follows runs with the rights of somebody else, and without it a shell does. */
+const AS_SOMEBODY = /^(?:sudo|doas)(?: -\w*[gpu] \S+| -\S+| \w+=\S*)*(?: |$)|^su (?:.* )?(?:-\w*c|--command)[ =]/;
 
 /** By how it was started, such as “/bin/bash -l”. */
 export function kindOf(command: string): Front['is'] {
   const called = command.trim().replace(/^\S*\//, '');
   if (TAKES_COMMANDS.test(called)) return 'shell';
+  const run = called.replace(AS_SOMEBODY, '');
+  if (run !== called && run !== '') return kindOf(run) === 'program' ? 'program' : 'carrier';
   return CARRIES_SHELL.test(called.split(/[ :]/, 1)[0]!) ? 'carrier' : 'program';
 }
 
@@ -139,13 +145,15 @@ function asksFor(pid: number): number | null {
   }
 }
 
-async function isByKey({ terminal }: Listed): Promise<boolean | null> {
+async function keysFrom({ terminal }: Listed): Promise<Pick<Front, 'isByKey' | 'isEditor'>> {
   const isLinux = process.platform === 'linux';
   // The kernel's number of a device, whose middle is the kind of it.
   const number = (Number(terminal) & 0xff) | ((Number(terminal) >>> 12) & 0xfff00);
   const device = isLinux ? ['-F', `/dev/pts/${number}`] : ['-f', `/dev/${terminal}`];
   const { code, stdout } = await runTool('/bin/stty', ['-a', ...device], { timeoutMs: TOOL_TIMEOUT_MS });
-  return code === 0 ? /(?:^|\s)-icanon\b/.test(stdout) : null;
+  if (code !== 0) return { isByKey: null, isEditor: null };
+  const isOff = (setting: string) => stdout.split(/\s+/).includes(`-${setting}`);
+  return { isByKey: isOff('icanon'), isEditor: isOff('icanon') && isOff('echo') };
 }
 
 /** What the person sees of it has a terminal of its own, which isn't below it. */
@@ -180,7 +188,7 @@ export async function frontOf(root: number): Promise<Front | null> {
     front = {
       group: first.group,
       is: kindOf(command),
-      isByKey: await isByKey(first),
+      ...(await keysFrom(first)),
       asksFor: asked.length > 0 ? Math.max(...asked) : null,
     };
     if (front.is !== 'carrier') return front;

@@ -36,8 +36,10 @@ export class Takeover {
   #isLocked = false;
   #answeredAt: number | null = null;
   readonly #secrets = new Set<string>();
-  /** Of the line that is being typed: whether it answers a question for a secret, and what of it the terminal has shown. */
+  /** Of the line that is being typed: whether it answers a question for a secret, and what had been typed before that. */
   #isAsked = false;
+  #before = '';
+  /** What of it the terminal has shown. */
   #typed = '';
   #shown = 0;
   /** Lines that came whole, in a paste: what the terminal shows of them comes later. */
@@ -51,8 +53,11 @@ export class Takeover {
 
   lock(): void {
     this.#isLocked = true;
-    // Typed before it was asked for.
-    if (this.line.text !== '') this.#isAsked = true;
+    const { text } = this.line;
+    if (this.#isAsked || text === '') return;
+    // Typed before it was asked for, or a key that something else has taken.
+    this.#isAsked = true;
+    this.#before = text;
   }
 
   /** The assistant types, or has done so. */
@@ -60,9 +65,18 @@ export class Takeover {
     this.#isSending = isSending;
   }
 
+  /** Nothing has been typed yet. Keys that a program has taken since the last line belong to no other. */
+  begin(row: DrawnRow): void {
+    this.line.begin(row);
+    this.#forgetLine();
+  }
+  #forgetLine() {
+    [this.#typed, this.#shown, this.#isAsked, this.#before] = ['', 0, false, ''];
+  }
+
   /** Each write of a person, and a command that was placed for one. */
   noteWritten(text: string, { bytesTotal, isAsked, row }: Written): void {
-    if (this.line.isEmpty) this.line.begin(row);
+    if (this.line.isEmpty) this.begin(row);
     this.#isAsked ||= isAsked;
     let isWhole = this.#typed === '';
     const typed = text.replace(PASTED, (_all, pasted: string) => pasted.replace(/[\r\n]/g, ''));
@@ -75,7 +89,7 @@ export class Takeover {
       if (line !== '') this.#judge(line, isWhole);
       // An empty line and an interrupt answer, too; a cleared one is typed again.
       if (this.#isLocked && key !== '\x15') this.#answeredAt = bytesTotal;
-      [this.#typed, this.#shown, this.#isAsked] = ['', 0, false];
+      this.#forgetLine();
       isWhole = true;
     }
   }
@@ -86,17 +100,25 @@ export class Takeover {
    */
   #judge(line: string, isWhole: boolean) {
     if (CHOICE.test(line)) return;
-    if (this.#isAsked) this.#secrets.add(line);
+    if (this.#isAsked) this.#keep(line);
     else if (this.#hasScreen || line.length < TELLING_CHARS || this.#shown * 2 >= this.#typed.length) return;
     else if (isWhole) this.#pasted.push({ text: line, left: line });
     else this.#secrets.add(line);
+  }
+
+  #keep(answer: string) {
+    for (const secret of this.#secretsOf(answer)) this.#secrets.add(secret);
+  }
+  #secretsOf(answer: string): string[] {
+    const since = answer.startsWith(this.#before) ? answer.slice(this.#before.length) : '';
+    return since.length < TELLING_CHARS ? [answer] : [answer, since];
   }
 
   noteOutput(chunk: string): void {
     this.#hasScreen = fillsScreen(chunk, this.#hasScreen);
     // The program went on to another line by itself: what was typed until then may stand there alone.
     const { text } = this.line;
-    if (this.#isAsked && text.length >= TELLING_CHARS && chunk.includes('\n')) this.#secrets.add(text);
+    if (this.#isAsked && text.length >= TELLING_CHARS && chunk.includes('\n')) this.#keep(text);
     if (this.#shown === this.#typed.length && this.#pasted.length === 0) return;
     const plain = withoutSequences(chunk);
     for (const character of plain) if (character === this.#typed[this.#shown]) this.#shown++;
@@ -132,7 +154,7 @@ export class Takeover {
   /** Of output as it came: once it is drawn, half of what went on in a second row is gone, and nobody knows the other. */
   mask(text: string): string {
     const hidden = [...this.#secrets, ...this.#pasted.map(one => one.text)];
-    if (this.#isAsked && this.line.text.length >= TELLING_CHARS) hidden.push(this.line.text);
+    if (this.#isAsked && this.line.text.length >= TELLING_CHARS) hidden.push(...this.#secretsOf(this.line.text));
     hidden.sort((a, b) => b.length - a.length);
     return hidden.reduce((shown, secret) => shown.replace(overRows(secret), MASK), text);
   }

@@ -20,7 +20,17 @@ test('a shell that takes commands is told from one that runs a script', () => {
       'zsh -o vi',
       'sh',
     ],
-    carrier: ['ssh anna@site.example', '/usr/bin/tmux attach', 'docker run -it debian bash', 'sudo -s', 'tmux: client'],
+    carrier: [
+      'ssh anna@site.example',
+      '/usr/bin/tmux attach',
+      'docker run -it debian bash',
+      'tmux: client',
+      'sudo -s',
+      'sudo -iu anna',
+      'sudo -E /bin/bash -l',
+      'sudo su -',
+      'su - anna',
+    ],
     program: [
       'bash deploy.sh',
       '/bin/sh ./publish',
@@ -29,6 +39,9 @@ test('a shell that takes commands is told from one that runs a script', () => {
       './refresh',
       'push',
       'vim a.sh',
+      '/usr/bin/sudo apt install git ',
+      'sudo -u anna LANG=C ./publish',
+      'su anna -c make',
       '',
     ],
   };
@@ -65,7 +78,8 @@ test('a prompt is told from other rows', () => {
 
 test('where the system tells less, nothing is typed but into what surely reads', () => {
   const cases: [front: Partial<Front> | null, row: string, turn: Turn][] = [
-    [{ is: 'shell', isByKey: true }, 'odd', 'free'],
+    [{ is: 'shell', isByKey: true, isEditor: true }, 'odd', 'free'],
+    [{ is: 'shell', isByKey: true, isEditor: false }, 'Update? [Y/n] ', 'program'],
     [{ is: 'shell', isByKey: false }, '$ ', 'free'],
     [{ is: 'shell', isByKey: false }, 'Name: ', 'program'],
     [{ is: 'shell', isByKey: false, asksFor: 1 }, '$ ', 'program'],
@@ -77,7 +91,7 @@ test('where the system tells less, nothing is typed but into what surely reads',
     [null, '$ ', 'program'],
   ];
   for (const [front, row, turn] of cases) {
-    const seen = front && { group: 1, is: 'program' as const, isByKey: null, asksFor: null, ...front };
+    const seen = front && { group: 1, is: 'program' as const, isByKey: null, isEditor: null, asksFor: null, ...front };
     const at = { front: seen, row: drawnRow(row), line: new TypedLine(), ownGroup: 7 };
     assert.equal(turnAt(at), turn, JSON.stringify([front, row]));
   }
@@ -140,11 +154,14 @@ test('the assistant is let in wherever a shell plainly waits', {
     ['half a line', ['ls'], false],
     ['the rest of a line', ['\x1b[H', '\x15'], false],
     ['half a command', ['\x03', 'cat > notes <<END\r'], false],
+    ['its end', ['\x03'], true],
+    ['a question for one key', ['read -rn1 -p "Update? " a\r'], false],
+    ['its answer', ['n'], true],
   ];
   for (const [what, keys, isLetIn] of cases) {
     for (const key of keys) host.write(id, key);
     const sent = agent.send(id, 'echo o$((1))k', WAIT).then(
-      ({ outputTail }) => /^o1k$/m.test(outputTail),
+      ({ outputTail }) => /^o1k$/m.test(outputTail) || `It went elsewhere: ${outputTail}`,
       () => false,
     );
     assert.equal(await sent, isLetIn, what);
@@ -159,9 +176,11 @@ test('only what was asked for as a secret, or typed unseen, is hidden from the a
   const id = await open();
   writeFileSync(
     join(folder, 'install'),
-    'read -rsp "Password: " a; echo; read -rp "Install? [y/N] " b; read -rsp "Geheim? " c; echo; echo "yes: $a $b $c"; read -rsp "Password: " d; echo',
+    'read -rsn1 k; read -rsp "Password: " a; echo; read -rp "Install? [y/N] " b; read -rsp "Geheim? " c; echo; echo "yes: $a $b $c"; read -rsp "Password: " d; echo',
   );
-  assert.ok((await agent.send(id, 'bash install', WAIT)).needsUserTakeover);
+  await agent.send(id, 'bash install', WAIT);
+  // Any key goes on, and is no part of the answer.
+  host.write(id, 'k');
   const answers: [asks: RegExp, typed: string][] = [
     [/Password: $/, 'hunter2'],
     [/Install\? \[y\/N\] $/, 'y'],

@@ -21,7 +21,7 @@ export function waitsForCommand({ front, row }: Seen): boolean {
   if (front?.is === 'carrier') return isShellPrompt(row);
   if (front?.is !== 'shell') return false;
   // For a command it has a line editor, and for anything else it puts the terminal back.
-  if (front.isByKey) return true;
+  if (front.isEditor) return true;
   return front.asksFor === null ? isShellPrompt(row) : front.asksFor >= COMMAND_BYTES;
 }
 

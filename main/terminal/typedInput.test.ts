@@ -71,7 +71,9 @@ test('a line is begun until it is run, given up or empty again', () => {
     [['\x0c'], `\x1b[H\x1b[2J${prompt}`, false],
     // Read by a program that has ended, and by none.
     [['j', 'q'], `:\r\x1b[K\x1b[?1l${prompt.replace('01', '02')}`, false],
+    [['j', 'q'], 'anna@desk:~/b (main) $ ', false],
     [['cat'], `cat${prompt}cat`, true],
+    [['cat'], 'anna@desk:~/b (main) $ cat', true],
     // A program in the background has printed something.
     [['ls'], `${prompt}ls\x1b[?1ldone\r\n`, true],
     [['项目', back, '\x0b'], `${prompt}项目\b\b\b\b\x1b[K`, false],

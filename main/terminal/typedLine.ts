@@ -1,4 +1,4 @@
-import { type DrawnRow, endsAtCursor } from './drawnRow.ts';
+import { type DrawnRow, endsAtCursor, isShellPrompt } from './drawnRow.ts';
 
 const MAX_INPUT = 2000;
 const INTERRUPT = '\x03';
@@ -28,13 +28,18 @@ export class TypedLine {
 
   /** Nothing has been typed yet. */
   begin(row: DrawnRow): void {
+    this.#text = '';
+    this.#behind = 0;
+    this.#isUnknown = false;
     const prompt = promptOf(row);
     if (prompt !== '') this.#prompts.add(prompt);
   }
 
   /** Keys may have gone to a program that has ended, or have taken back what others wrote: then only the prompt is left. */
   isOpen(row: DrawnRow): boolean {
-    return !this.isEmpty && !this.#prompts.has(promptOf(row));
+    if (this.isEmpty || this.#prompts.has(promptOf(row))) return false;
+    // That prompt may be a new one. What was typed last would stand right before the cursor.
+    return this.#isUnknown || !isShellPrompt(row) || row.before.at(-1) === this.#text.at(-1);
   }
 
   /** Some people's prompt looks like what others see within a command. */
