@@ -12,20 +12,26 @@ import { makeReading } from './page/reading.ts';
 import { makeView } from './page/view.ts';
 import { makeWriting } from './page/writing.ts';
 
-/** A value of the page, by the text that makes it there. */
+/** What a module makes in the page. */
 interface Made<Value> {
-  text: string;
+  name: string;
+  /** The declarations that it needs there, its own last. */
+  declared: readonly string[];
   /** For the compiler alone. */
   value?: Value;
 }
-const data = <Value>(value: Value): Made<Value> => ({ text: JSON.stringify(value) });
-const made = <Parts extends unknown[], Value>(
+const data = <Value>(value: Value): Made<Value> => ({ name: JSON.stringify(value), declared: [] });
+function made<Parts extends unknown[], Value>(
   make: (...parts: Parts) => Value,
   ...parts: { [At in keyof Parts]: Made<Parts[At]> }
-): Made<Value> => ({ text: `(${make})(${parts.map(({ text }) => text).join()})` });
+): Made<Value> {
+  const name = `by_${make.name}`;
+  const own = `const ${name} = (${make})(${parts.map(part => part.name).join()});`;
+  return { name, declared: [...new Set([...parts.flatMap(part => part.declared), own])] };
+}
 /** As the protocol calls it: on an element, or on the page's global object. */
-const sent = <Functions>({ text }: Made<Functions>, name: keyof Functions & string) =>
-  `function (...given) { return ${text}.${name}(this, ...given); }`;
+const sent = <Functions>({ name, declared }: Made<Functions>, member: keyof Functions & string) =>
+  `function (...given) { ${declared.join('\n')} return ${name}.${member}(this, ...given); }`;
 
 const view = made(makeView);
 const controls = made(makeControls);

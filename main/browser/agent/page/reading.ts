@@ -40,16 +40,15 @@ export type Reading = ReturnType<ReturnType<typeof makeReading>['newReading']>;
 
 export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Comparing, price: string) {
   const PRESSES = /^(?:button|submit|reset|image)$/;
-  const BUTTONS = [
-    'button,summary,[role=button],[role=tab],[role=option],[role=menuitem],[role=switch]',
-    'input:is([type=button],[type=submit],[type=reset],[type=image])',
-  ].join();
+  const BUTTONS = 'summary,[role=button],[role=tab],[role=option],[role=menuitem],[role=switch]';
+  /** They tell something without any attribute, too. */
+  const NAMED = /^(?:input|select|textarea|button|summary|svg)$/;
   const FIELDS = [
     'input,select,textarea,[role=combobox],[role=textbox],[aria-haspopup=listbox]',
     '[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]',
   ].join();
   const INLINE = /^(?:a|b|em|i|label|mark|small|span|strong|time|u)$/;
-  const ASIDE = '[role=status],[role=log],[role=marquee],[role=timer],output,marquee';
+  const ASIDE = /^(?:status|log|marquee|timer)$/;
   /** As many texts as are read of a row, and on each side of an element. */
   const ROW = 20;
   const NEAR = 40;
@@ -101,26 +100,25 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
     }
     function read(seen: Seen): Read {
       const node = own(seen.node);
-      const said = (name: string) => tidy(node.getAttribute(name));
-      const isField = node.matches(FIELDS);
-      const hints = [
-        said('alt'),
-        said('title'),
-        node.localName === 'svg' && tidy(node.querySelector('title')?.textContent),
-      ];
-      const isPress = node.localName === 'button' || PRESSES.test(node.type ?? '');
+      const { localName } = node;
+      // Most elements of a page only hold others: reading it shouldn't take longer for them.
+      const isBare = !node.hasAttributes() && !NAMED.test(localName);
+      const said = (name: string) => (isBare ? '' : tidy(node.getAttribute(name)));
+      const isField = !isBare && node.matches(FIELDS);
+      const isPress = localName === 'button' || (isField && PRESSES.test(node.type ?? ''));
+      const hints = [said('alt'), said('title'), localName === 'svg' && tidy(node.querySelector('title')?.textContent)];
       if (isField) hints.push(said('placeholder'), isPress && said('value'), said('name'));
       const found: Read = {
         parts: [],
-        isButton: node.matches(BUTTONS),
-        isAside: node.matches(ASIDE),
+        isButton: isPress || (!isBare && node.matches(BUTTONS)),
+        isAside: /^(?:output|marquee)$/.test(localName) || ASIDE.test(said('role')),
         leadsTo: leadsTo(node),
         label: said('aria-label'),
         hint: hints.find(Boolean) || '',
       };
       if (isField) found.value = heldBy(node);
       if (isField && !isPress) found.name = said('name');
-      if (isField && node.localName !== 'button') return found;
+      if (isField && localName !== 'button') return found;
       // Players hide their buttons while nobody points there.
       if (found.isButton && !found.hint && !isVisible(node)) found.hint = tidy(node.textContent);
       let isShown: boolean | undefined;
@@ -140,7 +138,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
       };
       node.shadowRoot?.childNodes.forEach(add);
       node.childNodes.forEach(add);
-      const page = node.localName === 'iframe' ? (node as unknown as HTMLIFrameElement).contentDocument : null;
+      const page = localName === 'iframe' ? (node as unknown as HTMLIFrameElement).contentDocument : null;
       if (page?.documentElement) add(page.documentElement);
       return found;
     }
