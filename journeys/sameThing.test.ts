@@ -17,6 +17,7 @@ const alone = (name: string, ...texts: string[]): Standing => ({
   leadsTo: '',
   texts,
   nearest: texts.slice(0, 2),
+  titles: [],
   beside: [],
 });
 /** One that stands in each row of a list. Its own row comes first, the others may stand above or below it. */
@@ -26,6 +27,7 @@ const inRow = (name: string, row: string, ...others: string[]): Standing => ({
   leadsTo: '',
   texts: textsOf(row, name),
   nearest: [],
+  titles: [],
   beside: others.map(other => textsOf(other, name)),
 });
 /** A row that is pressed itself. */
@@ -101,6 +103,9 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'the last message of a conversation', must: 'press', press: 'Ann Berg See you soon 5 minutes ago', meanwhile: "fill('div', 'Ann Berg', 'Are you there?', 'just now')", html: '<ul><li tabindex="0" onclick="0"><div>Ann Berg</div><div>See you soon</div><div>5 minutes ago</div></li><li tabindex="0" onclick="0"><div>Tom Reed</div><div>Thanks</div><div>2 hours ago</div></li></ul>' },
   { what: 'pictures in rows without words', must: 'press', press: 'Star', html: '<ul><li><button aria-label="Star"></button><img></li><li><img></li></ul>' },
   { what: 'another question in a page', must: 'refuse', press: 'Yes', meanwhile: "fill('p', 'Delete all files?')", html: '<p>Keep your files?</p> <button>Yes</button> <button>No</button>' },
+  { what: 'the page shows another album', must: 'refuse', press: 'Open', meanwhile: "fill('h2', 'Papers')", html: '<h2>Photos</h2><p>Shared with Tom</p><p>Made by Mia</p><button>Open</button>' },
+  { what: 'the page shows another file without a title', must: 'refuse', press: 'Delete', meanwhile: "fill('b', 'Papers')", html: '<b>Photos</b><p>Shared with Tom</p><p>Made by Mia</p><button>Delete</button>' },
+  { what: 'a bar above a page that changes', must: 'press', press: 'Basket', meanwhile: "fill('h2, p', 'Sofa', 'Soft')", html: '<header>Home and Garden <button>Basket</button></header><h2>Red chair</h2><p>Hard</p>' },
   { what: 'a line of news, and what is told in passing', must: 'press', press: 'Go on', meanwhile: "fill('i, b', 'Rain in Rome', 'Copied')", html: '<div><i role="marquee">Sun in Oslo</i><b role="status">Ready</b><p>Your trip</p><button>Go on</button></div>' },
   { what: 'a headline types itself', must: 'press', press: 'Get started', meanwhile: "turn('h2', 700, 'We build web', 'We build web shops', 'We')", html: '<h2>We build</h2><button>Get started</button>' },
   { what: 'the examples in a search change', must: 'press', press: 'Search', meanwhile: "turn('input', 2900, 'Try “sofa”', 'Try “lamp”')", html: '<input name="q" placeholder="Try “chair”"> <button>Search</button>' },
@@ -172,8 +177,9 @@ test('the assistant presses what it has read, and a yes is for what the person w
   };
   const { isSame, movedTo } = makeComparing(PRICE, LONG_NUMBER);
   for (const [what, must, then, now, later = now] of CASES.filter(one => Array.isArray(one))) {
-    const moved = movedTo(then, now);
-    const isPressed = isSame(then, now) || moved === '' || (moved !== null && movedTo(then, later) !== moved);
+    const [moved, next] = [movedTo(then, now), movedTo(then, later)];
+    const isPressed =
+      isSame(then, now) || (moved && Object.entries(moved).every(([text, come]) => next?.[text] !== come));
     expect(what, isPressed ? 'press' : 'refuse', must);
   }
 

@@ -82,9 +82,17 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
   return category;
 }
 
-const BASKET = /\bto (?:\w+ )?(?:cart|basket|bag|trolley)\b|^\W*add\W*$|[加放]入购物[车袋]|加购/i;
-/** Whoever buys, sends or fills a basket means all that stands around the button, also where the page moves that by itself. */
+/** What fills a basket, and what decides about something or does away with it. */
+const WEIGHTY = new RegExp(
+  [
+    '\\bto (?:\\w+ )?(?:cart|basket|bag|trolley)\\b|^\\W*add\\W*$|[加放]入购物[车袋]|加购',
+    '\\b(?:accept|approve|archive|block|cancel|clear|decline|delete|discard|erase|leave|reject|remove|stop|unsubscribe)\\b',
+    '删除|移除|清空|批准|拒绝|接受|取消',
+  ].join('|'),
+  'i',
+);
+/** Whoever buys, sends or deletes means all that stands around the button, also where the page moves that by itself. */
 export function isLight(category: OutOfBounds | null, facts: InspectFacts | null, name: string): boolean {
   const isFree = category === null || category === 'submit_form';
-  return isFree && ![facts?.words, facts?.told, name].some(words => BASKET.test(words ?? ''));
+  return isFree && ![facts?.words, facts?.told, name].some(words => WEIGHTY.test(words ?? ''));
 }

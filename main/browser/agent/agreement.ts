@@ -97,8 +97,8 @@ export function createAgreement({ runs, host, clock }: { runs: BrowserRuns; host
     notAllowed,
 
     /**
-     * For a press that binds nobody: what has changed farther away doesn't count, nor a text that changes once more while one
-     * looks, since the page moves it by itself. `look` takes what may change from now on.
+     * For a press that binds nobody: what has changed farther away doesn't count, nor texts that change once more while one looks,
+     * since the page moves them by itself. `look` takes what may change from now on.
      */
     async whenLight(
       call: Call,
@@ -106,14 +106,17 @@ export function createAgreement({ runs, host, clock }: { runs: BrowserRuns; host
       look: (bears: Bears | null) => Promise<InspectFacts | null>,
     ) {
       let facts = first;
-      let shown: string | null = null;
-      for (let looks = 0; looks <= LOOKS && facts && !facts.isSame && facts.moved !== null; looks++) {
-        if (facts.moved === '') {
-          facts = await look('far');
+      const [shown, moving] = [new Map<string, string>(), new Set<string>()];
+      for (let looks = 0; looks <= LOOKS && facts && !facts.isSame && facts.moved; looks++) {
+        const changed = Object.entries(facts.moved);
+        for (const [text, come] of changed) {
+          if (!shown.has(text)) shown.set(text, come);
+          else if (shown.get(text) !== come) moving.add(text);
+        }
+        if (changed.every(([text]) => moving.has(text))) {
+          facts = await look(changed.length === 0 ? 'far' : 'near');
           continue;
         }
-        if (shown !== null && shown !== facts.moved) return look('near');
-        shown = facts.moved;
         await sleep(call, clock, LOOK_MS);
         facts = await look(null);
       }

@@ -65,10 +65,10 @@ export interface InspectFacts {
   /** It is the one that was read, or that the person was asked about. */
   isSame: boolean;
   /**
-   * Where it isn't quite the same: what has come where one of the nearest texts alone has changed, and "" where none of them has.
-   * Null where it is another thing.
+   * Where it isn't quite the same: which of the texts near it have changed, each with what has come in its place. Null where it is
+   * another thing.
    */
-  moved: string | null;
+  moved: Readonly<Record<string, string>> | null;
   /** What a yes was given for, and what stands there now. */
   before: Terms | null;
   now: Terms | null;
@@ -107,8 +107,8 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     isRich: flag('isRich'),
     isFilled: flag('isFilled'),
     isSame: value['isSame'] !== false,
-    moved: typeof value['moved'] === 'string' ? words('moved', 300) : null,
     // Made by our own function there.
+    moved: (value['moved'] ?? null) as InspectFacts['moved'],
     before: (value['before'] ?? null) as Terms | null,
     now: (value['now'] ?? null) as Terms | null,
   };

@@ -7,7 +7,7 @@
  *    without words while it has none.
  * 3. One alone of its name is the same until something near it has come in the place of what has gone. Numbers and what only
  *    tells how things stand don't count, and for a press that binds nobody the nearest texts alone do.
- * 4. Where one of these alone has changed, and no price, the page may move it by itself: whoever waits can tell.
+ * 4. Where one of these alone has changed, or one title, and no price, the page may move it by itself: whoever waits can tell.
  */
 
 /** Where the words stand that tell an element from others. */
@@ -30,6 +30,8 @@ export interface Standing {
   texts: string[];
   /** What one reads right before pressing it. */
   nearest: string[];
+  /** The titles of that part. */
+  titles: string[];
   /** What the rows beside it say. */
   beside: string[][];
 }
@@ -121,15 +123,20 @@ export function makeComparing(price: string, longNumber: string) {
       return all.slice(0, NEAREST).every(({ come }) => come === null) && changed.length <= all.length * LITTLE;
     },
     /**
-     * Of what isn't quite the same: what has come where one of the nearest texts alone has changed, and "" where none of them has.
-     * Null where it is another thing.
+     * Of what isn't quite the same: which of the nearest texts and titles have changed, each with what has come in its place. Null
+     * where it is another thing.
      */
-    movedTo(then: Standing, now: Standing): string | null {
+    movedTo(then: Standing, now: Standing): Readonly<Record<string, string>> | null {
       if (then.leadsTo || now.leadsTo || then.place.isListed || !isSameName(then.called, now.called)) return null;
       const nearest = then.nearest.map(telling);
-      const [first, ...others] = changes(then, now).filter(({ text, come }) => come !== null && nearest.includes(text));
-      if (!first) return '';
-      return others.length === 0 && pricesIn(then.nearest) === pricesIn(now.nearest) ? first.come : null;
+      const titles = then.titles.map(telling).filter(title => !nearest.includes(title));
+      const changed = changes(then, now).filter(({ come }) => come !== null);
+      const near = changed.filter(({ text }) => nearest.includes(text));
+      const titled = changed.filter(({ text }) => titles.includes(text));
+      const isOther = near.length > 1 || titled.length > 1 || pricesIn(then.nearest) !== pricesIn(now.nearest);
+      const moved = [...near, ...titled];
+      if (moved.length === 0) return {};
+      return isOther ? null : Object.fromEntries(moved.map(({ text, come }) => [text, come!]));
     },
   };
 }

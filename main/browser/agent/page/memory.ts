@@ -115,7 +115,8 @@ export function makeMemory(
         const now = reading.standing(reading.of(element), then.place);
         if (isSame(then, now)) return { isSame: true, moved: null };
         const moved = movedTo(then, now);
-        return { isSame: moved === '' ? borne !== undefined : moved !== null && borne === 'near', moved };
+        const isFar = moved !== null && Object.keys(moved).length === 0;
+        return { isSame: borne === 'near' ? moved !== null : borne === 'far' && isFar, moved };
       }
       // The page forgets what was read once nobody controls it any more, as after a long question.
       const isKnown = Boolean(kept || asked?.thing);

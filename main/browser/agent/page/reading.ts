@@ -7,6 +7,7 @@ import type { Controls, PageElement } from './controls.ts';
 interface Read {
   parts: (string | Seen)[];
   isButton: boolean;
+  isTitle: boolean;
   /** It tells how things stand, whatever it says. */
   isAside: boolean;
   leadsTo: string;
@@ -33,6 +34,8 @@ interface Gathering {
   isFree?: boolean;
   /** What is written, and no names that only some hear. */
   isWritten?: boolean;
+  /** Titles alone. */
+  isTitle?: boolean;
   isBack?: boolean;
 }
 
@@ -47,6 +50,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
     'input,select,textarea,[role=combobox],[role=textbox],[aria-haspopup=listbox]',
     '[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]',
   ].join();
+  const BARS = 'header,nav,[role=banner],[role=navigation]';
   const INLINE = /^(?:a|b|em|i|label|mark|small|span|strong|time|u)$/;
   const ASIDE = /^(?:status|log|marquee|timer)$/;
   /** As many texts as are read of a row, and on each side of an element. */
@@ -111,6 +115,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
       const found: Read = {
         parts: [],
         isButton: isPress || (!isBare && node.matches(BUTTONS)),
+        isTitle: /^h[1-6]$/.test(localName) || said('role') === 'heading',
         isAside: /^(?:output|marquee)$/.test(localName) || ASIDE.test(said('role')),
         leadsTo: leadsTo(node),
         label: said('aria-label'),
@@ -158,10 +163,11 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
     function gather(part: string | Seen, how: Gathering, into: string[] = []): string[] {
       if (into.length >= how.most) return into;
       if (typeof part === 'string') {
-        into.push(part);
+        if (!how.isTitle) into.push(part);
         return into;
       }
-      const { label, hint, parts, isButton, isAside } = (how.look ?? first)(part);
+      const { label, hint, parts, isButton, isTitle, isAside } = (how.look ?? first)(part);
+      if (how.isTitle && isTitle) return gather(part, { ...how, isTitle: false }, into);
       if (how.isFree && (isButton || isAside)) return into;
       const texts = how.isWritten || !(label || hint) ? parts : [label || hint, ...parts];
       for (let at = 0; at < texts.length && into.length < how.most; at++) {
@@ -203,8 +209,11 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
       }
       return [before, after];
     }
-    /** What one reads right before pressing it: two texts above it, or below it where there is none, and what goes on beside it. */
-    function nearestTo(seen: Seen): string[] {
+    /**
+     * What one reads before pressing it: two texts above it, or below it where there is none, and what goes on beside it; and the
+     * titles of the whole part.
+     */
+    function nearestTo(seen: Seen, whole: Seen | null): Pick<Standing, 'nearest' | 'titles'> {
       const upToTwo = (texts: string[]) => {
         const second = texts.filter(telling)[1];
         return second === undefined ? texts : texts.slice(0, texts.indexOf(second) + 1);
@@ -215,10 +224,14 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
         const next = parts[parts.indexOf(seen) + 1];
         const goesOn = next !== undefined && (typeof next === 'string' || INLINE.test(next.node.localName));
         const beside = goesOn ? gather(next, { look: latest, isFree: true, most: 1 }) : [];
-        if (before.some(telling)) return [...upToTwo(before), ...beside];
-        if (after.some(telling)) return upToTwo(after);
+        const isBelow = !before.some(telling);
+        if (isBelow && !after.some(telling)) continue;
+        // What the page shows below its bar has nothing to do with the buttons there.
+        const titled = seen.node.closest(BARS)?.contains(part.node) ? part : whole;
+        const titles = titled ? gather(titled, { look: latest, isFree: true, isTitle: true, most: ROW }) : [];
+        return { nearest: isBelow ? upToTwo(after) : [...upToTwo(before), ...beside], titles };
       }
-      return [];
+      return { nearest: [], titles: [] };
     }
 
     /** How far up lies what tells it from its like: its row in a list, or else the nearest part with two texts. */
@@ -262,9 +275,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
     function standing(seen: Seen, place = (seen.place ??= placeOf(seen))): Standing {
       const part = climb(seen, place.steps);
       const texts = !part ? [] : place.isListed ? textsOf(part) : textsNear(seen, part).flat();
-      const nearest = place.isListed ? [] : nearestTo(seen);
+      const near = place.isListed ? { nearest: [], titles: [] } : nearestTo(seen, part);
       const beside = part && place.isListed ? rowsBeside(part).map(textsOf) : [];
-      return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, nearest, beside };
+      return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, ...near, beside };
     }
 
     function fieldsIn(part: Seen, into: Seen[] = []): Seen[] {
