@@ -186,7 +186,10 @@ export const SCRIPTS = {
   },
   browse: {
     zh: '浏览',
-    about: { en: 'pages in the browser beside the chat', zh: '在旁边的浏览器里浏览网页' },
+    about: {
+      en: 'pages in the browser beside the chat; those of http://moving.example.com, such as /browse http://moving.example.com/shop, move by themselves',
+      zh: '在旁边的浏览器里浏览网页；http://moving.example.com 的网页会自己变化，例如 /browse http://moving.example.com/shop',
+    },
     script: browseScript,
   },
   camera: {
