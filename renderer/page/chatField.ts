@@ -89,13 +89,14 @@ export const followTyping = {
     else if (key === 'Enter' && !shiftKey && !isComposing) chosenAt = null;
     goToAnswer();
   },
-  focusin({ target }: FocusEvent) {
+  // These two also tell of a window that is left, and comes back.
+  focus({ target }: FocusEvent) {
     leaveVoid();
     answered = target instanceof Element && target.matches('.Ask form input') ? target : null;
     if (target !== messageField()) chosenAt = null;
     goToAnswer();
   },
-  focusout({ target }: FocusEvent) {
+  blur({ target }: FocusEvent) {
     if (target === messageField()) chosenAt = null;
     if (target !== answered) return;
     queueMicrotask(() => {

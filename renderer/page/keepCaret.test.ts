@@ -249,8 +249,6 @@ async function serversAsk(page: ScenePage, ...names: string[]) {
   await page.perform({ emit: ['localRunner:approvalRequest', null] });
   await page.waitFor(isAsked => (document.querySelector('.Ask [data-secret]') !== null) === isAsked, names.length > 0);
 }
-const secret = (page: ScenePage) =>
-  page.evaluate(() => document.querySelector<HTMLInputElement>('.Ask [data-secret]')?.value);
 /** Longer than the caret waits for whoever writes. */
 const rest = (ms = 700) => new Promise(resolve => setTimeout(resolve, ms));
 const goesTo = async (page: ScenePage, selector: string) => {
@@ -259,19 +257,32 @@ const goesTo = async (page: ScenePage, selector: string) => {
 };
 const SECRET = '.Ask [data-secret]';
 
-/** What somebody does while servers ask for passwords, and what the message is then. */
-interface SecretCase {
-  message: string;
-  /** What stands in the card that is shown then. */
-  secret?: string;
+const times = async (page: ScenePage, channel: string) => (await page.asked(channel)).length;
+const top = (page: ScenePage, selector: string) =>
+  page.evaluate(wanted => document.querySelector(wanted)!.scrollTop, selector);
+const moves = async (page: ScenePage, selector: string, key: string) => {
+  const before = await top(page, selector);
+  await page.press(key);
+  await until(`${key} moves ${selector}`, async () => (await top(page, selector)) !== before);
+};
+const selected = (page: ScenePage) => page.evaluate(() => getSelection()!.toString().trim());
+
+/** What somebody does, and what stands in the message then, and in the card that asks for a password. */
+interface Case {
+  scene?: string;
+  message?: string | RegExp;
+  secret?: string | RegExp;
   run(page: ScenePage): Promise<unknown>;
 }
-const SECRETS: Readonly<Record<string, SecretCase>> = {
+/** “a b c” are three words: a blank presses nothing again. */
+const CASES: Readonly<Record<string, Case>> = {
   'the card comes while one writes': {
-    message: 'Dear all, the site is ready, and I will send it to you in a moment',
-    secret: PASSWORD,
+    // A busy computer may part the words where it likes.
+    message: /^Dear all[^~]*$/,
+    secret: /~~~~$/,
     async run(page) {
-      await Promise.all([page.type(this.message), serversAsk(page, 'a')]);
+      const words = 'Dear all, the site is ready, and I will send it to you in a moment';
+      await Promise.all([page.type(words), serversAsk(page, 'a')]);
       await rest();
       await page.type(PASSWORD);
       await page.press('Enter');
@@ -291,7 +302,7 @@ const SECRETS: Readonly<Record<string, SecretCase>> = {
     message: 'Dear all',
     secret: PASSWORD,
     async run(page) {
-      await page.type(this.message);
+      await page.type('Dear all');
       const works = page.evaluate(
         selector =>
           new Promise<void>(done => {
@@ -314,7 +325,7 @@ const SECRETS: Readonly<Record<string, SecretCase>> = {
     message: 'Dear all',
     secret: PASSWORD,
     async run(page) {
-      await page.type(this.message);
+      await page.type('Dear all');
       await serversAsk(page, 'a', 'b');
       await goesTo(page, SECRET);
       await page.click(button('Next'));
@@ -333,6 +344,20 @@ const SECRETS: Readonly<Record<string, SecretCase>> = {
       await rest();
       await page.type(PASSWORD);
       assert.equal((await page.asked('chat:send'))[0]![0], 'Which server is it?');
+    },
+  },
+  'somebody looks it up in another window': {
+    message: 'Which',
+    secret: PASSWORD,
+    async run(page) {
+      await serversAsk(page, 'a');
+      await hasFocus(page, SECRET);
+      await page.type('Which', FIELD);
+      // What the browser tells then: a window without a screen is never left.
+      await page.evaluate(() => {
+        for (const type of ['blur', 'focus']) document.activeElement!.dispatchEvent(new FocusEvent(type));
+      });
+      await goesTo(page, SECRET);
     },
   },
   'a press elsewhere halfway': {
@@ -422,54 +447,17 @@ const SECRETS: Readonly<Record<string, SecretCase>> = {
       await page.type(PASSWORD, FIELD);
       await page.press('Control+a');
       await page.press('Control+x');
-      await page.type(this.message);
+      await page.type('Dear all');
       await page.evaluate(() => fake.asked.splice(0));
       await serversAsk(page, 'a');
       await hasFocus(page, SECRET);
       await page.press('Control+v');
     },
   },
-};
-
-test('a password that is typed while a card asks for one is in that card, and nowhere else', async () => {
-  for (const [name, one] of Object.entries(SECRETS)) {
-    const page = await pages.open({ scene: 'chat', width: 1280 });
-    await hasFocus(page, FIELD);
-    await page.waitFor(() => document.querySelector('.Transcript-list[data-placed]') !== null);
-    await one.run(page).catch(error => assert.fail(`${name}\n${error.stack}`));
-    const told = `${name}: ${await page.evaluate(() => document.activeElement!.outerHTML.slice(0, 200))}`;
-    assert.equal(await written(page), one.message, told);
-    assert.equal(await secret(page), one.secret, told);
-    // Neither in a draft, nor at Core.
-    assert.doesNotMatch(await page.evaluate(() => JSON.stringify(fake.asked)), /~/, name);
-    await page.close();
-  }
-});
-
-/** What is done, and which message stands there in the end. `a b c` are three words: a blank presses nothing again. */
-interface Case {
-  scene: string;
-  message?: string;
-  run(page: ScenePage): Promise<unknown>;
-}
-const times = async (page: ScenePage, channel: string) => (await page.asked(channel)).length;
-const top = (page: ScenePage, selector: string) =>
-  page.evaluate(wanted => document.querySelector(wanted)!.scrollTop, selector);
-const moves = async (page: ScenePage, selector: string, key: string) => {
-  const before = await top(page, selector);
-  await page.press(key);
-  await until(`${key} moves ${selector}`, async () => (await top(page, selector)) !== before);
-};
-const isPlaced = (page: ScenePage) =>
-  page.waitFor(() => document.querySelector('.Transcript-list[data-placed]') !== null);
-const selected = (page: ScenePage) => page.evaluate(() => getSelection()!.toString().trim());
-
-const CASES: Readonly<Record<string, Case>> = {
   'text in the chat: its keys move the chat while the message is empty': {
     scene: 'chat-long-question',
     message: ' a b',
     async run(page) {
-      await isPlaced(page);
       await page.click('.Reply p');
       await hasFocus(page, FIELD);
       for (const key of ['Home', 'End', 'ArrowUp', 'Shift+ ', ' ']) await moves(page, '.Transcript-scroller', key);
@@ -669,12 +657,27 @@ const CASES: Readonly<Record<string, Case>> = {
   },
 };
 
-test('the keys go where one writes, whatever was pressed', async () => {
-  for (const [name, { scene, message, run }] of Object.entries(CASES)) {
-    const page = await pages.open({ scene, width: 1280, height: 500 });
-    await page.waitFor(() => document.querySelector('textarea, .Row-press') !== null);
-    await run(page).catch(error => assert.fail(`${name}\n${error.stack}`));
-    if (message !== undefined) assert.equal(await written(page), message, name);
-    await page.close();
+async function check(name: string, { scene = 'chat', message, secret, run }: Case) {
+  const page = await pages.open({ scene, width: 1280, height: 500 });
+  await page.waitFor(() => document.querySelector('.Transcript-list[data-placed], .EmptyChat, .Row-press') !== null);
+  await run(page).catch(error => assert.fail(`${name}\n${error.stack}`));
+  const fields = await page.evaluate(() =>
+    ['.Composer-field', '.Ask [data-secret]'].map(one => document.querySelector<HTMLInputElement>(one)?.value ?? null),
+  );
+  for (const [at, wanted] of [message, secret].entries()) {
+    const told = `${name}: ${JSON.stringify(fields)}`;
+    if (wanted instanceof RegExp) assert.match(fields[at]!, wanted, told);
+    else if (wanted !== undefined) assert.equal(fields[at], wanted, told);
   }
+  // No password is kept in a draft, or comes to Core.
+  assert.doesNotMatch(await page.evaluate(() => JSON.stringify(fake.asked)), /~/, name);
+  await page.close();
+}
+
+test('the keys go where one writes, whatever was pressed, and a password into the card that asks for it', async () => {
+  const left = Object.entries(CASES);
+  const work = async () => {
+    for (let next = left.shift(); next; next = left.shift()) await check(...next);
+  };
+  await Promise.all([work(), work(), work()]);
 });

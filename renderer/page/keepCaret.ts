@@ -12,7 +12,7 @@ const PLACES = `.Ask, .Pane, .Sidebar-search, ${OVER}`;
 /** A terminal's tab and its pane. It may be asking for a password. */
 const OF_TERMINAL = '[data-written]';
 /** Text there is read, and scrolled by its own keys. */
-const APART = `.Pane, ${OVER}`;
+const APART = `.Pane, video, audio, ${OVER}`;
 /** A letter leads from anywhere else to the chat's field, also from what tells more about an answer. */
 const KEEPS_KEYS = `${CONTROL}, video, audio, .Sidebar-search, ${OF_TERMINAL}, :is(${OVER}):not(.PopUp)`;
 /** All others, such as that of a title, are done with once they lose the focus. */
@@ -39,20 +39,15 @@ function pressedAt(target: Element): Element | null {
   return pressed instanceof HTMLLabelElement && isWriting(pressed.control) ? null : pressed;
 }
 
-/** What lies over the page, and is closed by a press there. */
-function closedFrom(target: Element): Element | null {
-  const over = document.activeElement?.closest(OVER);
-  return over && !over.contains(target) ? over : null;
-}
-
 /** Where whoever presses something there writes on. */
 function caretFrom(target: Element): HTMLElement | null {
   const terminal = target.closest<HTMLElement>(OF_TERMINAL);
   if (terminal) return terminal;
   if (pressedAt(target)?.matches('.Composer-box')) return messageField();
-  const over = closedFrom(target);
-  const at = over ? wayBack(over) : document.activeElement;
   const place = target.closest(PLACES);
+  const over = document.activeElement?.closest(OVER);
+  // A press beside a menu closes it.
+  const at = over && over !== place ? wayBack(over) : document.activeElement;
   if (at?.matches(WRITTEN_ON) && at !== messageField() && at.closest(PLACES) === place) return at as HTMLElement;
   return place?.matches(OVER) ? null : fieldInReach();
 }
@@ -102,7 +97,7 @@ export function keepCaret(page: Document): void {
       // The middle button pastes on some systems, wherever the caret is by then. The right one has a menu for what is selected.
       if (!(target instanceof Element) || button === 1 || (button === 2 && isSelected())) return;
       const field = caretFrom(target);
-      if (pressedAt(target) || closedFrom(target)) caret = field;
+      if (pressedAt(target) || page.activeElement?.closest(OVER)) caret = field;
       else if (!isWriting(target)) afterText = field;
     },
     mousedown(event: MouseEvent) {
