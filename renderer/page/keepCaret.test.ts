@@ -298,27 +298,17 @@ const CASES: Readonly<Record<string, Case>> = {
       assert.equal((await page.asked('chat:send')).length, 1);
     },
   },
-  'the page is too busy to bring the caret there in time': {
+  'the page is too busy for its timers': {
     message: 'Dear all',
     secret: PASSWORD,
     async run(page) {
       await page.type('Dear all');
-      const works = page.evaluate(
-        selector =>
-          new Promise<void>(done => {
-            const changes = new MutationObserver(() => {
-              if (!document.querySelector(selector)) return;
-              changes.disconnect();
-              setTimeout(() => {
-                for (const end = performance.now() + 1_500; performance.now() < end; );
-                done();
-              }, 50);
-            });
-            changes.observe(document.body, { childList: true, subtree: true });
-          }),
-        SECRET,
-      );
-      await Promise.all([works, serversAsk(page, 'a'), rest(900).then(() => page.type(PASSWORD))]);
+      await page.evaluate(() => {
+        window.setTimeout = (() => 0) as never;
+      });
+      await serversAsk(page, 'a');
+      await rest();
+      await page.type(PASSWORD);
     },
   },
   'one after the other': {
@@ -414,6 +404,7 @@ const CASES: Readonly<Record<string, Case>> = {
       await serversAsk(page, 'a');
       await goesTo(page, SECRET);
       await Promise.all([page.type(PASSWORD.repeat(30)), serversAsk(page, 'b')]);
+      await page.type(PASSWORD);
       await goesTo(page, SECRET);
     },
   },
