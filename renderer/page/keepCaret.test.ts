@@ -639,11 +639,11 @@ const CASES: Readonly<Record<string, Case>> = {
           return { ...point, isMet: button.contains(document.elementFromPoint(point.x, point.y)) };
         }, at);
       await page.waitFor(() => document.querySelector('.ConversationRow-more') !== null);
-      const { x, y } = await more(0);
+      const { x, y } = await more(3);
       await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
       await page.waitFor(() => document.querySelector('.Tooltip') !== null);
       await page.drawn();
-      assert.ok((await more(1)).isMet);
+      assert.ok((await more(4)).isMet);
     },
   },
 };
