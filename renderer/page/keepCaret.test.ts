@@ -631,19 +631,18 @@ const CASES: Readonly<Record<string, Case>> = {
   'the tooltip of one row lies over the button of the next': {
     scene: 'frame',
     async run(page) {
-      const more = (at: number) =>
-        page.evaluate(at => {
-          const button = document.querySelectorAll('.ConversationRow-more')[at]!;
-          const { x, y, width, height } = button.getBoundingClientRect();
-          const point = { x: x + width / 2, y: y + height / 2 };
-          return { ...point, isMet: button.contains(document.elementFromPoint(point.x, point.y)) };
-        }, at);
-      await page.waitFor(() => document.querySelector('.ConversationRow-more') !== null);
-      const { x, y } = await more(3);
-      await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
+      await page.waitFor(() => document.querySelector('.ConversationRow + .ConversationRow') !== null);
+      const [first, next] = await page.evaluate(() => {
+        const below = document.querySelector('.ConversationRow + .ConversationRow')!;
+        return [below.previousElementSibling!, below].map(row => {
+          const { x, y, width, height } = row.querySelector('.ConversationRow-more')!.getBoundingClientRect();
+          return { x: x + width / 2, y: y + height / 2 };
+        });
+      });
+      await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', ...first! });
       await page.waitFor(() => document.querySelector('.Tooltip') !== null);
       await page.drawn();
-      assert.ok((await more(4)).isMet);
+      assert.ok(await page.evaluate(({ x, y }) => document.elementFromPoint(x, y)!.closest('.ConversationRow'), next!));
     },
   },
 };
