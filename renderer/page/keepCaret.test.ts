@@ -642,7 +642,8 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', ...first! });
       await page.waitFor(() => document.querySelector('.Tooltip') !== null);
       await page.drawn();
-      assert.ok(await page.evaluate(({ x, y }) => document.elementFromPoint(x, y)!.closest('.ConversationRow'), next!));
+      const met = await page.evaluate(({ x, y }) => document.elementFromPoint(x, y)!.closest('li')?.className, next!);
+      assert.equal(met, 'ConversationRow');
     },
   },
 };
