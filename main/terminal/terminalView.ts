@@ -3,6 +3,7 @@
  * tells what was typed into a terminal: whatever else its page sends is refused.
  */
 import type { WebContentsView } from 'electron';
+import { latinKey } from '../../shared/latinKey.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { Bounds } from '../../window-contract/requests/group.ts';
@@ -168,9 +169,9 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     if (shown?.page.isLive()) return shown;
     const { view, page } = options.createView({
       onKey(input) {
-        const { type, key, control, shift, alt, meta } = input;
+        const { type, control, shift, alt, meta } = input;
         // As terminals copy where Ctrl+C is the shell's.
-        const isCopy = type === 'keyDown' && control && shift && !alt && !meta && key.toLowerCase() === 'c';
+        const isCopy = type === 'keyDown' && control && shift && !alt && !meta && latinKey(input) === 'c';
         isTold = /down/i.test(type) && !isCopy;
         if (isCopy) contents.copy();
         else one.ledger.note(input);
