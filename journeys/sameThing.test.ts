@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { LONG_NUMBER, PRICE } from '../main/browser/agent/figures.ts';
-import { makeComparing, type Standing } from '../main/browser/agent/page/comparing.ts';
+import { makeComparing, type Near, type Standing } from '../main/browser/agent/page/comparing.ts';
 import type { JsonRecord } from '../shared/reading/read.ts';
 import { openLayoutsSite } from '../stand-ins/sites/layouts.ts';
 import { refBeside } from './testing/browserActions.ts';
@@ -10,8 +10,9 @@ import { openHands } from './testing/hands.ts';
 const site = await openLayoutsSite();
 after(() => site.close());
 
+type Told = Standing & Near;
 /** One alone of its name, with the texts near it, the nearest first. */
-const alone = (name: string, ...texts: string[]): Standing => ({
+const alone = (name: string, ...texts: string[]): Told => ({
   place: { steps: 1, isListed: false, isCard: false },
   called: [name],
   leadsTo: '',
@@ -21,7 +22,7 @@ const alone = (name: string, ...texts: string[]): Standing => ({
   beside: [],
 });
 /** One that stands in each row of a list. Its own row comes first, the others may stand above or below it. */
-const inRow = (name: string, row: string, ...others: string[]): Standing => ({
+const inRow = (name: string, row: string, ...others: string[]): Told => ({
   place: { steps: 1, isListed: true, isCard: false },
   called: [name],
   leadsTo: '',
@@ -31,7 +32,7 @@ const inRow = (name: string, row: string, ...others: string[]): Standing => ({
   beside: others.map(other => textsOf(other, name)),
 });
 /** A row that is pressed itself. */
-const card = (row: string, ...others: string[]): Standing => ({
+const card = (row: string, ...others: string[]): Told => ({
   ...inRow('', row, ...others),
   place: { steps: 0, isListed: true, isCard: true },
   called: textsOf(row),
@@ -39,7 +40,7 @@ const card = (row: string, ...others: string[]): Standing => ({
 const textsOf = (row: string, ...more: string[]) => [...row.split(', '), ...more].filter(Boolean);
 
 type Must = 'press' | 'refuse';
-type Read = [what: string, must: Must, then: Standing, now: Standing, later?: Standing];
+type Read = [what: string, must: Must, then: Told, now: Told, later?: Told];
 interface InPage {
   what: string;
   must: Must;

@@ -28,12 +28,16 @@ export interface Standing {
   leadsTo: string;
   /** Of its row, or of the part around it, the nearest first. */
   texts: string[];
-  /** What one reads right before pressing it. */
-  nearest: string[];
-  /** The titles of that part. */
-  titles: string[];
   /** What the rows beside it say. */
   beside: string[][];
+}
+
+/** What counts for a press that binds nobody. It is read only once something has changed. */
+export interface Near {
+  /** What one reads right before pressing it. */
+  nearest: string[];
+  /** The titles of the part around it. */
+  titles: string[];
 }
 
 export type Comparing = ReturnType<typeof makeComparing>;
@@ -126,7 +130,7 @@ export function makeComparing(price: string, longNumber: string) {
      * Of what isn't quite the same: which of the nearest texts and titles have changed, each with what has come in its place. Null
      * where it is another thing.
      */
-    movedTo(then: Standing, now: Standing): Readonly<Record<string, string>> | null {
+    movedTo(then: Standing & Near, now: Standing & Near): Readonly<Record<string, string>> | null {
       if (then.leadsTo || now.leadsTo || then.place.isListed || !isSameName(then.called, now.called)) return null;
       const nearest = then.nearest.map(telling);
       const titles = then.titles.map(telling).filter(title => !nearest.includes(title));

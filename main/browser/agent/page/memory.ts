@@ -1,5 +1,5 @@
 /** What the assistant has read of a page. It is kept beside the page, so that the same lines read it then and now. */
-import type { Comparing, Standing } from './comparing.ts';
+import type { Comparing, Near, Standing } from './comparing.ts';
 import type { Controls, PageElement } from './controls.ts';
 import type { makeReading, Reading } from './reading.ts';
 
@@ -13,7 +13,7 @@ export interface Terms {
   /** The nearest part that tells a price. Null where nobody knows what it told. */
   bill: string | null;
   /** Where it was read to be asked about: the element, as the page knows it again. */
-  thing?: Standing;
+  thing?: Standing & Near;
   /** Nothing is written in any field of the page. */
   isBlank?: boolean;
 }
@@ -112,9 +112,11 @@ export function makeMemory(
       function look() {
         if (!then) return { isSame: true, moved: null };
         const reading = newReading();
-        const now = reading.standing(reading.of(element), then.place);
+        const thing = reading.of(element);
+        const now = reading.standing(thing, then.place);
         if (isSame(then, now)) return { isSame: true, moved: null };
-        const moved = movedTo(then, now);
+        const near = asked?.thing ?? kept!.near(seen!, then.place);
+        const moved = movedTo({ ...near, ...then }, { ...now, ...reading.near(thing, then.place) });
         const isFar = moved !== null && Object.keys(moved).length === 0;
         return { isSame: borne === 'near' ? moved !== null : borne === 'far' && isFar, moved };
       }
@@ -131,7 +133,11 @@ export function makeMemory(
       const now = agreed === 'ask' ? readAll() : newReading();
       const thing = now.of(element);
       found.now = { ...now.terms(thing), ...pageNow() };
-      if (agreed === 'ask') Object.assign(found.now, { thing: now.standing(thing), isBlank: now.isBlank(root()) });
+      if (agreed === 'ask') {
+        const standing = now.standing(thing);
+        found.now.thing = { ...standing, ...now.near(thing, standing.place) };
+        found.now.isBlank = now.isBlank(root());
+      }
       if (asked?.thing) found.before = asked;
       else if (agreed === 'read' && kept) {
         // Fields and prices as the assistant left them: "Express" may have cost something.

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: what is hidden in a text is not read.
 /** What stands in a page, as somebody reads it who wants to tell its elements from each other. */
-import type { Comparing, Place, Standing } from './comparing.ts';
+import type { Comparing, Near, Place, Standing } from './comparing.ts';
 import type { Controls, PageElement } from './controls.ts';
 
 /** An element with its texts and all that it holds. */
@@ -213,7 +213,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
      * What one reads before pressing it: two texts above it, or below it where there is none, and what goes on beside it; and the
      * titles of the whole part.
      */
-    function nearestTo(seen: Seen, whole: Seen | null): Pick<Standing, 'nearest' | 'titles'> {
+    function near(seen: Seen, { steps }: Place): Near {
+      const whole = climb(seen, steps);
       const upToTwo = (texts: string[]) => {
         const second = texts.filter(telling)[1];
         return second === undefined ? texts : texts.slice(0, texts.indexOf(second) + 1);
@@ -275,9 +276,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
     function standing(seen: Seen, place = (seen.place ??= placeOf(seen))): Standing {
       const part = climb(seen, place.steps);
       const texts = !part ? [] : place.isListed ? textsOf(part) : textsNear(seen, part).flat();
-      const near = place.isListed ? { nearest: [], titles: [] } : nearestTo(seen, part);
       const beside = part && place.isListed ? rowsBeside(part).map(textsOf) : [];
-      return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, ...near, beside };
+      return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, beside };
     }
 
     function fieldsIn(part: Seen, into: Seen[] = []): Seen[] {
@@ -325,7 +325,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
       }
       return { fields: fields.map(field => first(field).value!), bill };
     }
-    return { all, of, note, climb, standing, isBlank, terms };
+    return { all, of, note, climb, standing, near, isBlank, terms };
   }
 
   return { leadsTo, newReading };
