@@ -5,11 +5,12 @@ import {
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
-import { AlertIcon, CloseIcon, InfoIcon } from '../design/icons.tsx';
+import { AlertIcon, CloseIcon, DownloadIcon, InfoIcon } from '../design/icons.tsx';
 import { viewOf } from '../page/offered.ts';
 import { useReady } from '../page/useReady.ts';
 import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
+import { commonWords } from '../words/common.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
 import { PREVIEW, refusedAddress } from './browserStore.ts';
 import { browserWords, refusalWords } from './browserWords.ts';
@@ -108,6 +109,7 @@ function Reload({ tabId }: { tabId: string }) {
 /** One line for all notices: the others come when it is gone. */
 function Newest({ notice, tab }: { notice: InAppBrowserNotice; tab: InAppBrowserTabState }) {
   const t = useWords(browserWords);
+  const common = useWords(commonWords);
   const resolve = (action: 'allow' | 'download' | 'dismiss') => () => {
     // A page may want a hundred windows, and one no is enough.
     const all = tab.notices.filter(({ kind }) => kind === 'popup_blocked');
@@ -126,7 +128,8 @@ function Newest({ notice, tab }: { notice: InAppBrowserNotice; tab: InAppBrowser
   const reason = useReason(tab)(code);
   const waits = notice.kind === 'popup_blocked' || notice.kind === 'download_blocked';
   const isBad = notice.kind === 'load_failed' || notice.kind === 'certificate_error';
-  const Icon = waits || isBad ? AlertIcon : InfoIcon;
+  const isOffered = notice.kind === 'download_blocked' && !notice.hasFailed;
+  const Icon = isOffered ? DownloadIcon : waits || isBad ? AlertIcon : InfoIcon;
   return (
     <div className="BrowserNotice" data-kind={waits ? 'turn' : isBad ? 'bad' : undefined} role="status">
       <Icon />
@@ -139,7 +142,7 @@ function Newest({ notice, tab }: { notice: InAppBrowserNotice; tab: InAppBrowser
         <Button {...decide('download')}>{notice.hasFailed ? t.tryAgain : t.download}</Button>
       )}
       {notice.kind === 'load_failed' && <Reload tabId={tab.tabId} />}
-      <IconButton isByView size="small" icon={CloseIcon} label={t.dismiss} onClick={resolve('dismiss')} />
+      <IconButton isByView size="small" icon={CloseIcon} label={common.dismiss} onClick={resolve('dismiss')} />
     </div>
   );
 }

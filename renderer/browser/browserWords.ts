@@ -32,7 +32,6 @@ export const browserWords = {
     en: 'VeskBrell can browse here for you, too. You can take over at any moment.',
   },
 
-  dismiss: { zh: '关闭提示', en: 'Dismiss' },
   allowOnce: { zh: '允许一次', en: 'Allow once' },
   download: { zh: '下载', en: 'Download' },
   tryAgain: { zh: '重试', en: 'Try again' },

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { WhereSaved } from '../artifacts/WhereSaved.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
+import { shortcutText } from '../design/Kbd.tsx';
 import { Select, type SelectOption } from '../design/Select.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { LINK_PLACES, linkPlace } from '../page/linkPlace.ts';
@@ -48,7 +49,7 @@ function LinkRow() {
   const value = useStore(linkPlace, ({ place }) => place);
   const options = LINK_PLACES.map(place => ({ value: place, label: t[place] }));
   return (
-    <CardRow label={t.links} about={t.linksAbout}>
+    <CardRow label={t.links} about={t.linksAbout(shortcutText('CmdOrCtrl'))}>
       <Select label={t.links} value={value} options={options} onValue={place => linkPlace.set({ place })} />
     </CardRow>
   );

@@ -33,23 +33,28 @@ export function SupportFacts() {
     await navigator.clipboard.writeText(facts.map(([label, value]) => `${label}: ${value}`).join('\n'));
     setCopied(true);
   };
-  if (isComing(system) || isComing(identity)) return <Coming lines={6} />;
   return (
     <div className="SupportFacts">
       <p>
         {t.about} <Link href={`mailto:${SUPPORT_ADDRESS}`}>{SUPPORT_ADDRESS}</Link>
       </p>
-      <dl>
-        {facts.map(([label, value]) => (
-          <div key={label}>
-            <dt>{label}</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
-      <Button icon={isCopied ? CheckIcon : CopyIcon} onClick={() => void copy()}>
-        {isCopied ? common.copied : common.copy}
-      </Button>
+      {isComing(system) || isComing(identity) ? (
+        <Coming lines={4} />
+      ) : (
+        <>
+          <dl>
+            {facts.map(([label, value]) => (
+              <div key={label}>
+                <dt>{label}</dt>
+                <dd>{value}</dd>
+              </div>
+            ))}
+          </dl>
+          <Button icon={isCopied ? CheckIcon : CopyIcon} onClick={() => void copy()}>
+            {isCopied ? common.copied : common.copy}
+          </Button>
+        </>
+      )}
     </div>
   );
 }

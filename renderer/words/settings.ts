@@ -49,8 +49,8 @@ export const settingsWords = {
   },
   links: { zh: '打开链接', en: 'Open links' },
   linksAbout: {
-    zh: '按住 ⌘ 或 Ctrl 点击时，总是在浏览器中打开。',
-    en: 'Hold ⌘ or Ctrl as you click to open one in your browser anyway.',
+    zh: (key: string) => `按住 ${key} 点击时，总是在浏览器中打开。`,
+    en: (key: string) => `Hold ${key} as you click to open one in your browser anyway.`,
   },
   beside: { zh: '在对话旁边', en: 'Beside the chat' },
   browser: { zh: '在浏览器中', en: 'In your browser' },

@@ -9,6 +9,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { ViewPlace } from '../../page/ViewPlace.tsx';
 import { api, ask } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
+import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import { CloudPreview } from '../cloud/CloudPreview.tsx';
 import { projectIdOf } from '../source/source.ts';
@@ -26,6 +27,7 @@ const FILE = 'local_preview_file';
 /** What a project serves on this computer. */
 export function PreviewView({ of }: ViewProps) {
   const t = useWords(previewWords);
+  const common = useWords(commonWords);
   const problems: Partial<Record<string, string>> = useWords(previewProblems);
   const opened = useAnswer(() => openPreview(of), of);
   const { status, code, previewId, isProgram } = useStore(shownPreview, held => held);
@@ -90,7 +92,7 @@ export function PreviewView({ of }: ViewProps) {
                   isByView
                   size="small"
                   icon={CloseIcon}
-                  label={t.dismiss}
+                  label={common.dismiss}
                   onClick={() => shownPreview.set(held => ({ ...held, code: null }))}
                 />
               </>

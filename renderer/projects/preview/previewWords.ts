@@ -40,7 +40,6 @@ export const previewWords = {
       count === 1 ? 'It had an error when it was opened.' : `It had ${count} errors when it was opened.`,
   },
   again: { zh: '再次打开', en: 'Open it again' },
-  dismiss: { zh: '关闭提示', en: 'Dismiss' },
 } as const;
 
 /** By code. */
