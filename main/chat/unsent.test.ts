@@ -175,6 +175,9 @@ test('a draft is on the disk a second after it was written, a sent one at once, 
   next.keepDraft('lena', leaving);
   assert.deepEqual(start(open().store).drafts('lena').at(-1), leaving, 'and once it has left');
   next.keepDraft('lena', draft('', 'c'));
+  const chosen = { ...draft('Hello'), permissionMode: 'plan' };
+  next.keepDraft('lena', chosen);
+  assert.deepEqual(start(open().store).drafts('lena'), [chosen], 'and what it may do');
   // The bytes of a file are not written once more.
   const message = { sessionId: 'a', text: '', choices: {}, clientMessageId: 'm', runId: 'r', assistantMessageId: 'a' };
   const letGo = next.keep({ ...message, attachments: [{ base64: 'c2VjcmV0' }] });

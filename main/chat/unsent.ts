@@ -87,12 +87,14 @@ export function createUnsentMessages({ store, account, clock }: UnsentOptions) {
         // It is on its way later on, under the same id, and must not be on the disk as a text of the field then.
         ...sent.map(id => `waits ${id}`),
       ];
-      const before = new Set(wholeIn(held.get(draft.sessionId) ?? { sessionId: '', text: '', onTheWay: [] }));
+      const last = held.get(draft.sessionId);
+      const before = new Set(last && wholeIn(last));
       held.delete(draft.sessionId);
       if (draft.text !== '' || wholeIn(draft).length > 0) held.set(draft.sessionId, draft);
       unwritten.add(of);
-      // What is typed grows on, what was sent or added is whole.
-      if (isClosed || wholeIn(draft).some(id => !before.has(id))) writeDrafts();
+      // What is typed grows on; what was sent, added or chosen is whole.
+      const isWhole = wholeIn(draft).some(id => !before.has(id)) || draft.permissionMode !== last?.permissionMode;
+      if (isClosed || isWhole) writeDrafts();
       else cancelWriting ??= clock.after(WRITE_DRAFTS_AFTER_MS, writeDrafts);
     },
 

@@ -1,6 +1,7 @@
 /** How far VeskBrell decides by itself in a chat. */
 import { permissionAutoRoutes } from '../../core-contracts/approvals/permissionAutoRoutes.ts';
 import { RUN_PERMISSION_MODES } from '../../core-contracts/run-stream/runCreate.ts';
+import { createListeners } from '../../shared/listeners.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import { api, isRefusal, type Refusal, settled } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
@@ -35,9 +36,22 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
   const choices = new Map<string, Choice>();
   /** Chats that Core has not taken it for yet. */
   const untold = new Set<string>();
+  const changes = createListeners<[chat: string]>();
+  newChat.subscribe(() => changes.tell(NEW_CHAT));
   const lines = new Map<string, Promise<unknown>>();
 
   const choiceOf = (chat: string) => (chat === NEW_CHAT ? newChat.get() : choices.get(chat));
+
+  function hold(chat: string, choice: Choice) {
+    choices.set(chat, choice);
+    untold.add(chat);
+    changes.tell(chat);
+  }
+  /** What Core has holds from now on. */
+  function letGo(chat: string) {
+    untold.delete(chat);
+    changes.tell(chat);
+  }
 
   /** One after the other, so that the last word counts. */
   async function tell(conversationId: string): Promise<Refusal | null> {
@@ -58,7 +72,7 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
     // Another choice has been made since.
     if (choices.get(conversationId) !== choice) return null;
     if (isRefusal(answer)) return answer;
-    untold.delete(conversationId);
+    letGo(conversationId);
     return null;
   }
 
@@ -66,15 +80,20 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
     newChat,
     chooseForNew: (mode: PermissionMode | null): void =>
       newChat.set(earlier => ({ mode, from: earlier.mode, earlier })),
-    chosenIn: (chat: string): PermissionMode | null => choiceOf(chat)?.mode ?? null,
-    /** The last page left it with words for a new chat. Never asking is not begun by what lies on the disk. */
-    takeBack(left: string): void {
+    /** As the person has it from now on, before Core does. */
+    chosen: (chat: string): PermissionMode | null =>
+      chat === NEW_CHAT || untold.has(chat) ? (choiceOf(chat)?.mode ?? null) : null,
+    /** Tells in which chat `chosen` may say something else now. */
+    onChanged: changes.add,
+    /** The last page left it with words that were not sent. Never asking is not begun by what lies on the disk. */
+    takeBack(chat: string, left: string): void {
       const known = modesBeside(null).find(mode => mode === left);
-      if (known) newChat.set(({ mode }) => ({ mode: mode ? stricter(mode, known) : known }));
+      if (!known) return;
+      const { mode } = choiceOf(chat) ?? {};
+      const choice = { mode: mode ? stricter(mode, known) : known };
+      if (chat === NEW_CHAT) newChat.set(choice);
+      else hold(chat, choice);
     },
-    /** As the person has it from now on, also before Core does. */
-    chosen: (conversationId: string): PermissionMode | null =>
-      untold.has(conversationId) ? (choices.get(conversationId)?.mode ?? null) : null,
 
     /** Null when Core has it. What is sent meanwhile keeps to it already. `from`: what held until now. */
     async set(
@@ -83,11 +102,10 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
       from: PermissionMode | null = null,
     ): Promise<Refusal | null> {
       const earlier = choices.get(conversationId);
-      choices.set(conversationId, { mode, from, earlier });
-      untold.add(conversationId);
+      hold(conversationId, { mode, from, earlier });
       const answer = await tell(conversationId);
-      // What Core has holds again, and the person is told so.
-      if (answer) untold.delete(conversationId);
+      // The person is told so.
+      if (answer) letGo(conversationId);
       return answer;
     },
 
@@ -119,10 +137,7 @@ export function createPermissionModes({ core }: Pick<WindowApi, 'core'>) {
       if (to === NEW_CHAT) {
         const { mode } = newChat.get();
         newChat.set({ mode: mode ? stricter(mode, choice.mode) : choice.mode });
-      } else {
-        choices.set(to, choice);
-        untold.add(to);
-      }
+      } else hold(to, choice);
     },
   };
 }

@@ -47,7 +47,7 @@ export const readDraft = record({
   onTheWay: readable(record({ id: text(), text: words, bags: ifReads(readable(text())) })),
   /** Of the new chat: under which it is made, as long as nobody knows whether it was. */
   key: ifReads(text(64)),
-  /** Of the new chat: how far VeskBrell may decide by itself in it, where the person has chosen that. */
+  /** How far VeskBrell may decide by itself there, where the person has chosen that and Core does not know it yet. */
   permissionMode: ifReads(text(64)),
 });
 export type Draft = Read<typeof readDraft>;

@@ -304,12 +304,13 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     put(bag, [...all(bag), { ...chosen, ...of, state: of.trouble ? 'unfit' : 'here' }]);
   }
 
+  /** Gives those whose content is not on its way yet. */
   async function addNow(
     bag: string,
     files: readonly File[],
     of: AddedFolder | undefined,
     origins: ReadonlyMap<File, Origin>,
-  ): Promise<void> {
+  ): Promise<FittedFile[]> {
     const [known, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
     let answer = known;
     const isUnknown = () => !isRefusal(answer) && answer.source === 'fallback';
@@ -365,7 +366,7 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     const { conversationId } = holderOf(bag) ?? {};
     const leavesNow = ({ chosen }: FittedFile) => chosen.transport === 'upload' && Boolean(conversationId);
     for (const one of added) if (leavesNow(one)) void upload(one.chosen.id, conversationId!);
-    for (const one of added) if (!leavesNow(one)) await takeIn(one.chosen.id, one.file);
+    return added.filter(one => !leavesNow(one));
   }
 
   /** It goes along as it was when it was added: many are written anew before their message leaves, or are gone by then. */
@@ -439,7 +440,11 @@ export function createChosenFiles(options: ChosenFilesOptions) {
       // A page that ends before Core has said what fits still knows what was given.
       const known = { kind: '', isVideo: false, ...(of && { folder: of.folder }) };
       const given = files.map(({ name, size, type: mimeType }) => ({ id: makeId(), name, size, mimeType, ...known }));
-      if (files.length > 0) await during(bag, () => addNow(bag, files, of, origins), given);
+      if (files.length === 0) return;
+      const added = await during(bag, () => addNow(bag, files, of, origins), given);
+      await during(bag, async () => {
+        for (const { file, chosen } of added) await takeIn(chosen.id, file);
+      });
     },
     addFolder,
     /** By its id, or all of a folder by that of the folder. */

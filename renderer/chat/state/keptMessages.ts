@@ -14,7 +14,7 @@ export type DraftFile = NonNullable<Draft['files']>[number];
 export interface Beside {
   isFilled(bag: string): boolean;
   filesIn(bags: readonly string[]): readonly DraftFile[];
-  /** Of a place without a conversation: Core keeps that of the others. */
+  /** What the person has chosen there and Core does not know yet. */
   modeOf?(place: string): string | null;
 }
 
@@ -24,7 +24,7 @@ export function draftOf({ list, key }: Messages, place: string, { isFilled, file
   const own = [...waiting, ...list.filter(isIn(place, 'written'))];
   const leaving = list.filter(isIn(place, 'leaves', 'added'));
   const files = filesIn([...own, ...leaving].flatMap(({ bags }) => bags));
-  const permissionMode = isConversation(place) ? null : modeOf?.(place);
+  const permissionMode = modeOf?.(place);
   return {
     sessionId: place,
     text: own.length === 1 ? own[0]!.text : joined(own.map(({ text }) => text)),

@@ -352,17 +352,29 @@ const ROWS: Record<string, () => Promise<void>> = {
     assert.deepEqual(returnedFiles.get(), new Map([[bags[0], [{ name: 'Plan.pdf' }]]]));
     returnedFiles.set(new Map());
   },
-  async 'what was chosen for a new chat comes back with the words that it was chosen for'() {
+  async 'what a chat may do comes back with the words that it was chosen for, as long as Core does not know it'() {
     const { open } = desk();
-    const [modes, later] = [createPermissionModes(createFakeApi().api), createPermissionModes(createFakeApi().api)];
+    const heard = Promise.withResolvers<{ success: true; payload: object }>();
+    const modesOfPage = () =>
+      createPermissionModes(createFakeApi({ 'permissionAuto:request': () => heard.promise }).api);
+    const [modes, later, last] = [modesOfPage(), modesOfPage(), modesOfPage()];
     const { type, clock } = open({ modes });
     type('', 'Move the files');
+    type('c', 'And these');
     await clock.advance(1_000);
     modes.chooseForNew('plan');
+    const set = modes.set('c', 'ask');
     await clock.advance(1_000);
     open({ modes: later });
     await settle();
-    assert.equal(later.newChat.get().mode, 'plan');
+    assert.deepEqual([later.chosen(''), later.chosen('c')], ['plan', 'ask']);
+    assert.deepEqual(later.forMessage('c')('c'), { permissionMode: 'ask' });
+    heard.resolve({ success: true, payload: {} });
+    await set;
+    await clock.advance(1_000);
+    open({ modes: last });
+    await settle();
+    assert.deepEqual([last.chosen(''), last.chosen('c')], ['plan', null]);
   },
   async 'a file that an earlier page left stays, also where its text is deleted before it is known'() {
     const along = {

@@ -90,8 +90,8 @@ export interface OutboxOptions {
   lookUp?(conversationId: string): Promise<unknown>;
   /** The window shows already that it is gone. */
   isGone?(conversationId: string): boolean;
-  /** What was chosen for a chat that has no conversation yet is kept with its words. */
-  modes?: Pick<PermissionModes, 'chosenIn' | 'takeBack' | 'newChat'>;
+  /** What was chosen for a chat is kept with its words until Core has it. */
+  modes?: Pick<PermissionModes, 'chosen' | 'takeBack' | 'onChanged'>;
   /** A new chat goes on under another name, with what lies beside it. */
   onMoved?(from: string, to: string): void;
   /** The new chat has become this conversation: the person has not begun another one meanwhile. */
@@ -137,7 +137,7 @@ export function createOutbox(options: OutboxOptions) {
   const beside: Beside = {
     isFilled: bag => isUnknown(bag) || along.in([bag]).count > 0,
     filesIn: bags => bags.flatMap(bag => (isUnknown(bag) ? leftBags.get(bag) : along.kept?.([bag])) ?? []),
-    modeOf: place => options.modes?.chosenIn(place) ?? null,
+    modeOf: place => options.modes?.chosen(place) ?? null,
   };
   const keeping = createKeeping({ api, messages: store.get, beside, clock });
 
@@ -620,7 +620,9 @@ export function createOutbox(options: OutboxOptions) {
         keeping.noteChange(before, now);
         const inNew = kept.filter(({ sessionId }) => !isConversation(sessionId));
         keeping.soon(...inNew.map(({ sessionId }) => sessionId));
-        for (const { permissionMode } of inNew) if (permissionMode) options.modes?.takeBack(permissionMode);
+        for (const { sessionId, permissionMode } of kept) {
+          if (permissionMode) options.modes?.takeBack(isConversation(sessionId) ? sessionId : NEW_CHAT, permissionMode);
+        }
         store.set(now);
         look();
         if (inNew.some(one => one.key || one.onTheWay.length > 0 || one.sessionId !== NEW_CHAT))
@@ -635,7 +637,7 @@ export function createOutbox(options: OutboxOptions) {
           keeping.noteFiles();
           look();
         }),
-        options.modes?.newChat.subscribe(() => keeping.soon(NEW_CHAT)),
+        options.modes?.onChanged(keeping.soon),
       ];
       return () => {
         for (const stop of stops) if (typeof stop === 'function') stop();
