@@ -1,5 +1,5 @@
 /** The programs that run in a terminal, and how they are ended. */
-import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { closeSync, openSync, readdirSync, readlinkSync, readSync } from 'node:fs';
 import type { Log } from '../../shared/log.ts';
 import {
   type ChildHandle,
@@ -28,25 +28,21 @@ const HAS_TERMINAL = /[1-9a-z]/i;
 /** Of the kernel itself: on a computer that is busy, a tool may come too late. */
 function listByKernel(): Listed[] {
   return readdirSync('/proc').flatMap(name => {
-    if (!/^\d+$/.test(name)) return [];
-    try {
-      const stat = readFileSync(`/proc/${name}/stat`, 'latin1');
-      // The name of the program stands in brackets and may hold anything.
-      const facts = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
-      const [state = '', parent, group, , terminal = '0', groupInFront] = facts;
-      return [
-        {
-          pid: Number(name),
-          parent: Number(parent),
-          terminal,
-          isOver: state === 'Z',
-          group: Number(group),
-          hasKeys: group === groupInFront,
-        },
-      ];
-    } catch {
-      return [];
-    }
+    const stat = /^\d+$/.test(name) ? textOf(`/proc/${name}/stat`) : '';
+    if (stat === '') return [];
+    // The name of the program stands in brackets and may hold anything.
+    const facts = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+    const [state = '', parent, group, , terminal = '0', groupInFront] = facts;
+    return [
+      {
+        pid: Number(name),
+        parent: Number(parent),
+        terminal,
+        isOver: state === 'Z',
+        group: Number(group),
+        hasKeys: group === groupInFront,
+      },
+    ];
   });
 }
 
@@ -234,10 +230,17 @@ export function createProcessTrees({ descendants, kill, log }: ProcessTreeOption
 
 const isOnlyListed = (pid: number) => /\) Z /.test(textOf(`/proc/${pid}/stat`));
 
+const room = Buffer.alloc(4096);
+
+/** Of the kernel, whose files tell no size: to read each of them whole takes several times as long. */
 function textOf(file: string): string {
+  let opened: number | null = null;
   try {
-    return readFileSync(file, 'latin1');
+    opened = openSync(file);
+    return room.toString('latin1', 0, readSync(opened, room));
   } catch {
     return '';
+  } finally {
+    if (opened !== null) closeSync(opened);
   }
 }
