@@ -302,9 +302,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     const { own, typed, takeover } = session;
     if (own?.isLast) return 'free';
     const front = await lookInFront(session);
-    // What was pressed last may not have been shown or begun yet.
-    if (typed !== session.typed || (typed && passedSince(clock, typed.at) < SEEN_MS)) return 'line';
-    return turnAt({ front, row: rowOf(session), line: takeover.line, ownGroup: own?.group ?? null });
+    const isTyping = typed !== session.typed || (typed !== null && passedSince(clock, typed.at) < SEEN_MS);
+    return turnAt({ front, row: rowOf(session), line: takeover.line, isTyping, ownGroup: own?.group ?? null });
   }
 
   /** The assistant's line goes out now. */

@@ -92,8 +92,10 @@ test('where the system tells less, nothing is typed but into what surely reads',
   ];
   for (const [front, row, turn] of cases) {
     const seen = front && { group: 1, is: 'program' as const, isByKey: null, isEditor: null, asksFor: null, ...front };
-    const at = { front: seen, row: drawnRow(row), line: new TypedLine(), ownGroup: 7 };
+    const at = { front: seen, row: drawnRow(row), line: new TypedLine(), isTyping: false, ownGroup: 7 };
     assert.equal(turnAt(at), turn, JSON.stringify([front, row]));
+    // Who writes in an editor is not told to end a line.
+    assert.equal(turnAt({ ...at, isTyping: true }), front?.group === 8 ? 'program' : 'line');
   }
 });
 

@@ -25,12 +25,21 @@ export function waitsForCommand({ front, row }: Seen): boolean {
   return front.asksFor === null ? isShellPrompt(row) : front.asksFor >= COMMAND_BYTES;
 }
 
-/** Once somebody has typed since the assistant's last line. `ownGroup`: the programs that had the keys by then. */
-export function turnAt({ line, ownGroup, ...seen }: Seen & { line: TypedLine; ownGroup: number | null }): Turn {
+interface Typed extends Seen {
+  line: TypedLine;
+  /** What was pressed last may not have been shown or begun yet. */
+  isTyping: boolean;
+  /** The programs that had the keys when somebody first typed after the assistant's last line. */
+  ownGroup: number | null;
+}
+
+/** Once somebody has typed since the assistant's last line. */
+export function turnAt({ line, isTyping, ownGroup, ...seen }: Typed): Turn {
   const { front, row } = seen;
-  if (line.isOpen(row)) return 'line';
+  if (front?.is === 'program' && front.group !== ownGroup) return 'program';
+  if (isTyping || line.isOpen(row)) return 'line';
   if (waitsForCommand(seen)) return isInsideCommand(row) && !line.isFirstPrompt(row) ? 'line' : 'free';
-  if (front?.is !== 'program' || front.group !== ownGroup) return 'program';
+  if (front?.is !== 'program') return 'program';
   // Otherwise what was typed ahead may still lie before it, and begin something else.
   return front.isByKey || (front.asksFor ?? 0) > 0 ? 'free' : 'busy';
 }
