@@ -56,8 +56,8 @@ export const endsAtCursor = ({ before, behind }: DrawnRow): boolean =>
 
 /** How shells end their prompts. After “>”, which many programs have as well, only with whose shell it is, or where. */
 const PROMPT = /(?:^\s*[➜❯λ].*|[$%#❯➜»›λ\ue0b0]|[~@/\\].*>)\s*$/u;
-/** Those of databases. */
-const NO_PROMPT = /^\S+[=*!"'(-][#>]\s*$/;
+/** Those of databases, and how far something has come. */
+const NO_PROMPT = /^\S+[=*!"'(-][#>]\s*$|(?:^|[\s[(])[\d.]+%\s*$/;
 
 export const isShellPrompt = (row: DrawnRow): boolean =>
   endsAtCursor(row) && PROMPT.test(row.before) && !NO_PROMPT.test(row.before);

@@ -236,7 +236,7 @@ const room = Buffer.alloc(4096);
 function textOf(file: string): string {
   let opened: number | null = null;
   try {
-    opened = openSync(file);
+    opened = openSync(file, 'r');
     return room.toString('latin1', 0, readSync(opened, room));
   } catch {
     return '';

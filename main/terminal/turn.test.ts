@@ -66,6 +66,8 @@ test('a prompt is told from other rows', () => {
     ['$ ^L', false, true],
     ['>>> ', false, false],
     ['shop=# ', false, false],
+    ['\r###### 45.2%', false, false],
+    ['web01% ', true, false],
     ['mysql> ', false, false],
     ['Deploy? [y/N] ', false, false],
     ['done\r\n', false, false],

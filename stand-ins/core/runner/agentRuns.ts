@@ -84,7 +84,13 @@ function handToDevice(core: Core, asked: CreateRequest, userId: string, wish: Js
     if (handedBack === undefined) core.runs.reported(runId, JSON.stringify(step));
     else core.runs.answer(runId, { resolution: handedBack ? 'handed_back' : 'cancelled' });
   });
+  // A run that was stopped is worked on no longer.
+  const stopFollowing = core.runs.follow(runId, frame => {
+    const work = frame === null && core.deviceTasks.get(taskId);
+    if (work && work.task.lifecycle !== 'completed') core.deviceTasks.fail(work, 'agent_task_cancelled_by_user');
+  });
   void core.deviceTasks.settled(taskId).then(({ evidence }) => {
+    stopFollowing();
     core.runs.reported(runId, String((isRecord(evidence) && own(evidence, 'reply')) || ''));
   });
 }

@@ -222,9 +222,17 @@ export const agentRuns: Subject = runner => {
   async function typeFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
     const { runId, projectId, terminal, chinese } = asked;
     const wish = { projectId: String(projectId), command: String(terminal), chinese: chinese === true };
-    const reply = await useTerminal(runner, wish);
-    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
-    await core('POST', path, { lease, evidence: { runId, reply } });
+    const taskId = String(task['taskId']);
+    const beat = signedDeviceRoutes.taskHeartbeat.path({ taskId });
+    /** Core takes the work back once the run is stopped. */
+    const isWanted = () =>
+      core('POST', beat, { ...lease }).then(
+        () => true,
+        error => error.code !== DEVICE_LEASE_STALE_CODE,
+      );
+    const reply = await whileTelling(task, lease, () => useTerminal(runner, { ...wish, isWanted }));
+    if (!(await isWanted())) return;
+    await core('POST', signedDeviceRoutes.taskComplete.path({ taskId }), { lease, evidence: { runId, reply } });
   }
 
   /** As a person would see it, which needs a folder too. */

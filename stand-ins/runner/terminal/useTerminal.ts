@@ -25,10 +25,15 @@ export interface TerminalWish {
   projectId: string;
   command: string;
   chinese: boolean;
+  /** Whether the person has not stopped it. */
+  isWanted(): Promise<boolean>;
 }
 
 /** Says what came of it, in the words of a reply. */
-export async function useTerminal(runner: Runner, { projectId, command, chinese }: TerminalWish): Promise<string> {
+export async function useTerminal(
+  runner: Runner,
+  { projectId, command, chinese, isWanted }: TerminalWish,
+): Promise<string> {
   const say = (en: string, zh: string) => (chinese ? zh : en);
   async function ask(kind: string, args: JsonRecord): Promise<JsonRecord> {
     const request = { requestId: `terminal_request_${hex(16)}`, kind, args };
@@ -39,6 +44,7 @@ export async function useTerminal(runner: Runner, { projectId, command, chinese 
   async function insist(kind: string, args: JsonRecord): Promise<JsonRecord> {
     const until = Date.now() + PERSON_TAKES_MS;
     for (;;) {
+      if (!(await isWanted())) return { code: 'stopped' };
       const answer = await ask(kind, args);
       if (answer['code'] !== 'app_state_conflict' || Date.now() > until) return answer;
       await new Promise(resolve => setTimeout(resolve, AGAIN_AFTER_MS));
