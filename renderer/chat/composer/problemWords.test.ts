@@ -20,6 +20,7 @@ test('a message that is back says which file was refused, and that a text was to
         errorCode: 'http_429',
         error: 'VeskBrell returned HTTP 429',
         retryAt: new Date(2026, 0, 5, 14, 32, 10).getTime(),
+        unsettled: true,
       },
       'Your message wasn’t sent: There were too many requests. Send it again at 2:33 PM.',
     ],

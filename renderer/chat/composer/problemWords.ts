@@ -42,12 +42,14 @@ export function problemWords(problem: SendProblem, speech: Speech): string {
   if (markdownChunk) return t.messageTooLong;
   if (errorCode === 'not_stopped') return t.notStopped;
   if (errorCode === 'auth_required') return t.signInAgain;
-  if (unsettled) return t.notSure;
+  const isTooMuch = retryAt || TOO_MANY.has(errorCode);
+  // Then the question whether it arrived is refused, too.
+  if (unsettled && !isTooMuch) return t.notSure;
   if (wasStopped) return t.stoppedUnheard;
   if (OFFLINE.has(errorCode)) return t.notSentOffline;
   const message = WORDLESS.test(error ?? '') ? null : error;
   const why = errorWords({ code: attachment?.code ?? errorCode, message }, language);
-  if (retryAt || TOO_MANY.has(errorCode)) {
+  if (isTooMuch) {
     // Whole minutes, and none too early.
     const at = new Date(Math.ceil((retryAt ?? 0) / 60_000) * 60_000);
     const when = retryAt ? t.sendAgainAt(at.toLocaleTimeString(language, { timeStyle: 'short' })) : t.sendAgainSoon;

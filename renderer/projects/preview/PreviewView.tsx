@@ -37,20 +37,34 @@ export function PreviewView({ of }: ViewProps) {
   }
   const isLost = status === 'error' || status === 'closed';
   const problem = opened.refusal ? codeOf(opened.refusal) : isLost && !opened.isAsking ? code : null;
-  const fileInBrowser = (name: string) =>
-    previewId !== null &&
-    isProgram && (
-      <Button size="small" onClick={() => void ask(api.localRunner.openPreviewInBrowser(previewId, 'file'))}>
-        {name}
-      </Button>
-    );
-  if (problem === FILE) {
-    return (
-      <div className="PreviewView-words">
-        <Notice action={fileInBrowser(t.inBrowser)}>{problems[FILE]}</Notice>
-      </div>
-    );
-  }
+  const isOpen = status === 'open';
+  const leadsToFile = (
+    <div className="PreviewView-words">
+      <Notice
+        action={
+          <>
+            {previewId !== null && isProgram && (
+              <Button size="small" onClick={() => void ask(api.localRunner.openPreviewInBrowser(previewId, 'file'))}>
+                {isOpen ? t.fileInBrowser : t.inBrowser}
+              </Button>
+            )}
+            {isOpen && (
+              <IconButton
+                isByView
+                size="small"
+                icon={CloseIcon}
+                label={common.dismiss}
+                onClick={() => shownPreview.set(held => ({ ...held, code: null }))}
+              />
+            )}
+          </>
+        }
+      >
+        {problems[FILE]}
+      </Notice>
+    </div>
+  );
+  if (problem === FILE) return leadsToFile;
   if (opened.refusal || problem) {
     const known = problems[problem ?? ''];
     const again = (
@@ -82,26 +96,7 @@ export function PreviewView({ of }: ViewProps) {
   }
   return (
     <div className="PreviewView">
-      {status === 'open' && code === FILE && (
-        <div className="PreviewView-words">
-          <Notice
-            action={
-              <>
-                {fileInBrowser(t.fileInBrowser)}
-                <IconButton
-                  isByView
-                  size="small"
-                  icon={CloseIcon}
-                  label={common.dismiss}
-                  onClick={() => shownPreview.set(held => ({ ...held, code: null }))}
-                />
-              </>
-            }
-          >
-            {problems[FILE]}
-          </Notice>
-        </div>
-      )}
+      {isOpen && code === FILE && leadsToFile}
       <div className="PreviewView-page">
         <ViewPlace id={VIEW} />
       </div>
