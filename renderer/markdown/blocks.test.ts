@@ -110,6 +110,7 @@ Text
 ---
 
 The end.`,
+  'Yours,\n[Your name]\n[Address, if \\[needed\\]]\n\nSee [as here](https://a.b), in [0, 1].',
   'The area is $a^2 * b$ for $5, so\n\n$$\na &= b \\\\\n- c\n$$\n\nand \\(x_1\\) is **it**.',
   '答案**重点：**内容，他说**“好”**了。见https://example.com/a。后面\n\n1. 用*一句话*说清楚。\n2. 再看。',
   '运行**`a b`**命令[1]，**f(*x*, **y**) 与 *g*，见**https://example.com/a_b**。\n```\nz\n```\n后面\n\n标*题*\n===\n\n步骤：\n1. **完**&nbsp;</b>',

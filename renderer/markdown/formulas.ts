@@ -19,6 +19,8 @@ const SIGN = /[\\^={}<>+]/;
 /** Before any of them: two words, a price with what it is for, a sentence that goes on. So much stays true whatever follows. */
 const BEGINS_LIKE_TEXT = new RegExp(
   [
+    // `Joe's ($$), Al ($$)`, and cells of a table.
+    String.raw`^\s*(?:\)|\|\s)`,
     String.raw`^[^\\^={}<>+]*?\p{L}[^\\^={}<>+\p{L}]*\s[^\\^={}<>+\p{L}]*\p{L}{3}`,
     String.raw`^\s?\d[\d.,]*[kmb]?[^\\^={}<>+\p{L}]*[\s/][^\\^={}<>+\p{L}]*(?:\p{L}\s+)?(?!d[a-z]\b)\p{L}{2}`,
     String.raw`^\s?\d[\d.,]*\s*(?:[\u2e80-\uffef]|\|\s)`,
@@ -30,12 +32,15 @@ const BEGINS_LIKE_TEXT = new RegExp(
 const BEGINNING = 200;
 const PLAIN_WORDS = /\p{L}{4}|\p{L}{2}\s+(?!d[a-z]\b)\p{L}{2}|[\u2e80-\uffef]/u;
 
+/** The corners of a square: `$ABCD$`. */
+const CAPITALS = /^[A-Z]{4,8}$/;
+
 /** Whether what stands between such signs says something else: `\[1\]`, `\(see below\)`, `$5 to 10$`. */
 function isText(inside: string, open: string, mayBePrice: boolean): boolean {
   if (!/[\p{L}\p{N}\\]/u.test(inside)) return true;
   const isBare = !SIGN.test(inside);
   if ((mayBePrice || isBare) && BEGINS_LIKE_TEXT.test(inside.slice(0, BEGINNING))) return true;
-  if (!isBare) return false;
+  if (!isBare || CAPITALS.test(inside)) return false;
   if (open === '\\[' && /^(?:[\d\s,.–-]+|\w)$/.test(inside)) return true;
   // `$ or $`, `$ 5 y $ 6`, `$5–US$6`, `$5/€4/$6`
   return PLAIN_WORDS.test(inside) || (mayBePrice && /^\s+(?:\p{L}{2,}\s+$|\d)|–[A-Z]{1,3}$|[€£¥]/u.test(inside));

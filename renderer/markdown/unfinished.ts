@@ -7,7 +7,7 @@ import { KIND_OF_QUOTE, UNFINISHED } from './inline.ts';
 
 /** A line that may become a heading, an item, a quote, a rule, a fence or the underline of a heading. */
 const BEGINS_BLOCK =
-  /^[ \t>]*(?:#{1,6}|[-*+=_~`]+|\d{1,9}[.)]?|[-*+][ \t]+\[[ xX]?\]?|[`~]{3,}[^\n]*|\[\^?\w{0,3}\]?|\[(?!\^)[^\]\n]*\]:[^\n]*)?[ \t]*$/;
+  /^[ \t>]*(?:#{1,6}|[-*+=_~`](?:[ \t]*[-*+=_~`])*|\d{1,9}[.)]?|[-*+][ \t]+\[[ xX]?\]?|[`~]{3,}[^\n]*|\[\^?\w{0,3}\]?|\[(?!\^)[^\]\n]*\]:[^\n]*)?[ \t]*$/;
 /** Where the text of the last item, cell or line begins. */
 const LEADS_IN =
   /^(?:[ \t]*(?:>|[-*+](?=[ \t])|(?<![-*+][ \t]+)\d{1,9}[.)](?=[ \t])))*(?:[ \t]*#{1,6}(?=[ \t]))?[ \t]*(?:\[[ xX]\][ \t]+)?/;
@@ -38,10 +38,8 @@ export function calmedMarkdown(source: string): string {
     const last = lines.at(-1)!.trim();
     return last !== '' && fence.marks.startsWith(last) ? lines.slice(0, -1).join('\n') : source;
   }
-  if (isMarker(lines.at(-1)!, BEGINS_BLOCK) && lines.at(-1)!.trim() !== '') {
-    // A setext underline or a rule takes the line before it along.
-    lines = lines.slice(0, -1);
-  }
+  // A setext underline or a rule takes the line before it along.
+  if (isMarker(lines.at(-1)!, BEGINS_BLOCK)) lines = [...lines.slice(0, -1), ''];
   lines = withoutUnknownTable(lines);
   const last = lines.at(-1) ?? '';
   // Text goes on from line to line, but not from one item, cell or heading to the next.
@@ -68,8 +66,8 @@ const lastCell = (row: string): number =>
 
 /** Longer text is shown as it is. */
 const MOST_CLOSED = 8_000;
-/** The words of a link are never longer. */
-const MOST_OF_WORDS = 1_000;
+/** The words of a link are hardly ever longer, and nobody waits for more. */
+const MOST_OF_WORDS = 200;
 
 /** Inline text with what is open in it closed, or left out where nothing follows it yet. */
 function closedInline(text: string, isCell = false): string {
@@ -86,7 +84,7 @@ function closedInline(text: string, isCell = false): string {
       const close = text.indexOf(ticks, at + ticks.length);
       if (close < 0) {
         const code = text.slice(at + ticks.length);
-        const unfinished = code.replace(/[`\s]+$/, '');
+        const unfinished = code.replace(/[`\s\\]+$/, '');
         // In a cell it comes whole: the next `|` may be one of its signs.
         if (unfinished === '' || isCell) return end(text.slice(0, at));
         return end(text.slice(0, at) + ticks + unfinished + ticks);
@@ -144,15 +142,8 @@ function linkEnd(text: string, at: number): boolean {
   return false;
 }
 
-/** The words of a link whose address is still coming. */
+/** The words of a link whose address is still coming. Before it comes, they may be `[your name]`. */
 function openLink(text: string, at: number): string {
-  const words = /^\[((?:\\.|[^\\\]])*)(\]?)/.exec(text.slice(at))!;
-  // A bracket inside of them is no link of its own.
-  const said = (words[1] ?? '').replace(/(?<!\\)\[/g, '');
-  const bracket = words[2];
-  const hasAddress = text[at + words[0].length] === '(';
-  // Mostly the number of a source or a note, or the kind of a quote: `[!NOTE]`.
-  if (!hasAddress && /^(?:\d{1,3}|\^.{0,40}|![a-z]*)?$/i.test(said)) return end(text.slice(0, at));
-  const shown = hasAddress && bracket ? `[${closedInline(said)}]()` : closedInline(said);
-  return end(text.slice(0, at) + shown);
+  const words = /^\[(?:\\.|[^\\[\]])*\](?=\()/.exec(text.slice(at));
+  return end(text.slice(0, at) + (words ? `${words[0]}()` : ''));
 }
