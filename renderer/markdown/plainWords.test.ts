@@ -18,6 +18,7 @@ test('who hears an answer hears its words, not its marks', () => {
       'So 1/2 × x² = sqrt (y + 1):\na × b\nEnd',
     ],
     ['$\\frac{\\sqrt{b^2 - 4ac}}{2a}$, $2\\sin\\theta$ at $35^\\circ$', '(sqrt (b² - 4ac))/2a, 2 sin theta at 35°'],
+    ['$2\\cdot\\frac{s}{n}$\n\n[^1]: So\n[^2]: Too', '2× s/n\nSo\nToo'],
     ['Tired [1].\n\n[1]: https://a.b\n\n[^1]: So', 'Tired.\nSo'],
     ['- [x] done<br>now <!-- no -->', 'done\nnow'],
   ];

@@ -2,9 +2,10 @@
 import { withoutReferences } from './entities.ts';
 import { lexMarkdown, numbersOf, type Token, type Tokens } from './lexer.ts';
 
+const withoutBlank = (words: string) => (words.endsWith('\n') ? words : words.trimEnd());
 /** Without the numbers of notes, and the blank before them. */
 const inlineWords = (tokens: readonly Token[] = []): string =>
-  tokens.reduce((words, token) => (isNote(token) ? words.trimEnd() : words + wordsOf(token)), '');
+  tokens.reduce((words, token) => (isNote(token) ? withoutBlank(words) : words + wordsOf(token)), '');
 const lines = (tokens: readonly Token[] = []): string => tokens.map(wordsOf).filter(Boolean).join('\n');
 
 const POWERS: Readonly<Record<string, string>> = { 2: '²', 3: '³', '\\circ': '°' };
@@ -23,7 +24,10 @@ function formulaWords(written: string): string {
   // From within: what stands in a root or a fraction may hold others.
   for (let depth = 0; depth < 8 && words.includes('{'); depth++) {
     words = words
-      .replace(/\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g, (_, above, below) => `${grouped(above)}/${grouped(below)}`)
+      .replace(
+        /\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g,
+        (_, above, below) => ` ${grouped(above)}/${grouped(below)}`,
+      )
       .replace(/(?<!frac\s*|\}\s*)\{([^{}]*)\}/g, (_, inside) => ` ${grouped(inside)}`);
   }
   return words
