@@ -3,9 +3,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
-import { openCompanyNetwork } from '../stand-ins/network/companyNetwork.ts';
+import { NEWS, openCompanyNetwork } from '../stand-ins/network/companyNetwork.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { addFiles, answerText, say, sayHalfway, signIn, wholeAnswer } from './testing/person.ts';
+import { addFiles, answerText, openBrowser, say, sayHalfway, signIn, wholeAnswer } from './testing/person.ts';
 
 /** The application on a computer of a company, whose proxy may want a password. */
 async function setUpCompany(password?: string) {
@@ -18,6 +18,7 @@ async function setUpCompany(password?: string) {
       VESKBRELL_AUTH_API_BASE_URL: company.bffUrl,
       VESKBRELL_CORE_GATEWAY_URL: company.gatewayUrl,
       HTTPS_PROXY: company.proxyUrl,
+      HTTP_PROXY: company.proxyUrl,
       SSL_CERT_FILE: authority,
     },
   });
@@ -37,7 +38,7 @@ for (const [name, password] of [
   ['a proxy', undefined],
   ['a proxy that wants a password', 'p@ss:word/'],
 ] as const) {
-  test(`behind ${name} and an authority of the company people sign in, chat and send a file`, async () => {
+  test(`behind ${name} and an authority of the company people sign in, chat, send a file and browse`, async () => {
     await using at = await setUpCompany(password);
     const { core, folder } = at.desk;
     const { page } = at.application;
@@ -55,6 +56,9 @@ for (const [name, password] of [
       .slice(-1)
       .map(({ text }) => JSON.parse(text));
     assert.equal(attachments.length, 1);
+
+    await openBrowser(at.application, NEWS);
+    await (await at.application.pageAt(NEWS)).waitForText('What is new in the company');
   });
 }
 

@@ -11,7 +11,7 @@ import { CORE_RENDERER_ORIGIN } from '../core-contracts/previews/origins.ts';
 import { CONNECTOR_HOST, ISSUER, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
 import { startLocalCore } from '../stand-ins/core/start.ts';
 import { findChromium } from '../stand-ins/electron/chromium/find.ts';
-import { openCompanyNetwork } from '../stand-ins/network/companyNetwork.ts';
+import { NEWS, openCompanyNetwork } from '../stand-ins/network/companyNetwork.ts';
 import { openReleaseServer } from '../stand-ins/releases/releaseServer.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import { openMovingSite } from '../stand-ins/sites/moving.ts';
@@ -102,11 +102,13 @@ async function openCompany(service: { bffUrl: string; gatewayUrl: string }) {
   const { changeUrl, holdUrl } = company;
   console.log(`The service is reached through a company's proxy.
   Another network ${changeUrl}: open it while an answer comes, and the old connections fall silent.
-  No streams      ${holdUrl}: from then on something on the way holds them back.`);
+  No streams      ${holdUrl}: from then on something on the way holds them back.
+  A page          ${NEWS}: the application's browser has it through the proxy alone.`);
   return {
     VESKBRELL_AUTH_API_BASE_URL: company.bffUrl,
     VESKBRELL_CORE_GATEWAY_URL: company.gatewayUrl,
     HTTPS_PROXY: company.proxyUrl,
+    HTTP_PROXY: company.proxyUrl,
     // Other systems keep their authorities where no command may add one.
     [platform === 'linux' ? 'SSL_CERT_FILE' : 'NODE_EXTRA_CA_CERTS']: certificate,
     // Sites of this computer.

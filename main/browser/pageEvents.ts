@@ -203,6 +203,8 @@ export function createPageEvents(options: PageEventsOptions) {
       })();
     });
     page.on('login', (event, { url }, _auth, answer) => {
+      // The system's proxy has its password by now.
+      if (event.defaultPrevented) return;
       event.preventDefault();
       answer();
       live(() => void core.addNotice(tab, { kind: 'auth_refused', host: hostOf(url) ?? '' }))();

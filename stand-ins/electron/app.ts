@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type BrowserWindow, connectReadiness as connectWindows } from './browserWindow.ts';
 import { runningChromium } from './chromium/running.ts';
 import { earlyLock } from './earlyStart.ts';
+import type { PasswordAsked } from './page/pageEvents.ts';
 import { pages } from './page/pages.ts';
 import { features } from './page/sight.ts';
 import { processMetrics } from './processMetrics.ts';
@@ -37,6 +38,7 @@ export interface AppEvents {
     certificates: Electron.Certificate[],
     answer: (certificate?: Electron.Certificate) => void,
   ];
+  login: [event: PlatformEvent, contents: WebContents, ...PasswordAsked];
   'web-contents-created': [event: PlatformEvent, contents: WebContents];
   'second-instance': [event: PlatformEvent, argv: string[], workingDirectory: string, additionalData: unknown];
 }
@@ -65,7 +67,11 @@ class App extends Emitter<AppEvents> {
     super();
     connectWindows(() => this.#isReady);
     connectProtocol(() => this.#isReady);
-    pages.created = contents => void this.emit('web-contents-created', platformEvent(), contents);
+    pages.created = contents => {
+      // Before anybody who listens to the page.
+      contents.on('login', (event, ...more) => void this.emit('login', event, contents, ...more));
+      this.emit('web-contents-created', platformEvent(), contents);
+    };
     connectSurfaces({
       isReady: () => this.#isReady,
       userDataFolder: () => this.getPath('userData'),

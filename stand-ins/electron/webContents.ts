@@ -439,13 +439,14 @@ export class WebContents extends PageCommands {
   /** For the stand-in itself. Nobody is asked unless a listener wants to answer. */
   loginAsked(
     url: string,
+    firstAuthAttempt: boolean,
     { origin, scheme, realm, source }: Protocol.Fetch.AuthChallenge,
     answer: (username?: string, password?: string) => void,
   ) {
     const event = platformEvent();
     const { hostname: host, port } = new URL(origin);
     const info = { isProxy: source === 'Proxy', scheme, host, port: Number(port), realm };
-    this.emit('login', event, { url, pid: this.getOSProcessId() }, info, answer);
+    this.emit('login', event, { url, pid: this.getOSProcessId(), firstAuthAttempt }, info, answer);
     if (!event.defaultPrevented) answer();
   }
 

@@ -7,6 +7,8 @@ import { type AddressInfo, connect, type Socket } from 'node:net';
 import { createServer as createSecureServer } from 'node:tls';
 import { makeCertificate } from '../connectors/certificate.ts';
 
+/** A page that its proxy alone leads to. */
+export const NEWS = 'http://news.example.com/';
 const NAMES = { bff: 'account.company.test', gateway: 'core.company.test' };
 
 export interface CompanyOptions {
@@ -63,12 +65,18 @@ export async function openCompanyNetwork({ service, password }: CompanyOptions) 
     ['/change', change],
     ['/hold', holdStreams],
   ]);
-  const proxy = createServer(({ url = '' }, response) => {
+  const wanted = password === undefined ? undefined : `Basic ${Buffer.from(`mia:${password}`).toString('base64')}`;
+  const proxy = createServer(({ url = '', headers }, response) => {
     const command = commands.get(url);
     command?.();
-    response.writeHead(command ? 200 : 403).end(command ? 'Done.' : '');
+    if (command) return response.end('Done.');
+    if (headers['proxy-authorization'] !== wanted) {
+      refused++;
+      return response.writeHead(407, { 'proxy-authenticate': 'Basic realm="company"' }).end();
+    }
+    if (url !== NEWS) return response.writeHead(403).end();
+    response.setHeader('content-type', 'text/html').end('<title>News</title><h1>What is new in the company</h1>');
   });
-  const wanted = password === undefined ? undefined : `Basic ${Buffer.from(`mia:${password}`).toString('base64')}`;
   proxy.on('connect', ({ url, headers }, near: Socket) => {
     const answer = (line: string) => near.write(`HTTP/1.1 ${line}\r\n\r\n`);
     near.on('error', () => {});

@@ -7,7 +7,7 @@ import { createNetworkWay, type NetworkWayOptions, proxyAmong } from './networkW
 test('the first way that can be taken counts, with the password that the environment has for it', () => {
   const environment: Record<string, string> = {
     HTTPS_PROXY: 'http://mia:p%40ss@proxy.company:3128',
-    all_proxy: 'mia:other@elsewhere:80',
+    all_proxy: 'mia:100%@elsewhere:80',
   };
   for (const [ways, proxy] of [
     ['DIRECT', null],
@@ -18,7 +18,7 @@ test('the first way that can be taken counts, with the password that the environ
     ['HTTPS other:8443', 'https://other:8443/'],
     ['PROXY proxy.company:3128;DIRECT', 'http://mia:p%40ss@proxy.company:3128/'],
     ['PROXY proxy.company:3129', 'http://proxy.company:3129/'],
-    ['PROXY elsewhere:80', 'http://mia:other@elsewhere/'],
+    ['PROXY elsewhere:80', 'http://mia:100%25@elsewhere/'],
   ] as const) {
     assert.equal(
       proxyAmong(ways, name => environment[name] ?? null),

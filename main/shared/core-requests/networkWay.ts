@@ -11,9 +11,20 @@ import { untilAborted } from '../../../shared/untilAborted.ts';
 const SCHEMES: Readonly<Record<string, string>> = { PROXY: 'http://', HTTPS: 'https://' };
 const NAMED_IN = ['HTTPS_PROXY', 'https_proxy', 'HTTP_PROXY', 'http_proxy', 'ALL_PROXY', 'all_proxy'];
 
+/** The proxy as the environment names it, with its password: the platform tells none. Null where nobody knows one. */
+export function withPassword({ protocol, host }: URL, launchedWith: (name: string) => string | null): URL | null {
+  for (const name of NAMED_IN) {
+    const place = (launchedWith(name) ?? '').replace(/^\w+:\/\//, '');
+    // A "%" that begins no code stands for itself, as in "100%".
+    const named = URL.parse(`${protocol}//${place.replace(/%(?![\da-f]{2})/gi, '%25')}`);
+    if (named?.host === host && named.username !== '') return named;
+  }
+  return null;
+}
+
 /**
  * The proxy among the ways that the platform names, such as `SOCKS5 a:1080;PROXY b:8080;DIRECT`: the first way counts that
- * can be taken here. Null is the direct one. The platform tells no password, the environment may.
+ * can be taken here. Null is the direct one.
  */
 export function proxyAmong(ways: string, launchedWith: (name: string) => string | null): string | null {
   for (const way of ways.split(';')) {
@@ -21,10 +32,7 @@ export function proxyAmong(ways: string, launchedWith: (name: string) => string 
     if (kind === 'DIRECT') return null;
     const scheme = SCHEMES[kind];
     const proxy = scheme && URL.parse(scheme + place);
-    if (!proxy) continue;
-    const named = NAMED_IN.map(name => URL.parse(scheme + (launchedWith(name) ?? '').replace(/^\w+:\/\//, '')));
-    const known = named.find(one => one?.host === proxy.host && one.username !== '');
-    return (known ?? proxy).href;
+    if (proxy) return (withPassword(proxy, launchedWith) ?? proxy).href;
   }
   return null;
 }

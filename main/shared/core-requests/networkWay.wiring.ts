@@ -9,7 +9,7 @@ import { logger } from '../platform/logger.ts';
 import { launchedWith } from '../platform/processEnvironment.ts';
 import { onWake } from '../processWide.wiring.ts';
 import { CORE_GATEWAY_BASE_URL } from './coreAddresses.ts';
-import { createNetworkWay } from './networkWay.ts';
+import { createNetworkWay, withPassword } from './networkWay.ts';
 
 /** Called once, before anything else wraps how requests are sent. */
 export function installNetworkWay(): void {
@@ -36,6 +36,13 @@ export function installNetworkWay(): void {
   });
   way.install(globalThis);
   onWake(way.renew);
+  // Pages of others go through the same proxy. Asked once more for the same request, the password was wrong.
+  app.on('login', (event, _page, { firstAuthAttempt }, { isProxy, host, port }, answer) => {
+    const proxy = isProxy && firstAuthAttempt && withPassword(new URL(`http://${host}:${port}`), launchedWith);
+    if (!proxy) return;
+    event.preventDefault();
+    answer(decodeURIComponent(proxy.username), decodeURIComponent(proxy.password));
+  });
   // Before anybody waits for it.
   void way.look();
 }

@@ -13,6 +13,13 @@ export type ConsoleLevel = Electron.WebContentsConsoleMessageEventParams['level'
 type ConsoleLine = { message: string; level: ConsoleLevel; lineNumber: number; sourceId: string };
 
 /** The events of a page and their arguments. */
+/** What a site or a proxy wants, and how it is answered. */
+export type PasswordAsked = [
+  details: { url: string; pid: number; firstAuthAttempt: boolean },
+  authInfo: Electron.AuthInfo,
+  callback: (username?: string, password?: string) => void,
+];
+
 export interface WebContentsEvents {
   'did-start-loading': [];
   'did-stop-loading': [];
@@ -47,12 +54,7 @@ export interface WebContentsEvents {
     callback: (isTrusted: boolean) => void,
     isMainFrame: boolean,
   ];
-  login: [
-    event: PlatformEvent,
-    details: { url: string; pid: number },
-    authInfo: Electron.AuthInfo,
-    callback: (username?: string, password?: string) => void,
-  ];
+  login: [event: PlatformEvent, ...PasswordAsked];
   'context-menu': [event: PlatformEvent, params: ContextMenuParams];
   'devtools-opened': [];
   'devtools-closed': [];

@@ -118,7 +118,10 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     });
   }
 
+  const answered = new Set<string>();
   browser.on('Fetch.authRequired', ({ requestId, frameId, request, authChallenge }) => {
+    const isFirst = !answered.has(requestId);
+    answered.add(requestId);
     const contents = frameOwners.get(frameId)?.contents;
     const answer = (username?: string, password?: string) =>
       browser.tell('Fetch.continueWithAuth', {
@@ -128,7 +131,7 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
             ? { response: 'CancelAuth' }
             : { response: 'ProvideCredentials', username, ...(password !== undefined && { password }) },
       });
-    if (contents) contents.loginAsked(toApplicationAddress(request.url), authChallenge, answer);
+    if (contents) contents.loginAsked(toApplicationAddress(request.url), isFirst, authChallenge, answer);
     else answer();
   });
 
