@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { createServer, type RequestListener } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer as createLine } from 'node:net';
 import { after, before, beforeEach, test } from 'node:test';
 import { createCoreUserCooldown } from '../../../core-adapter/core-access/coreUserCooldown.ts';
 import { RateLimitCircuit } from '../../../core-adapter/core-access/rateLimitCircuit.ts';
@@ -225,6 +225,9 @@ test('of a change whose answer is lost it is known that it may have been done', 
   const stranger = createSecureServer(makeCertificate(['localhost'])).unref();
   await new Promise<void>(resolve => stranger.listen(0, '127.0.0.1', resolve));
   const unknown = `https://localhost:${(stranger.address() as AddressInfo).port}`;
+  const silent = createLine(line => line.destroy()).unref();
+  await new Promise<void>(resolve => silent.listen(0, '127.0.0.1', resolve));
+  const hangsUp = `https://127.0.0.1:${(silent.address() as AddressInfo).port}`;
   const cases: [name: string, method: string, listener: RequestListener, isLost: boolean, url?: string][] = [
     ['done', 'POST', reply(200, '{}'), false],
     ['refused', 'POST', reply(409, '{}'), false],
@@ -234,6 +237,7 @@ test('of a change whose answer is lost it is known that it may have been done', 
     ['a cut line while reading', 'GET', cut, false],
     ['nobody there', 'POST', cut, false, closed],
     ['somebody whom nobody knows', 'POST', cut, false, unknown],
+    ['somebody who hangs up at once', 'POST', cut, false, hangsUp],
   ];
   for (const [name, method, listener, isLost, url = base] of cases) {
     answer = listener;

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { setGlobalProxyFromEnv } from 'node:http';
+import { type AddressInfo, createServer } from 'node:net';
 import { test } from 'node:test';
 import { silentLog } from '../../../shared/log.ts';
 import { settle, TestClock } from '../../../shared/testClock.ts';
-import { createNetworkWay, type NetworkWayOptions, proxyAmong } from './networkWay.ts';
+import { neverSent } from '../platform/lostAnswers.ts';
+import { createNetworkWay, failWithProxy, type NetworkWayOptions, proxyAmong } from './networkWay.ts';
 
 test('the first way that can be taken counts, with the password that the environment has for it', () => {
   const environment: Record<string, string> = {
@@ -99,6 +102,19 @@ test('a system that never names its way, or fails to, holds requests up once at 
   const fails = wayTo({ ways: () => Promise.reject(new Error('No such session.')) });
   await fails.fetch('https://core.test');
   assert.deepEqual(fails.did, ['sent']);
+});
+
+test('a proxy that hangs up is not called again and again, and nothing was sent', async t => {
+  let calls = 0;
+  const proxy = createServer(line => void line.once('data', () => line.end(void calls++)));
+  await new Promise<void>(resolve => proxy.listen(0, '127.0.0.1', resolve));
+  t.after(() => proxy.close());
+  const https_proxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  t.after(setGlobalProxyFromEnv({ https_proxy }));
+  failWithProxy();
+  const signal = AbortSignal.timeout(5_000);
+  await assert.rejects(fetch('https://core.test', { method: 'POST', signal }), neverSent);
+  assert.equal(calls, 1);
 });
 
 const failure = (code: string) => new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) });

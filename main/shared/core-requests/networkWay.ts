@@ -2,11 +2,13 @@
  * Leads requests the way that a browser on this computer would take: through the system's proxy, and past certificates of
  * a company or an antivirus. Node knows neither by itself.
  */
+import { subscribe } from 'node:diagnostics_channel';
 import type { Fetch } from '../../../core-adapter/core-access/clientContractFetch.ts';
 import { type Clock, pause, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { untilAborted } from '../../../shared/untilAborted.ts';
+import { NO_TUNNEL_CODE } from '../platform/lostAnswers.ts';
 
 const SCHEMES: Readonly<Record<string, string>> = { PROXY: 'http://', HTTPS: 'https://' };
 const NAMED_IN = ['HTTPS_PROXY', 'https_proxy', 'HTTP_PROXY', 'http_proxy', 'ALL_PROXY', 'all_proxy'];
@@ -35,6 +37,17 @@ export function proxyAmong(ways: string, launchedWith: (name: string) => string 
     if (proxy) return (withPassword(proxy, launchedWith) ?? proxy).href;
   }
   return null;
+}
+
+/**
+ * A proxy that hangs up before it has answered, as one whose own network is away: Node takes that for a line that broke, and
+ * calls again without a pause or an end, hundreds of times a second. With a code that it doesn't know the request fails.
+ */
+export function failWithProxy(): void {
+  subscribe('undici:client:connectError', message => {
+    const { error } = message as { error: { code?: unknown } };
+    if (error.code === 'UND_ERR_SOCKET') error.code = NO_TUNNEL_CODE;
+  });
 }
 
 /** An authority that Node doesn't know. Nothing of the request has gone out: certificates come first. */

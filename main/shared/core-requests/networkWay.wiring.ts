@@ -9,13 +9,14 @@ import { logger } from '../platform/logger.ts';
 import { launchedWith } from '../platform/processEnvironment.ts';
 import { onWake } from '../processWide.wiring.ts';
 import { CORE_GATEWAY_BASE_URL } from './coreAddresses.ts';
-import { createNetworkWay, withPassword } from './networkWay.ts';
+import { createNetworkWay, failWithProxy, withPassword } from './networkWay.ts';
 
 /** Called once, before anything else wraps how requests are sent. */
 export function installNetworkWay(): void {
   // By itself Node gives up each address after a quarter of a second: too soon for one on another continent.
   setDefaultAutoSelectFamilyAttemptTimeout(2_500);
   setDefaultResultOrder('ipv4first');
+  failWithProxy();
   const way = createNetworkWay({
     async ways() {
       await app.whenReady();

@@ -48,7 +48,10 @@ export async function askedAgain<T>(ask: () => Promise<T>): Promise<T> {
   }
 }
 
+/** A proxy has hung up before it led anywhere. */
+export const NO_TUNNEL_CODE = 'UND_ERR_PRX_CONN';
 const BEFORE_SENDING: ReadonlySet<unknown> = new Set([
+  NO_TUNNEL_CODE,
   'ECONNREFUSED',
   'ENOTFOUND',
   'EAI_AGAIN',
@@ -56,7 +59,7 @@ const BEFORE_SENDING: ReadonlySet<unknown> = new Set([
 ]);
 
 /** Certificates come before the request, and so does a proxy that refuses to pass it on. */
-const REFUSED_BEFORE = /SELF_SIGNED|UNABLE_TO_|^CERT_|ERR_TLS_CERT|^Proxy response/;
+const REFUSED_BEFORE = /SELF_SIGNED|UNABLE_TO_|^CERT_|ERR_TLS_CERT|before secure TLS|^Proxy response/;
 
 /** Whether a request failed before anything of it was sent, as without a network. */
 export function neverSent(error: unknown): boolean {
