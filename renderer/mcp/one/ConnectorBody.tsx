@@ -254,9 +254,12 @@ function End({ entry, name }: { entry: McpConfigListEntryV1; name: string }) {
   return (
     <footer>
       <Refused refusal={removing.refusal}>{t.notRemoved}</Refused>
-      <Button kind="quiet" size="small" busy={isAsking || removing.isBusy} onClick={() => void remove()}>
-        {t.remove}
-      </Button>
+      <div className="ConnectorBody-line">
+        {t.removeThis}
+        <Button size="small" busy={isAsking || removing.isBusy} onClick={() => void remove()}>
+          {t.remove}
+        </Button>
+      </div>
     </footer>
   );
 }

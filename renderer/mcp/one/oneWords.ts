@@ -62,6 +62,7 @@ export const oneWords = {
   startedAgain: { zh: '下次使用时会重新启动。', en: 'It starts again when it is next used.' },
   notTried: { zh: '没有连接上。', en: 'It still can’t be reached.' },
   notAgain: { zh: '无法重新启动。', en: 'It could not be started again.' },
+  removeThis: { zh: '移除这个连接器', en: 'Remove this connector' },
   remove: { zh: '移除', en: 'Remove' },
   removeAsk: { zh: (name: string) => `移除“${name}”？`, en: (name: string) => `Remove ${name}?` },
   removeAbout: {
