@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { authRoutes } from '../core-contracts/account/routes.ts';
@@ -8,6 +8,7 @@ import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
 import { deviceRoutes } from '../core-contracts/device-node/routes.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { speechRoutes } from '../core-contracts/speechRoutes.ts';
+import { until } from '../shared/testing/until.ts';
 import { signInAtPage } from '../stand-ins/core/account/signInPage.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
@@ -172,6 +173,13 @@ test('where Core has another session for the same person, the page begins anew a
   await page.press('Enter');
   await page.waitForText('and attached');
   await wholeAnswer(page);
+  // Between the pages the file lay on the disk, together with the recording.
+  await until('No copy of the file is left', async () => {
+    await page.held();
+    return !readdirSync(join(desk.folder, 'user-data'), { recursive: true, withFileTypes: true })
+      .filter(({ parentPath }) => parentPath.includes('.indexeddb.blob'))
+      .some(one => statSync(join(one.parentPath, one.name), { throwIfNoEntry: false })?.size === 'Two flats'.length);
+  });
   assert.match(JSON.parse(requests(runRoutes.create).at(-1)!.text).userText, /^And the .*ferry/);
   const sent = JSON.parse(requests(attachmentRoutes.register).at(-1)!.text);
   assert.equal(Buffer.from(sent.contentBase64, 'base64').toString(), 'Two flats');

@@ -7,7 +7,7 @@ import { keptValues } from './kept.ts';
 
 const NAME = 'carried';
 
-type Parts = ReadonlyMap<string, readonly unknown[]>;
+type Parts = Map<string, readonly unknown[]>;
 const givers = new Map<string, () => readonly unknown[] | Promise<readonly unknown[]>>();
 const arrived = Promise.withResolvers<Parts>();
 
@@ -18,7 +18,12 @@ export function carry<One>(
   take: (all: readonly One[]) => void,
 ): void {
   givers.set(name, give);
-  void arrived.promise.then(parts => parts.has(name) && take(parts.get(name) as readonly One[]));
+  void arrived.promise.then(parts => {
+    const all = parts.get(name);
+    // Its files lie on the disk for as long as anybody holds them.
+    parts.delete(name);
+    if (all) take(all as readonly One[]);
+  });
 }
 
 function placed(opening: IDBOpenDBRequest, mode: IDBTransactionMode) {

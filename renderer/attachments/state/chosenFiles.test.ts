@@ -114,6 +114,9 @@ test('a new page still has the files that Core has, and says of the others that 
       ['small.txt', 'here', undefined],
       ['large.pdf', 'stored', undefined],
     ]);
+    await settled();
+    const { id } = next.of(C)[0]!;
+    assert.notEqual(next.contentOf(id), files.contentOf(id), 'what was handed over is let go');
   }
   await later.add(C, [small()]);
   assert.deepEqual(states(later).toSorted(), [
@@ -180,10 +183,20 @@ test('a message waits for a file from the moment that it is given, and a new pag
     await promise;
     return limits!();
   };
-  const adding = files.add(C, [small()]);
+  const file = small();
+  const read = Promise.withResolvers<void>();
+  const arrayBuffer = async () => {
+    await read.promise;
+    return new ArrayBuffer(5);
+  };
+  Object.assign(file, { arrayBuffer });
+  const adding = files.add(C, [file]);
   assert.deepEqual([files.count(C), files.isComing(C)], [1, true]);
   assert.deepEqual(states(open(files)), [['small.txt', 'lost', 'lost']]);
   resolve();
+  await settled();
+  assert.deepEqual([files.isComing(C), files.kept(C).length], [true, 1], 'it is being read');
+  read.resolve();
   await adding;
   assert.deepEqual([files.count(C), files.isComing(C)], [1, false]);
   assert.equal(open(files).of(C).length, 1);

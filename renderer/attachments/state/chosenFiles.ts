@@ -369,18 +369,20 @@ export function createChosenFiles(options: ChosenFilesOptions) {
     return added.filter(one => !leavesNow(one));
   }
 
-  /** It goes along as it was when it was added: many are written anew before their message leaves, or are gone by then. */
-  async function takeIn(id: string, file: File): Promise<void> {
-    const inMemory = [...contents.values()].reduce((sum, one) => sum + (copies.has(one) ? one.size : 0), 0);
-    if (inMemory + file.size > IN_MEMORY_MAX_BYTES) return;
-    try {
-      const { name, type, lastModified } = file;
-      const copy = new File([await file.arrayBuffer()], name, { type, lastModified });
-      if (!contents.has(id)) return;
-      copies.add(copy);
-      contents.set(id, copy);
-    } catch {
-      change(id, { state: 'failed', trouble: { code: 'unreadable' } });
+  /** They go along as they were when they were added: many are written anew before their message leaves, or are gone by then. */
+  async function takeIn(files: readonly HeldFile[]): Promise<void> {
+    for (const { chosen, file } of files) {
+      const inMemory = [...contents.values()].reduce((sum, one) => sum + (copies.has(one) ? one.size : 0), 0);
+      if (inMemory + file.size > IN_MEMORY_MAX_BYTES) continue;
+      try {
+        const { name, type, lastModified } = file;
+        const copy = new File([await file.arrayBuffer()], name, { type, lastModified });
+        if (!contents.has(chosen.id)) continue;
+        copies.add(copy);
+        contents.set(chosen.id, copy);
+      } catch {
+        change(chosen.id, { state: 'failed', trouble: { code: 'unreadable' } });
+      }
     }
   }
 
@@ -442,9 +444,7 @@ export function createChosenFiles(options: ChosenFilesOptions) {
       const given = files.map(({ name, size, type: mimeType }) => ({ id: makeId(), name, size, mimeType, ...known }));
       if (files.length === 0) return;
       const added = await during(bag, () => addNow(bag, files, of, origins), given);
-      await during(bag, async () => {
-        for (const { file, chosen } of added) await takeIn(chosen.id, file);
-      });
+      await during(bag, () => takeIn(added));
     },
     addFolder,
     /** By its id, or all of a folder by that of the folder. */
@@ -535,6 +535,8 @@ export function createChosenFiles(options: ChosenFilesOptions) {
         handedOver.set(chosen.id, here);
         replace(chosen.id, () => here);
       }
+      // Until then they lie on the disk.
+      void takeIn(all);
     },
 
     start(): () => void {
