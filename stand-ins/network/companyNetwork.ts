@@ -25,7 +25,6 @@ export async function openCompanyNetwork({ service, password }: CompanyOptions) 
     [NAMES.gateway, Number(new URL(service.gatewayUrl).port)],
   ]);
   const lines = new Set<[Socket, Socket]>();
-  let refused = 0;
   let holdsStreams = false;
 
   /** Both ends of a line, which go together. */
@@ -71,7 +70,6 @@ export async function openCompanyNetwork({ service, password }: CompanyOptions) 
     command?.();
     if (command) return response.end('Done.');
     if (headers['proxy-authorization'] !== wanted) {
-      refused++;
       return response.writeHead(407, { 'proxy-authenticate': 'Basic realm="company"' }).end();
     }
     if (url !== NEWS) return response.writeHead(403).end();
@@ -81,7 +79,6 @@ export async function openCompanyNetwork({ service, password }: CompanyOptions) 
     const answer = (line: string) => near.write(`HTTP/1.1 ${line}\r\n\r\n`);
     near.on('error', () => {});
     if (headers['proxy-authorization'] !== wanted) {
-      refused++;
       answer('407 Proxy Authentication Required\r\nproxy-authenticate: Basic realm="company"\r\ncontent-length: 0');
       return near.end();
     }
@@ -114,8 +111,6 @@ export async function openCompanyNetwork({ service, password }: CompanyOptions) 
     proxyUrl: `http://${password === undefined ? '' : `mia:${encodeURIComponent(password)}@`}127.0.0.1:${portOf(proxy)}`,
     /** Of its authority, which its computers trust. */
     certificate: certificate.cert,
-    /** How many were sent away without the right password. */
-    refused: () => refused,
     /** The computer has changed to another network. */
     change,
     changeUrl: `http://127.0.0.1:${portOf(proxy)}/change`,
