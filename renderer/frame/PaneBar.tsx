@@ -140,7 +140,7 @@ function TabOfView({ tab: { kind, ref, isNew }, ...tab }: TabOfViewProps) {
       icon={<ItsIcon size={14} />}
       title={say(view.title(ref))}
       mark={mark}
-      data-written={view.isWrittenIn}
+      data-terminal={view.isWrittenIn}
       {...tab}
       onShow={onShow}
     />

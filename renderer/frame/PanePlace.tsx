@@ -51,7 +51,7 @@ export function PanePlace() {
         hidden={!isOpen}
         data-alone={alone}
         // It keeps the keys that its view is about to get.
-        {...(isInSight && isWrittenIn && { 'data-written': true, tabIndex: -1 })}
+        {...(isInSight && isWrittenIn && { 'data-terminal': true, tabIndex: -1 })}
         style={place === 'beside' ? { width: paneWidth } : undefined}
       >
         {isOpen && <PaneBar pane={pane} isAlone={place === 'alone'} isPageInFront={isPageInFront} />}

@@ -12,6 +12,8 @@ const THINKS_MS = 5_000;
 const SEES_MS = 2_000;
 /** So soon after a press or a command it goes because of that. */
 const LEAVES_MS = 1_000;
+/** So soon after the window has come back, a press was meant to bring it. */
+const BRINGS_MS = 250;
 const NEVER = Number.POSITIVE_INFINITY;
 
 /** Of the open chat. */
@@ -28,6 +30,8 @@ export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([da
 export const focus = (field: HTMLElement | null) => field?.focus({ preventScroll: true });
 
 let keyAt = -NEVER;
+/** When the window last came back, such as from where the person has copied a password. */
+let backAt = -NEVER;
 /** When the person went to the message by themselves. */
 let chosenAt: number | null = null;
 /** The field of a card that has the caret. */
@@ -71,7 +75,7 @@ export const followTyping = {
   pointerdown({ target, timeStamp }: PointerEvent) {
     isVoid = false;
     leftAt = target instanceof Element && target.closest('.Ask-count, .Ask-actions') ? NEVER : timeStamp;
-    chosenAt = target === messageField() ? timeStamp : null;
+    chosenAt = target === messageField() && timeStamp > backAt + BRINGS_MS ? timeStamp : null;
     goToAnswer();
   },
   keydown(event: KeyboardEvent) {
@@ -90,8 +94,9 @@ export const followTyping = {
     goToAnswer();
   },
   // These two also tell of a window that is left, and comes back.
-  focus({ target }: FocusEvent) {
+  focus({ target, relatedTarget, timeStamp }: FocusEvent) {
     leaveVoid();
+    if (!relatedTarget) backAt = timeStamp;
     answered = target instanceof Element && target.matches('.Ask form input') ? target : null;
     if (target !== messageField()) chosenAt = null;
     goToAnswer();

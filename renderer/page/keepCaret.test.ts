@@ -347,7 +347,24 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.evaluate(() => {
         for (const type of ['blur', 'focus']) document.activeElement!.dispatchEvent(new FocusEvent(type));
       });
-      await goesTo(page, SECRET);
+      await rest();
+      await page.type(PASSWORD);
+    },
+  },
+  'somebody copies it in another window, and comes back by a press on the message': {
+    message: '',
+    secret: PASSWORD,
+    async run(page) {
+      await serversAsk(page, 'a');
+      await hasFocus(page, SECRET);
+      const { x, y, moment } = await page.evaluate(field => {
+        for (const type of ['blur', 'focus']) document.activeElement!.dispatchEvent(new FocusEvent(type));
+        const { x, y } = document.querySelector(field)!.getBoundingClientRect();
+        return { x: x + 9, y: y + 9, moment: performance.timeOrigin + performance.now() };
+      }, FIELD);
+      await page.pressAt(moment, { x, y });
+      await rest();
+      await page.type(PASSWORD);
     },
   },
   'a press elsewhere halfway': {
@@ -665,10 +682,6 @@ async function check(name: string, { scene = 'chat', message, secret, run }: Cas
   await page.close();
 }
 
-test('the keys go where one writes, whatever was pressed, and a password into the card that asks for it', async () => {
-  const left = Object.entries(CASES);
-  const work = async () => {
-    for (let next = left.shift(); next; next = left.shift()) await check(...next);
-  };
-  await Promise.all([work(), work(), work()]);
-});
+for (const [name, one] of Object.entries(CASES)) {
+  test(`the keys go where one writes, and a password into its card: ${name}`, () => check(name, one));
+}

@@ -10,7 +10,7 @@ import { CONTROL, WRITES_BLANKS } from './strayPresses.ts';
 
 const PLACES = `.Ask, .Pane, .Sidebar-search, ${OVER}`;
 /** A terminal's tab and its pane. It may be asking for a password. */
-const OF_TERMINAL = '[data-written]';
+const OF_TERMINAL = '[data-terminal]';
 /** Text there is read, and scrolled by its own keys. */
 const APART = `.Pane, video, audio, ${OVER}`;
 /** A letter leads from anywhere else to the chat's field, also from what tells more about an answer. */
