@@ -78,6 +78,7 @@ const CASES: readonly (Read | InPage)[] = [
   ['a time is taken, and the rest moves up', 'refuse', inRow('19:30', '', '19:00'), inRow('20:00', '', '19:00')],
   ['what was not loaded yet', 'refuse', inRow('Add', 'Loading…', 'Loading…'), inRow('Add', 'Red chair', 'Sofa')],
   ['another name in a row', 'refuse', inRow('Follow', 'Ann', 'Tom'), inRow('Block', 'Ann', 'Tom')],
+  ['people like it', 'press', inRow('♥ 3', 'Ann, Lunch?', 'Tom, My bike'), inRow('♥ 12', 'Ann, Lunch?', 'Tom, My bike')],
   ['a row without words', 'press', { ...inRow('', '', ''), called: [] }, { ...inRow('', '', ''), called: [] }],
   ['words in a row that had none', 'refuse', { ...inRow('', '', ''), called: [] }, { ...inRow('', 'Ann', ''), called: [] }],
   ['almost the same name', 'refuse', alone('Follow', 'Ann Berg'), alone('Following', 'Ann Berg')],
@@ -123,6 +124,9 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'another train of the same price', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 19:17')", html: TRAIN },
   { what: 'a price moves a little', must: 'press', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '41 €')", html: TRAIN },
   { what: 'another price', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '400 €')", html: TRAIN },
+  { what: 'another price in crowns', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '400 kr')", html: TRAIN.replace('€', 'kr') },
+  { what: 'another price in thousands that stand apart', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '9 400 €')", html: TRAIN.replace('40', '1 400') },
+  { what: 'the same number of another currency', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '40 £')", html: TRAIN },
   { what: 'a price that nobody can read any more', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', 'as agreed')", html: TRAIN },
   { what: 'a fee comes', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "add('p', '<i>, fee 20 €</i>')", html: TRAIN },
   { what: 'another price on the button itself', must: 'refuse', asks: 'payment', press: 'Pay 40 €', meanwhile: "fill('button', 'Pay 400 €')", html: '<h3>To Berlin</h3><button>Pay 40 €</button>' },
@@ -130,6 +134,7 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'another audience', must: 'refuse', asks: 'publish', press: 'Share', meanwhile: "$('select').value = 'All'", html: '<h3>My trip</h3><select aria-label="Who"><option>Friends</option><option>All</option></select> <button>Share</button>' },
   { what: 'a link stands beside prices that change', must: 'press', asks: 'payment', press: 'Buy a gift card', meanwhile: "fill('p', 'From 300 €')", html: '<a href="/cards">Buy a gift card</a><p>From 50 €</p>' },
   { what: 'what people say changes while one signs up', must: 'press', asks: 'submit_form', press: 'Sign up', meanwhile: "turn('q', 900, 'So quick!', 'My chair is great')", html: '<q>Best shop in town</q><button>Sign up</button>' },
+  { what: 'the next one of a queue that goes on by itself', must: 'refuse', asks: 'submit_form', press: 'Confirm', meanwhile: "turn('h3', 900, 'Tom', 'Eva')", html: '<h3>Ann</h3><button>Confirm</button>' },
   { what: 'a row with a box of its own comes above', must: 'press', asks: 'publish', press: 'Send photos', meanwhile: "$('ul').insertAdjacentHTML('afterbegin', '<li><input type=checkbox> Plan the trip</li>')", html: '<input aria-label="New task"><ul><li><input type="checkbox" aria-label="Buy milk" checked> Buy milk</li><li><input type="checkbox" aria-label="Send photos"> Send photos</li></ul>' },
   { what: 'an answer that is written', must: 'press', asks: 'publish', press: 'Reply', html: '<textarea aria-label="Answer">Yes</textarea> <button>Reply</button>' },
   { what: 'a comment that an editor draws beside its field', must: 'press', asks: 'publish', press: 'Comment', html: '<div style="height: 0; overflow: hidden"><textarea></textarea></div><pre>Well done</pre> <button>Comment</button>' },
@@ -160,7 +165,8 @@ const ASKS_NOTHING = `
 const ASKS = `
   <a href="/pay">Pay now</a> <a href="/order">Place order</a> <a href="/card">Top up</a> <button>Book now</button> <button>Order</button> <button>Send</button>
   <a href="#">Book now</a> <a href="/book" onclick="0">Book now</a> <a href="/book" data-method="post">Book now</a>
-  <button>Order · €19</button> <button>Reserve – $45</button> <button>Order for US$ 24</button> <input type="text" aria-label="Send money">`;
+  <button>Order · €19</button> <button>Reserve – $45</button> <button>Order for US$ 24</button>
+  <button>Order · 1.234,56 €</button> <button>Order · 49 kr</button> <button>Reserve – 1 200 zł</button> <button>Book · kr. 300</button> <button>Order ¥1,200</button> <input type="text" aria-label="Send money">`;
 
 /** Of the page: its own functions, which its cases use, too. */
 type Tools = { got: number; show(html: string): void };

@@ -86,13 +86,15 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
 const WEIGHTY = new RegExp(
   [
     '\\bto (?:\\w+ )?(?:cart|basket|bag|trolley)\\b|^\\W*add\\W*$|[加放]入购物[车袋]|加购',
-    '\\b(?:accept|approve|archive|block|cancel|clear|decline|delete|discard|erase|leave|reject|remove|stop|unsubscribe)\\b',
+    '\\b(?:accept|allow|approve|archive|block|cancel|clear|decline|delete|deny|discard|erase|leave|reject|remove|sell|stop|unsubscribe)\\b',
     '删除|移除|清空|批准|拒绝|接受|取消',
   ].join('|'),
   'i',
 );
-/** Whoever buys, sends or deletes means all that stands around the button, also where the page moves that by itself. */
+/** It asks, but binds nobody to what moves beside it. */
+const JOINS = /注册|\b(?:register|sign up)\b/i;
+/** Whoever buys, sends, confirms or deletes means all that stands around the button, also where the page moves that by itself. */
 export function isLight(category: OutOfBounds | null, facts: InspectFacts | null, name: string): boolean {
-  const isFree = category === null || category === 'submit_form';
-  return isFree && ![facts?.words, facts?.told, name].some(words => WEIGHTY.test(words ?? ''));
+  const isSaid = (by: RegExp) => [facts?.words, facts?.told, name].some(words => by.test(words ?? ''));
+  return (category === null || (category === 'submit_form' && isSaid(JOINS))) && !isSaid(WEIGHTY);
 }

@@ -27,6 +27,7 @@ function readFigures(text: string) {
     said: said.replace(/\s/g, ''),
     /** In the smallest unit that is told. */
     time: time === undefined ? null : time.match(/\d+/g)!.reduce((sum, part) => sum * 60 + Number(part), 0),
+    currency: price.replace(/[\d\s.,'’]/g, ''),
     price: Number.parseFloat(
       price
         .replace(/[^\d.,'’]/g, '')
@@ -48,11 +49,11 @@ export function isSameBill(before: string, now: string, seconds: number): boolea
   const [was, is] = [readFigures(before), readFigures(now)];
   return (
     was.length === is.length &&
-    was.every(({ said, time, price }, at) => {
+    was.every(({ said, time, currency, price }, at) => {
       const next = is[at]!;
       if (said === next.said) return true;
       if (time !== null && next.time !== null) return hasRunOn(time, next.time, seconds);
-      return Math.abs(next.price - price) <= price * MAY_MOVE;
+      return next.currency === currency && Math.abs(next.price - price) <= price * MAY_MOVE;
     })
   );
 }

@@ -125,8 +125,10 @@ export function createPointer(options: PressOptions) {
         ]);
         const { point, hit, viewport, rect, isShared } = target;
         const name = target.name || described;
+        // Words of other languages are known to whoever asked the person before the call came.
+        const category = stricter(clickOutOfBounds(seen, name), call.request.confirmation?.category ?? null);
         const facts =
-          element && isLight(clickOutOfBounds(seen, name), seen, name)
+          element && isLight(category, seen, name)
             ? await agreement.whenLight(call, seen, bears => inspectHeld(element, agreed, bears))
             : seen;
         agreement.mustHold(call, tab.tabId, facts, true);

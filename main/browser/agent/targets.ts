@@ -142,6 +142,7 @@ const rectRatio = (box: Box, { width, height }: Viewport): InAppBrowserRectV1 =>
 });
 
 const NOT_IN_SNAPSHOT = 'This ref is not in the latest snapshot of the page: take a new browser.snapshot.';
+const MAX_RENEWALS = 4;
 const OFFSCREEN: HiddenFact = { kind: 'offscreen', control: null };
 
 export type Targets = ReturnType<typeof createTargets>;
@@ -252,16 +253,18 @@ export function createTargets(
 
   return {
     refLookup,
-    /** Works on the element of a ref, or on the one that has been built anew in its place. */
+    /** Works on the element of a ref, or on the one that has been built anew in its place: some pages do so all the time. */
     async whileThere<T>({ cdp, tabId }: PageTab, ref: string, work: (backendNodeId: number) => Promise<T>): Promise<T> {
       const known = refOf(tabId, ref);
-      try {
-        return await work(known.backendNodeId);
-      } catch (error) {
-        const again = error instanceof Gone ? await orNull(findAgain(cdp, known.backendNodeId)) : null;
-        if (again === null) throw error;
-        known.backendNodeId = again;
-        return work(again);
+      for (let triesLeft = MAX_RENEWALS; ; triesLeft--) {
+        try {
+          return await work(known.backendNodeId);
+        } catch (error) {
+          const isGone = error instanceof Gone && triesLeft > 0;
+          const again = isGone ? await orNull(findAgain(cdp, known.backendNodeId)) : null;
+          if (again === null) throw error;
+          known.backendNodeId = again;
+        }
       }
     },
     pageLayout,

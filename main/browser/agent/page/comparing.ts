@@ -90,7 +90,9 @@ export function makeComparing(price: string, longNumber: string) {
   }
   function isSameName(then: readonly string[], now: readonly string[]): boolean {
     const [was, is] = [then.join(' '), now.join(' ')];
-    return letters(was) ? letters(was) === letters(is) : was === is;
+    // "♥ 3" is called after its sign, and "19:30" after its numbers.
+    const by = letters(was) ? letters : /\p{So}/u.test(was) ? (text: string) => text.replace(NUMBERS, '') : whole;
+    return by(was) === by(is);
   }
   function isSameRow(then: Standing, now: Standing): boolean {
     const { text, by } = tellingOf(then);

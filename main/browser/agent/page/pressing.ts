@@ -227,8 +227,9 @@ export function makePressing({ CONTROLS, own }: Controls) {
       if (!element.lastPress) return undefined;
       const { isMissed, isClicked, end } = element.lastPress;
       end();
-      // What works by the press alone is often gone by then, and a list of the system takes the rest.
-      const waits = element.isConnected && element.getClientRects().length > 0 && element.localName !== 'select';
+      // What works by the press alone is often gone by then, but for real buttons, and a list of the system takes the rest.
+      const isShown = element.isConnected && element.getClientRects().length > 0;
+      const waits = element.localName !== 'select' && (isShown || element.matches('a[href],button'));
       return isMissed === false && !isClicked && waits ? null : isMissed;
     },
   };
