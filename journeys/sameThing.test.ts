@@ -100,11 +100,13 @@ const CASES: readonly (Read | InPage)[] = [
 
   { what: 'tools appear under the pointer, and the time goes', must: 'press', press: 'Tom Reed/Star', html: `<ul> <li onmouseenter="this.lastElementChild.outerHTML = '<i onclick=0 title=Archive>A</i><i onclick=0 title=Mute>M</i>'"><b>Tom Reed</b> <button aria-label="Star">☆</button> Photos <time>10:41</time></li> <li><b>Eva Lang</b> <button aria-label="Star">☆</button> Lunch <time>09:12</time></li></ul>` },
   { what: 'the whole list is built anew', must: 'press', press: 'Anna/Restart', meanwhile: "stage.innerHTML = stage.innerHTML.replace('45', '48')", html: SERVERS },
+  { what: 'the list is built anew once somebody points there', must: 'press', press: 'Bert/Restart', html: SERVERS.replace('<ul', '<ul onmouseenter="this.innerHTML += 0"') },
   { what: 'it is built anew, and then filled anew', must: 'refuse', press: 'Anna/Restart, Anna/Restart', got: 1, first: 'stage.innerHTML += 0', meanwhile: "fill('i', 'Carl')", html: SERVERS },
   { what: 'the elements of the list are filled anew', must: 'refuse', press: 'Tom/Delete', meanwhile: "fill('b', 'Eva', 'Ann')", html: MAILS },
   { what: 'the last message of a conversation', must: 'press', press: 'Ann Berg See you soon 5 minutes ago', meanwhile: "fill('div', 'Ann Berg', 'Are you there?', 'just now')", html: '<ul><li tabindex="0" onclick="0"><div>Ann Berg</div><div>See you soon</div><div>5 minutes ago</div></li><li tabindex="0" onclick="0"><div>Tom Reed</div><div>Thanks</div><div>2 hours ago</div></li></ul>' },
   { what: 'pictures in rows without words', must: 'press', press: 'Star', html: '<ul><li><button aria-label="Star"></button><img></li><li><img></li></ul>' },
   { what: 'another question in a page', must: 'refuse', press: 'Yes', meanwhile: "fill('p', 'Delete all files?')", html: '<p>Keep your files?</p> <button>Yes</button> <button>No</button>' },
+  { what: 'another question after what was told in between', must: 'refuse', press: 'Yes', meanwhile: "turn('p', 900, 'Counting your files', 'Delete all files?')", html: '<p>Keep your files?</p> <button>Yes</button> <button>No</button>' },
   { what: 'the page shows another album', must: 'refuse', press: 'Open', meanwhile: "fill('h2', 'Papers')", html: '<h2>Photos</h2><p>Shared with Tom</p><p>Made by Mia</p><button>Open</button>' },
   { what: 'the page shows another file without a title', must: 'refuse', press: 'Delete', meanwhile: "fill('b', 'Papers')", html: '<b>Photos</b><p>Shared with Tom</p><p>Made by Mia</p><button>Delete</button>' },
   { what: 'a bar above a page that changes', must: 'press', press: 'Basket', meanwhile: "fill('h2, p', 'Sofa', 'Soft')", html: '<header>Home and Garden <button>Basket</button></header><h2>Red chair</h2><p>Hard</p>' },

@@ -82,10 +82,10 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
   return category;
 }
 
-/** What fills a basket, and what decides about something or does away with it. */
+/** What fills a basket, what decides about something or does away with it, and what only answers the words beside it. */
 const WEIGHTY = new RegExp(
   [
-    '\\bto (?:\\w+ )?(?:cart|basket|bag|trolley)\\b|^\\W*add\\W*$|[加放]入购物[车袋]|加购',
+    '\\bto (?:\\w+ )?(?:cart|basket|bag|trolley)\\b|^\\W*(?:add|yes|no|ok(?:ay)?)\\W*$|^(?:是|否|好的?|确定)$|[加放]入购物[车袋]|加购',
     '\\b(?:accept|allow|approve|archive|block|cancel|clear|decline|delete|deny|discard|erase|leave|reject|remove|sell|stop|unsubscribe)\\b',
     '删除|移除|清空|批准|拒绝|接受|取消',
   ].join('|'),

@@ -4,12 +4,12 @@
 const CURRENCY = [
   '(?:(?:\\b[a-z]{1,3})?\\p{Sc}|[元圆円원]',
   '(?<!\\p{L})(?:eur|euros?|usd|dollars?|gbp|chf|cny|rmb|jpy|cad|aud|hkd|sgd|inr|sek|nok|dkk|pln|czk|huf',
-  'kr|zł|kč|ft|lei|rs|tl|лв|грн|руб)(?!\\p{L})\\.?)',
+  'aed|sar|qar|zar|myr|idr|thb|krw|twd|nzd|rm|rp|kr|zł|kč|ft|lei|rs|tl|лв|грн|руб)(?!\\p{L})\\.?)',
 ].join('|');
-/** Thousands may stand apart, as in "1 234,56", unless a line ends between them. */
-const AMOUNT = "(?:(?<![\\d.,:])\\d{1,3}(?:[^\\S\\n]\\d{3})+(?:[.,]\\d+)?(?!\\d)|\\d(?:[\\d.,'’]*\\d)?)";
+/** Thousands may stand apart, as in "1 234,56". */
+const AMOUNT = "(?:(?<![\\d.,:])\\d{1,3}(?:\\s\\d{3})+(?:[.,]\\d+)?(?!\\d)|\\d(?:[\\d.,'’]*\\d)?)";
 /** "149,-" is one without any currency. */
 export const PRICE = `(?:${CURRENCY}\\s*${AMOUNT}|${AMOUNT}\\s*(?:[,:][-–—]|${CURRENCY}))`;
 
 /** Of an account or an order. What counts something is shorter, or has signs between its digits. */
-export const LONG_NUMBER = '(?<![\\d.,:])(?:\\d{4}(?:[\\s-]\\d{4})+|\\d{5,})(?![.,:]?\\d)';
+export const LONG_NUMBER = '(?<![\\d.,:])(?:\\d{4}(?:[ -]\\d{4})+|\\d{5,})(?![.,:]?\\d)';

@@ -8,7 +8,11 @@ export interface Aim extends PageElement {
   isPress?: ((hit: Element) => boolean) | null;
   /** Whether it is still what was read. */
   isSame?: (() => boolean) | null;
-  lastPress?: { isMissed: boolean | null; isClicked: boolean; end(): void } | undefined;
+}
+interface Watch {
+  isMissed: boolean | null;
+  isClicked: boolean;
+  end(): void;
 }
 
 interface Spot {
@@ -24,6 +28,9 @@ export function makePressing({ CONTROLS, own }: Controls) {
   /** A press there is one on the element alone. 2: the page listens on something in it, too. 1: on what belongs to it. */
   const OWN = 3;
   const STEPS = [0.5, 0.1, 0.9, 0.3, 0.7];
+  /** One for the page: that over an element which has been built anew meanwhile would keep the press from the new one. */
+  const WATCH = Symbol.for('what watches over the press');
+  const world = globalThis as unknown as { [WATCH]?: Watch | undefined };
 
   const up = (node: Node): Node | null => own(node).parentNode ?? (node as ShadowRoot).host ?? null;
   const isControl = (node: Node) => Boolean(own(node as Element).matches?.(CONTROLS));
@@ -187,9 +194,9 @@ export function makePressing({ CONTROLS, own }: Controls) {
      * `isPress` was left by `pressPlace`.
      */
     guardPress(element: Aim) {
-      const { isPress, isSame, lastPress } = element;
-      lastPress?.end();
-      element.lastPress = undefined;
+      const { isPress, isSame } = element;
+      world[WATCH]?.end();
+      world[WATCH] = undefined;
       const view = element.ownerDocument.defaultView!;
       for (let root = element.getRootNode() as ShadowRoot; root.host; root = root.host.getRootNode() as ShadowRoot) {
         if (root.mode === 'closed') return;
@@ -199,7 +206,7 @@ export function makePressing({ CONTROLS, own }: Controls) {
       const end = () => {
         for (const kind of kinds) view.removeEventListener(kind, hear, true);
       };
-      const state: NonNullable<Aim['lastPress']> = { isMissed: null, isClicked: false, end };
+      const state: Watch = { isMissed: null, isClicked: false, end };
       function hear(event: Event) {
         const isOther = !isPress!(event.composedPath()[0] as Element);
         state.isMissed ??= isOther || Boolean(isSame && !isSame());
@@ -216,17 +223,19 @@ export function makePressing({ CONTROLS, own }: Controls) {
       for (const kind of kinds) view.addEventListener(kind, hear, true);
       // On a busy computer the press comes late.
       setTimeout(end, 2_000);
-      element.lastPress = state;
+      world[WATCH] = state;
     },
 
     /**
      * Null when no press came where the element is, or no click came of it: the page may have changed between the two.
      * Undefined where nobody listened.
      */
-    hasMissed(element: Aim): boolean | null | undefined {
-      if (!element.lastPress) return undefined;
-      const { isMissed, isClicked, end } = element.lastPress;
-      end();
+    hasMissed(element: PageElement): boolean | null | undefined {
+      const watch = world[WATCH];
+      world[WATCH] = undefined;
+      if (!watch) return undefined;
+      const { isMissed, isClicked } = watch;
+      watch.end();
       // What works by the press alone is often gone by then, but for real buttons, and a list of the system takes the rest.
       const isShown = element.isConnected && element.getClientRects().length > 0;
       const waits = element.localName !== 'select' && (isShown || element.matches('a[href],button'));

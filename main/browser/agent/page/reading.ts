@@ -314,11 +314,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
       for (let part: Seen | null = seen; !form && part && !fields.some(isWritten); part = outer(part)) {
         fields = fieldsIn(part);
       }
-      // Numbers of two texts are no thousands of one.
-      const said = gather(seen, { most: ROW }).join('\n');
+      const said = gather(seen, { most: ROW }).join(' ');
       let bill = PRICE.test(said) ? said : '';
       for (let part = outer(seen); part; part = outer(part)) {
-        const text = gather(part, { most: 300 }).join('\n');
+        const text = gather(part, { most: 300 }).join(' ');
         const saysMore = PRICE.test(text) && letters(text) !== letters(said);
         // So much as a whole page tells of more than is paid.
         if (saysMore && text.length <= 2000) bill = text;
