@@ -100,6 +100,7 @@ const CASES: readonly (Read | InPage)[] = [
 
   { what: 'tools appear under the pointer, and the time goes', must: 'press', press: 'Tom Reed/Star', html: `<ul> <li onmouseenter="this.lastElementChild.outerHTML = '<i onclick=0 title=Archive>A</i><i onclick=0 title=Mute>M</i>'"><b>Tom Reed</b> <button aria-label="Star">☆</button> Photos <time>10:41</time></li> <li><b>Eva Lang</b> <button aria-label="Star">☆</button> Lunch <time>09:12</time></li></ul>` },
   { what: 'the whole list is built anew', must: 'press', press: 'Anna/Restart', meanwhile: "stage.innerHTML = stage.innerHTML.replace('45', '48')", html: SERVERS },
+  { what: 'the whole list is built anew time and again', must: 'press', press: 'Anna/Restart, Bert/Restart, Anna/Restart', got: 3, first: 'stage.innerHTML += 0', html: SERVERS.replace('<ul', '<ul onclick="setTimeout(() => (stage.innerHTML += 0))"') },
   { what: 'the list is built anew once somebody points there', must: 'press', press: 'Bert/Restart', html: SERVERS.replace('<ul', '<ul onmouseenter="this.innerHTML += 0"') },
   { what: 'it is built anew, and then filled anew', must: 'refuse', press: 'Anna/Restart, Anna/Restart', got: 1, first: 'stage.innerHTML += 0', meanwhile: "fill('i', 'Carl')", html: SERVERS },
   { what: 'the elements of the list are filled anew', must: 'refuse', press: 'Tom/Delete', meanwhile: "fill('b', 'Eva', 'Ann')", html: MAILS },

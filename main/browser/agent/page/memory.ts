@@ -85,12 +85,14 @@ export function makeMemory(
       const seen = element.isConnected ? undefined : kept?.all.get(element);
       if (!kept || !seen) return null;
       const then = kept.standing(seen);
-      const likeIn = (reading: Reading, nodes: Element[]) =>
-        nodes.filter(
-          one => one.localName === element.localName && isSame(then, reading.standing(reading.of(one), then.place)),
+      // One that was built anew before is known by both its elements.
+      const likeIn = (reading: Reading, nodes: Iterable<Element>) =>
+        [...new Set([...nodes].filter(one => one.localName === element.localName).map(reading.of))].filter(one =>
+          isSame(then, reading.standing(one, then.place)),
         );
-      const [found, ...others] = likeIn(newReading(), [...own(document).querySelectorAll(element.localName)]);
-      if (!found || others.length > 0 || likeIn(kept, [...kept.all.keys()]).length !== 1) return null;
+      const [again, ...others] = likeIn(newReading(), own(document).querySelectorAll(element.localName));
+      if (!again || others.length > 0 || likeIn(kept, kept.all.keys()).length !== 1) return null;
+      const found = again.node;
       for (const { all } of [kept, kept.left ?? kept]) {
         const old = all.get(element);
         if (old) all.set(found, old);
