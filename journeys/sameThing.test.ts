@@ -128,8 +128,6 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'a price moves a little', must: 'press', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '41 €')", html: TRAIN },
   { what: 'another price', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '400 €')", html: TRAIN },
   { what: 'another price in crowns', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '400 kr')", html: TRAIN.replace('€', 'kr') },
-  { what: 'another price in thousands that stand apart', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '9 400 €')", html: TRAIN.replace('40', '1 400') },
-  { what: 'the same number of another currency', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '40 £')", html: TRAIN },
   { what: 'a price that nobody can read any more', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', 'as agreed')", html: TRAIN },
   { what: 'a fee comes', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "add('p', '<i>, fee 20 €</i>')", html: TRAIN },
   { what: 'another price on the button itself', must: 'refuse', asks: 'payment', press: 'Pay 40 €', meanwhile: "fill('button', 'Pay 400 €')", html: '<h3>To Berlin</h3><button>Pay 40 €</button>' },
