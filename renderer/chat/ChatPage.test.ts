@@ -734,6 +734,19 @@ test('formulas are drawn, and go into a letter and into a program as they were w
   const before = await page.text();
   assert.doesNotMatch(before, /\$|\\/);
 
+  const commasBelow = await page.evaluate(() => {
+    const block = document.querySelector<HTMLElement>('.Reply .Markdown p')!;
+    const [formula, comma] = [block.querySelector('math')!, document.createRange()];
+    comma.selectNodeContents(document.querySelector('.Formula')!.nextSibling!);
+    const widths = Array.from({ length: 150 }, (_, at) => 50 + at).filter(width => {
+      block.style.width = `${width}px`;
+      return comma.getBoundingClientRect().top > formula.getBoundingClientRect().bottom;
+    });
+    block.style.width = '';
+    return widths;
+  });
+  assert.deepEqual(commasBelow, [], 'a comma stays beside its formula, however wide the line is');
+
   await page.evaluate(() => {
     // It ends within the second formula.
     const [first, end] = ['.Reply .Markdown p', '.Formula[data-line] msup'].map(one => document.querySelector(one)!);
@@ -744,7 +757,7 @@ test('formulas are drawn, and go into a letter and into a program as they were w
   const selected = await paste(page);
   assert.equal(
     selected.text.replace(/\n+/g, '\n').trim(),
-    String.raw`Half of it is $\frac{1}{2}$ of H2O.1
+    String.raw`Half of it is $\frac{1}{2}$, of H2O.1
 May
 June
 So:
@@ -759,10 +772,10 @@ $$`,
   await page.waitFor(() => document.querySelector('.Reply-actions button')?.ariaLabel === 'Copied');
   await page.type('', FIELD);
   const { text, html } = await paste(page);
-  assert.match(text, /^Half of it is \$\\frac\{1\}\{2\}\$ of H<sub>2<\/sub>O/);
+  assert.match(text, /^Half of it is \$\\frac\{1\}\{2\}\$, of H<sub>2<\/sub>O/);
   assert.equal(
     /<p>.*<\/p>/s.exec(html)?.[0],
-    String.raw`<p>Half of it is $\frac{1}{2}$ of H<sub>2</sub>O.<sup>1</sup></p>` +
+    String.raw`<p>Half of it is $\frac{1}{2}$, of H<sub>2</sub>O.<sup>1</sup></p>` +
       '<ol start="9"><li>May</li><li value="9">June</li></ol>' +
       '<p>So:<br>$$<br>x^2 = 4<br>$$<br>or press <kbd>Esc</kbd>.</p><p><sup>1</sup> A note</p>',
   );

@@ -160,7 +160,12 @@ function Html({ text }: Pick<Tokens.HTML, 'text'>) {
   return shown && <p className="Markdown-html">{shown}</p>;
 }
 
-function inline(token: Token, at: number): ReactNode {
+/** What ends a sentence or a bracket: it stays beside its formula. */
+const ENDING = /^[\p{Pe}\p{Pf}.,;:!?%。，、；：！？]+/u;
+const endingAfter = (formula: Token | undefined, next: Token | undefined): string =>
+  formula?.type === 'formula' && !formula['isLine'] && next?.type === 'text' ? (ENDING.exec(next.raw)?.[0] ?? '') : '';
+
+function inline(token: Token, at: number, all: readonly Token[] = []): ReactNode {
   switch (token.type) {
     case 'strong':
       return <strong key={at}>{inlines(token.tokens)}</strong>;
@@ -178,8 +183,16 @@ function inline(token: Token, at: number): ReactNode {
     }
     case 'note':
       return <sup key={at}>{(token as Tokens.Text).text}</sup>;
-    case 'formula':
-      return <Formula key={at} written={(token as Tokens.Text).text} isLine={token['isLine']} />;
+    case 'formula': {
+      const formula = <Formula key={at} written={(token as Tokens.Text).text} isLine={token['isLine']} />;
+      if (token['isLine']) return formula;
+      return (
+        <span key={at} className="Formula-place">
+          {formula}
+          {endingAfter(token, all[at + 1])}
+        </span>
+      );
+    }
     case 'codespan':
       return <code key={at}>{(token as Tokens.Codespan).text}</code>;
     case 'br':
@@ -204,7 +217,7 @@ function inline(token: Token, at: number): ReactNode {
       return token.type === 'text' && token.tokens ? (
         <Fragment key={at}>{inlines(token.tokens)}</Fragment>
       ) : (
-        withoutReferences((token as Tokens.Text).text ?? token.raw)
+        withoutReferences(((token as Tokens.Text).text ?? token.raw).slice(endingAfter(all[at - 1], token).length))
       );
   }
 }

@@ -97,7 +97,10 @@ export function drawFormula(written: string, isLine: boolean): ReactNode {
     const [rows] = math.children ?? [];
     const parts = wrap === 'tex' && rows && !rows.type ? (rows.children ?? []) : [math];
     const place = { depth: 0, isSmall: false, left: { parts: MOST_PARTS } };
-    return parts.map((part, at) => drawn(part === math ? math : { type: 'math', children: [part] }, place, at));
+    return parts.flatMap((part, at) => [
+      at > 0 && createElement('wbr', { key: -at }),
+      drawn(part === math ? math : { type: 'math', children: [part] }, place, at),
+    ]);
   } catch {
     return null;
   }

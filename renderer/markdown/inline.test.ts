@@ -76,6 +76,7 @@ test('emphasis, code and links are told from signs that mean themselves', () => 
     ['[^1]: *So*\n[^2]: https://a.b', '^1 <i>So</>|^2 <https://a.b>https://a.b</>'],
     ['H<sub>2</sub>O, <KBD>a *b*</KBD>, <u>c, <b>d</b>', 'H<sub>2</>O, <kbd>a <i>b</></>, <u>c, <b>d</b>'],
     ['> [!WARNING]\n> Not *so*', '<b>Warning</>|Not <i>so</>'],
+    ['דוא״ל: ב-lena@a.example', 'דוא״ל: ב-<mailto:lena@a.example>lena@a.example</>'],
     ['[a *b](c\\', '[a *b](c\\'],
     ['[a][1] [1] [2]\n\n[1]: https://a.b', '<https://a.b>a</> <https://a.b>^1</> [2]'],
   ];

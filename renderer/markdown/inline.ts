@@ -38,7 +38,7 @@ const TAG = /<(?:[a-z][^<>]*|\/[a-z][^<>]*|[?!][^<>]*)>/iy;
 export const KIND_OF_QUOTE = /^\[!(note|tip|important|warning|caution)\](?![([])/i;
 /** All others are shown as they were written. */
 const DRAWN_TAG = /^<(\/?)(su[bp]|kbd|u|mark)(?:\s[^>]*)?>$/i;
-const MAIL_NAME = /[\w.+-]{1,64}$/;
+const MAIL_NAME = /\w[\w.+-]{0,63}$/;
 const MAIL_HOST = /@[a-z\d](?:[\w-]{0,62}\.){1,8}[a-z][\w-]{1,62}/iy;
 
 const at = (pattern: RegExp, text: string, place: number): RegExpExecArray | null => {

@@ -126,7 +126,7 @@ const withAnswers = (more: FakeAnswers): Partial<Scene> => ({
   answers: language => ({ ...playedChats({ language, history: HISTORY[language] }), ...more }),
 });
 
-const WRITTEN = String.raw`Half of it is $\frac{1}{2}$ of H<sub>2</sub>O.[^1]
+const WRITTEN = String.raw`Half of it is $\frac{1}{2}$, of H<sub>2</sub>O.[^1]
 
 9. May
 9. June
