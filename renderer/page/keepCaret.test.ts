@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import test, { after, before } from 'node:test';
+import test, { after, before, describe } from 'node:test';
 import type { Target } from '../../journeys/testing/page.ts';
 import { until } from '../../shared/testing/until.ts';
 import { openPages, type ScenePage } from '../testing/pages.ts';
@@ -665,23 +665,25 @@ const CASES: Readonly<Record<string, Case>> = {
   },
 };
 
-async function check(name: string, { scene = 'chat', message, secret, run }: Case) {
+async function check({ scene = 'chat', message, secret, run }: Case) {
   const page = await pages.open({ scene, width: 1280, height: 500 });
   await page.waitFor(() => document.querySelector('.Transcript-list[data-placed], .EmptyChat, .Row-press') !== null);
-  await run(page).catch(error => assert.fail(`${name}\n${error.stack}`));
+  await run(page);
   const fields = await page.evaluate(() =>
     ['.Composer-field', '.Ask [data-secret]'].map(one => document.querySelector<HTMLInputElement>(one)?.value ?? null),
   );
   for (const [at, wanted] of [message, secret].entries()) {
-    const told = `${name}: ${JSON.stringify(fields)}`;
+    const told = JSON.stringify(fields);
     if (wanted instanceof RegExp) assert.match(fields[at]!, wanted, told);
     else if (wanted !== undefined) assert.equal(fields[at], wanted, told);
   }
   // No password is kept in a draft, or comes to Core.
-  assert.doesNotMatch(await page.evaluate(() => JSON.stringify(fake.asked)), /~/, name);
+  assert.doesNotMatch(await page.evaluate(() => JSON.stringify(fake.asked)), /~/);
   await page.close();
 }
 
-for (const [name, one] of Object.entries(CASES)) {
-  test(`the keys go where one writes, and a password into its card: ${name}`, () => check(name, one));
-}
+// The limit is that of all together.
+const TOGETHER = { concurrency: 3, timeout: 20 * 60_000 };
+describe('the keys go where one writes, whatever was pressed, and a password into its card', TOGETHER, () => {
+  for (const [name, one] of Object.entries(CASES)) test(name, () => check(one));
+});
