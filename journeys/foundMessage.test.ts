@@ -41,6 +41,7 @@ test('whoever opens a message from the search sees its words, wherever they stan
   const answer = [
     ...filling,
     'At nine **the ferry** to *Lindau* leaves.',
+    'It takes $\\text{gait}$ hours.',
     '```ts',
     `${'x'.repeat(200)} = pier7;`,
     '```',
@@ -62,18 +63,19 @@ test('whoever opens a message from the search sees its words, wherever they stan
     const isInSight = left > view.left && left < view.right;
     return ranges.length > 0 && { words: ranges.map(String), top: isInSight ? Math.round(top - view.top) : -1 };
   };
-  for (const [searched, words] of [
+  for (const [searched, words, inRow = words] of [
     ['ferry to lindau', 'ferry to Lindau'],
     ['leaves ferry nine', 'leaves'],
     ['pier7', 'pier7'],
+    ['gait', 'gait$\\text{gait}$', 'gait'],
     ['two wheels', 'two wheels'],
-  ] as const) {
+  ] as [string, string, string?][]) {
     await page.click({ role: 'searchbox', name: 'Search chats' });
     await page.press('Control+a');
     await page.type(searched);
     await page.waitFor(
       wanted => document.querySelector('.FoundRows[aria-busy="false"]')?.textContent.toLowerCase().includes(wanted),
-      words.toLowerCase(),
+      inRow.toLowerCase(),
     );
     await page.click('.FoundRows button');
     assert.deepEqual(await page.waitFor(marked), { words: [words], top: 160 });

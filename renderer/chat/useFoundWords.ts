@@ -10,7 +10,8 @@ const FROM_SIDE = 40;
 const NAME = 'found-words';
 
 const SAID = '.Reply > .Markdown, .Question-text > p, .PlainMessage > p';
-const BUTTONS = 'button, .CodeBlock-head, .Unseen, .Formula-written';
+/** Formulas are found as they were written. */
+const NOT_SAID = 'button, .CodeBlock-head, .Unseen, .Formula math';
 const IN_LINE = /^(?:A|B|BDI|CODE|DEL|EM|I|KBD|MARK|SMALL|SPAN|STRONG|SUB|SUP|U)$/;
 
 /** Words may be split over several elements, but not over two blocks. */
@@ -18,7 +19,7 @@ function rangesIn(place: Element, words: string): Range[] {
   const pieces: { node: Text; from: number }[] = [];
   let text = '';
   const isSaid = (node: Node) =>
-    node instanceof Element && node.matches(BUTTONS) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT;
+    node instanceof Element && node.matches(NOT_SAID) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT;
   const walker = document.createTreeWalker(place, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT, isSaid);
   while (walker.nextNode()) {
     const node = walker.currentNode;
@@ -31,8 +32,11 @@ function rangesIn(place: Element, words: string): Range[] {
     const range = document.createRange();
     const first = pieces.findLast(piece => piece.from <= from)!;
     const last = pieces.findLast(piece => piece.from < to)!;
-    range.setStart(first.node, from - first.from);
-    range.setEnd(last.node, Math.min(to - last.from, last.node.length));
+    const [begins, ends] = [first, last].map(({ node }) => node.parentElement?.closest('.Formula'));
+    if (begins) range.setStartBefore(begins);
+    else range.setStart(first.node, from - first.from);
+    if (ends) range.setEndAfter(ends);
+    else range.setEnd(last.node, Math.min(to - last.from, last.node.length));
     return range;
   });
 }
