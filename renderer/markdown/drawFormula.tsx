@@ -2,6 +2,7 @@
 
 import { createElement, type ReactNode } from 'react';
 import temml from 'temml';
+import { withoutSigns } from './formulas.ts';
 import './Formula.css';
 
 /** What stands for each of their parts. Whatever else a formula asks for (links, pictures, names) is not drawn. */
@@ -78,7 +79,6 @@ function drawn(node: MathNode, { depth, isSmall, left }: Place, key: number): Re
   );
 }
 
-const SIGNS = /^(?:\$\$?|\\[([])|(?:\$\$?|\\[)\]])$/g;
 /** Barely larger than others, and beside raised letters they sink. */
 const BIG = /\\big[lmr]?(?=\s*(?:[()[\]|]|\\[{}]))/g;
 /** Lines are numbered only where the formula itself says how. */
@@ -90,7 +90,7 @@ export const font = () => document.fonts.load('16px Formulas');
 
 /** Null for what can't be drawn, or is no formula after all. */
 export function drawFormula(written: string, isLine: boolean): ReactNode {
-  const tex = written.replace(SIGNS, '').replace(NUMBERED, '\\$1{$2*}').replace(BIG, '');
+  const tex = withoutSigns(written).replace(NUMBERED, '\\$1{$2*}').replace(BIG, '');
   const wrap = !isLine && tex.length > LONG ? 'tex' : 'none';
   try {
     const math: MathNode = temml.__renderToMathMLTree(tex, { ...OPTIONS, displayMode: isLine, wrap });

@@ -3,6 +3,8 @@ import { type Fence, fenceAfter } from './fences.ts';
 import { hide } from './hidden.ts';
 
 const ENDS: Readonly<Record<string, string>> = { $: '$', $$: '$$', '\\(': '\\)', '\\[': '\\]' };
+const SIGNS = /^(?:\$\$?|\\[([])|(?:\$\$?|\\[)\]])$/g;
+export const withoutSigns = (written: string): string => written.replace(SIGNS, '');
 /** Longer ones are none, or nobody could read them. */
 const MOST = 4_000;
 

@@ -1,5 +1,6 @@
 /** What a Markdown text says, for who hears it: `3*4` stays a product, and a link is its words. */
 import { withoutReferences } from './entities.ts';
+import { withoutSigns } from './formulas.ts';
 import { lexMarkdown, numbersOf, type Token, type Tokens } from './lexer.ts';
 
 const withoutBlank = (words: string) => (words.endsWith('\n') ? words : words.trimEnd());
@@ -9,13 +10,11 @@ const inlineWords = (tokens: readonly Token[] = []): string =>
 const lines = (tokens: readonly Token[] = []): string => tokens.map(wordsOf).filter(Boolean).join('\n');
 
 const POWERS: Readonly<Record<string, string>> = { 2: '²', 3: '³', '\\circ': '°' };
-const SIGNS = /^(?:\$\$?|\\[([])|(?:\$\$?|\\[)\]])$/g;
 const grouped = (part: string) => (/[\s+−-]/.test(part.trim()) ? `(${part.trim()})` : part);
 
 /** `\frac{1}{2}` is 1/2, `x^2` is x², and names lose their signs. */
 function formulaWords(written: string): string {
-  let words = written
-    .replace(SIGNS, '')
+  let words = withoutSigns(written)
     .replace(
       /\\(?:left|right|big[lr]?|quad|qquad|text|mathrm|begin\{\w+\*?\}|end\{\w+\*?\})(?![a-z])|\\[,;:! \\]/gi,
       ' ',

@@ -7,7 +7,7 @@ import { KIND_OF_QUOTE, UNFINISHED } from './inline.ts';
 
 /** A line that may become a heading, an item, a quote, a rule, a fence or the underline of a heading. */
 const BEGINS_BLOCK =
-  /^[ \t>]*(?:#{1,6}|[-*+=_~`](?:[ \t]*[-*+=_~`])*|\d{1,9}[.)]?|[-*+][ \t]+\[[ xX]?\]?|[`~]{3,}[^\n]*|\[\^?\w{0,3}\]?|\[(?!\^)[^\]\n]*\]:[^\n]*)?[ \t]*$/;
+  /^[ \t>]*(?:#{1,6}|[-*+=_~`](?:[ \t]*[-*+=_~`])*|\d{1,9}[.)]?|[-*+][ \t]+\[[ xX]?\]?|[`~]{3,}[^\n]*|\[(?!\^)[^\]\n]*\]:[^\n]*)?[ \t]*$/;
 /** Where the text of the last item, cell or line begins. */
 const LEADS_IN =
   /^(?:[ \t]*(?:>|[-*+](?=[ \t])|(?<![-*+][ \t]+)\d{1,9}[.)](?=[ \t])))*(?:[ \t]*#{1,6}(?=[ \t]))?[ \t]*(?:\[[ xX]\][ \t]+)?/;
