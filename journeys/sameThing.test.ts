@@ -86,6 +86,7 @@ const CASES: readonly (Read | InPage)[] = [
   ['another second sentence', 'refuse', alone('OK', 'Ann will be invited.', 'Are you sure?'), alone('OK', 'All files will go.', 'Are you sure?')],
   ['the next one of a queue', 'refuse', alone('Approve', 'Ann', 'Request from'), alone('Approve', 'Tom', 'Request from')],
   ['the next slide', 'refuse', alone('Look inside', '99 €', 'Red chair'), alone('Look inside', '900 €', 'Sofa'), alone('Look inside', '20 €', 'Lamp')],
+  ['the arrow beside slides', 'press', alone('Next slide', '99 €', 'Red chair'), alone('Next slide', '900 €', 'Sofa'), alone('Next slide', '20 €', 'Lamp')],
   ['another account', 'refuse', alone('Go on', 'Account 12345678', 'To Ann'), alone('Go on', 'Account 87654321', 'To Ann')],
   ['another account, in groups', 'refuse', alone('Go on', 'DE12 3456 7890 1234'), alone('Go on', 'DE12 3456 7890 4321')],
   ['it has been saved', 'press', alone('Publish', 'Saving…', 'My trip'), alone('Publish', 'Saved just now', 'My trip')],

@@ -57,6 +57,8 @@ export function makeComparing(price: string, longNumber: string) {
     ].join('|'),
     'u',
   );
+  /** Of the arrows beside slides: they mean none of them, whatever it costs. */
+  const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
   /** Texts that change first of all when something else stands there. */
   const NEAREST = 2;
   /** In a long part a little always has changed. */
@@ -139,7 +141,8 @@ export function makeComparing(price: string, longNumber: string) {
       const changed = changes(then, now).filter(({ come }) => come !== null);
       const near = changed.filter(({ text }) => nearest.includes(text));
       const titled = changed.filter(({ text }) => titles.includes(text));
-      const isOther = near.length > 1 || titled.length > 1 || pricesIn(then.nearest) !== pricesIn(now.nearest);
+      const isPriced = !PAGES.test(then.called.join(' ')) && pricesIn(then.nearest) !== pricesIn(now.nearest);
+      const isOther = near.length > 1 || titled.length > 1 || isPriced;
       const moved = [...near, ...titled];
       if (moved.length === 0) return {};
       return isOther ? null : Object.fromEntries(moved.map(({ text, come }) => [text, come!]));
