@@ -30,6 +30,8 @@ export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([da
 export const focus = (field: HTMLElement | null) => field?.focus({ preventScroll: true });
 
 let keyAt = -NEVER;
+/** What had the focus when the window was left: within the page, it would have lost it. */
+let awayFrom: EventTarget | null = null;
 /** When the window last came back, such as from where the person has copied a password. */
 let backAt = -NEVER;
 /** When the person went to the message by themselves. */
@@ -94,14 +96,15 @@ export const followTyping = {
     goToAnswer();
   },
   // These two also tell of a window that is left, and comes back.
-  focus({ target, relatedTarget, timeStamp }: FocusEvent) {
+  focus({ target, timeStamp }: FocusEvent) {
     leaveVoid();
-    if (!relatedTarget) backAt = timeStamp;
+    if (target === awayFrom) backAt = timeStamp;
     answered = target instanceof Element && target.matches('.Ask form input') ? target : null;
     if (target !== messageField()) chosenAt = null;
     goToAnswer();
   },
   blur({ target }: FocusEvent) {
+    awayFrom = target === document.activeElement ? target : null;
     if (target === messageField()) chosenAt = null;
     if (target !== answered) return;
     queueMicrotask(() => {
