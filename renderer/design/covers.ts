@@ -16,6 +16,8 @@ export function coverRef(element: Element | null) {
 }
 
 export const isAnythingOpen = () => open.size > 0;
+/** Whether the person has something open there. A tooltip stays for as long as its button has the focus. */
+export const isAnythingInUse = () => [...open].some(element => !element.matches('.Tooltip'));
 export const onCovers = changes.add;
 
 /** Whether something lies over this place. */

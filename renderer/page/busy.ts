@@ -2,7 +2,7 @@
  * Whether a reload of the page would lose something. New pages wait until it would not, so this has to hold for every
  * feature: who has something that exists in this page alone says so here.
  */
-import { isAnythingOpen } from '../design/covers.ts';
+import { isAnythingInUse } from '../design/covers.ts';
 import { conversations } from '../state/stores.ts';
 
 const TYPING_MS = 30_000;
@@ -49,7 +49,7 @@ const isTextSelected = () => document.hasFocus() && getSelection()?.isCollapsed 
 
 export const isBusy = (): boolean =>
   conversations.get().running.size > 0 ||
-  isAnythingOpen() ||
+  isAnythingInUse() ||
   holdsWriting() ||
   choosing !== null ||
   isTextSelected() ||
