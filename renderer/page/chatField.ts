@@ -6,14 +6,14 @@ import { latinKey } from '../../shared/latinKey.ts';
 import { OVER } from '../design/openerNow.ts';
 
 const RESTS_MS = 500;
-/** Whoever went to the message by themselves, such as to ask back, may look for words. */
+/** Whoever insists on the message, such as to ask back, may look for words. */
 const THINKS_MS = 5_000;
+/** A press that comes sooner is the rest of the last one. */
+const PRESSES_MS = 500;
 /** Whoever types into a card that goes has seen it by then. */
 const SEES_MS = 2_000;
 /** So soon after a press or a command it goes because of that. */
 const LEAVES_MS = 1_000;
-/** So soon after the window has come back, a press was meant to bring it. */
-const BRINGS_MS = 250;
 const NEVER = Number.POSITIVE_INFINITY;
 
 /** Of the open chat. */
@@ -30,10 +30,8 @@ export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([da
 export const focus = (field: HTMLElement | null) => field?.focus({ preventScroll: true });
 
 let keyAt = -NEVER;
-/** What had the focus when the window was left: within the page, it would have lost it. */
-let awayFrom: EventTarget | null = null;
-/** When the window last came back, such as from where the person has copied a password. */
-let backAt = -NEVER;
+/** When the message was last pressed in vain, with no key since. */
+let pressedAt = -NEVER;
 /** When the person went to the message by themselves. */
 let chosenAt: number | null = null;
 /** The field of a card that has the caret. */
@@ -61,10 +59,13 @@ function go() {
 /** `isNew`: the card has just come. Later only a secret takes the caret. */
 export function goToAnswer(isNew = false) {
   if (isVoid) return;
-  if (isNew) chosenAt = null;
+  if (isNew) [chosenAt, pressedAt] = [null, -NEVER];
   const isDue = isSecret(chatField()) || (chosenAt === null && (isNew || dueAt < NEVER));
-  const restedAt = chosenAt === null ? keyAt + RESTS_MS : Math.max(keyAt, chosenAt) + THINKS_MS;
-  goAt(isDue ? restedAt : NEVER);
+  goAt(isDue ? restedAt() : NEVER);
+}
+function restedAt(): number {
+  if (chosenAt !== null) return Math.max(keyAt, chosenAt) + THINKS_MS;
+  return pressedAt > keyAt ? pressedAt : keyAt + RESTS_MS;
 }
 
 export const isTypedIntoVoid = () => isVoid;
@@ -73,12 +74,32 @@ function leaveVoid() {
   if (isVoid && at instanceof HTMLElement && !at.closest(OVER)) at.blur();
 }
 
+/** Many take the message for where a password goes: while one is asked for, only who presses there once more means it. */
+function isMeant(at: number): boolean {
+  if (chosenAt !== null || !isSecret(chatField())) return true;
+  const since = at - pressedAt;
+  const isAgain = since > PRESSES_MS && since < THINKS_MS;
+  pressedAt = isAgain ? -NEVER : at;
+  return isAgain;
+}
+
 export const followTyping = {
   pointerdown({ target, timeStamp }: PointerEvent) {
     isVoid = false;
     leftAt = target instanceof Element && target.closest('.Ask-count, .Ask-actions') ? NEVER : timeStamp;
-    chosenAt = target === messageField() && timeStamp > backAt + BRINGS_MS ? timeStamp : null;
+    const isAtMessage = target === messageField();
+    chosenAt = isAtMessage && isMeant(timeStamp) ? timeStamp : null;
+    if (!isAtMessage) pressedAt = -NEVER;
     goToAnswer();
+  },
+  /** What is pasted by the mouse, or dropped, comes without a key. */
+  beforeinput(event: InputEvent) {
+    const { target, data, inputType } = event;
+    if (target !== messageField() || !/Paste|Drop/.test(inputType) || performance.now() < dueAt) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    go();
+    document.execCommand('insertText', false, data ?? '');
   },
   keydown(event: KeyboardEvent) {
     const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing, timeStamp } = event;
@@ -86,6 +107,7 @@ export const followTyping = {
     goToAnswer();
     if (timeStamp >= dueAt) go();
     keyAt = timeStamp;
+    pressedAt = -NEVER;
     const isCommand = (ctrlKey || metaKey) && !altKey && key.length === 1 && latinKey(event) !== 'v';
     leftAt = key === 'Escape' ? NEVER : isCommand ? timeStamp : -NEVER;
     if (isCommand) isVoid = false;
@@ -96,15 +118,13 @@ export const followTyping = {
     goToAnswer();
   },
   // These two also tell of a window that is left, and comes back.
-  focus({ target, timeStamp }: FocusEvent) {
+  focus({ target }: FocusEvent) {
     leaveVoid();
-    if (target === awayFrom) backAt = timeStamp;
     answered = target instanceof Element && target.matches('.Ask form input') ? target : null;
     if (target !== messageField()) chosenAt = null;
     goToAnswer();
   },
   blur({ target }: FocusEvent) {
-    awayFrom = target === document.activeElement ? target : null;
     if (target === messageField()) chosenAt = null;
     if (target !== answered) return;
     queueMicrotask(() => {

@@ -256,6 +256,14 @@ const goesTo = async (page: ScenePage, selector: string) => {
   await page.type(PASSWORD);
 };
 const SECRET = '.Ask [data-secret]';
+/** The first press leads to the password. */
+async function insistOnMessage(page: ScenePage) {
+  await page.click(FIELD);
+  await hasFocus(page, SECRET);
+  await rest();
+  await page.click(FIELD);
+  await hasFocus(page, FIELD);
+}
 
 const times = async (page: ScenePage, channel: string) => (await page.asked(channel)).length;
 const top = (page: ScenePage, selector: string) =>
@@ -328,7 +336,8 @@ const CASES: Readonly<Record<string, Case>> = {
     async run(page) {
       await serversAsk(page, 'a');
       await hasFocus(page, SECRET);
-      await page.type('Which server', FIELD);
+      await insistOnMessage(page);
+      await page.type('Which server');
       await rest();
       await page.type(' is it?\n');
       await rest();
@@ -342,7 +351,8 @@ const CASES: Readonly<Record<string, Case>> = {
     async run(page) {
       await serversAsk(page, 'a');
       await hasFocus(page, SECRET);
-      await page.type('Which', FIELD);
+      await insistOnMessage(page);
+      await page.type('Which');
       // What the browser tells then: a window without a screen is never left.
       await page.evaluate(() => {
         for (const type of ['blur', 'focus']) document.activeElement!.dispatchEvent(new FocusEvent(type));
@@ -351,20 +361,26 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type(PASSWORD);
     },
   },
-  'somebody copies it in another window, and comes back by a press on the message': {
+  'somebody takes the message for where it goes': {
     message: '',
-    secret: PASSWORD,
+    secret: PASSWORD.repeat(5),
     async run(page) {
+      await page.type('Dear all');
       await serversAsk(page, 'a');
       await hasFocus(page, SECRET);
-      const { x, y, moment } = await page.evaluate(field => {
-        for (const type of ['blur', 'focus']) document.activeElement!.dispatchEvent(new FocusEvent(type));
-        const { x, y } = document.querySelector(field)!.getBoundingClientRect();
-        return { x: x + 9, y: y + 9, moment: performance.timeOrigin + performance.now() };
-      }, FIELD);
-      await page.pressAt(moment, { x, y });
+      for (const count of [1, 2, 3]) {
+        await page.click(FIELD, { count });
+        await page.type(PASSWORD);
+      }
+      await page.click(FIELD);
       await rest();
-      await page.type(PASSWORD);
+      await page.click('.PageHeader-title');
+      await page.type(PASSWORD, FIELD);
+      await insistOnMessage(page);
+      await page.press('Enter');
+      await rest();
+      await page.type(PASSWORD, FIELD);
+      assert.equal((await page.asked('chat:send'))[0]![0], 'Dear all');
     },
   },
   'a press elsewhere halfway': {
@@ -375,7 +391,8 @@ const CASES: Readonly<Record<string, Case>> = {
       await goesTo(page, SECRET);
       await page.click('.PageHeader-title');
       await goesTo(page, SECRET);
-      await page.type('Which', FIELD);
+      await insistOnMessage(page);
+      await page.type('Which');
       await page.click('[data-shown] .Reply-actions button');
       await page.type(PASSWORD);
     },
@@ -460,6 +477,23 @@ const CASES: Readonly<Record<string, Case>> = {
       await serversAsk(page, 'a');
       await hasFocus(page, SECRET);
       await page.press('Control+v');
+    },
+  },
+  'it is dropped on the message': {
+    message: 'Dear all',
+    secret: PASSWORD,
+    async run(page) {
+      await page.type('Dear all');
+      await serversAsk(page, 'a');
+      await hasFocus(page, SECRET);
+      const { x, y } = await page.evaluate(field => {
+        const { x, y } = document.querySelector(field)!.getBoundingClientRect();
+        return { x: x + 9, y: y + 9 };
+      }, FIELD);
+      const data = { items: [{ mimeType: 'text/plain', data: PASSWORD }], dragOperationsMask: 1 };
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+        await page.protocol('Input.dispatchDragEvent', { type, x, y, data });
+      }
     },
   },
   'text in the chat: its keys move the chat while the message is empty': {
