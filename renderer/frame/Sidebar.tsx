@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type UIEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, lazy, Suspense, type UIEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { count } from '../../shared/reading/values.ts';
 import { focusComposer } from '../chat/composer/focusComposer.ts';
 import { Button } from '../design/Button.tsx';
@@ -22,13 +22,14 @@ import { useWords } from '../words/useWords.ts';
 import { AccountButton } from './AccountButton.tsx';
 import { ConversationList } from './ConversationList.tsx';
 import { titleMatches } from './conversationGroups.ts';
-import { MessagesFound } from './MessagesFound.tsx';
 import { PlaceChoice, ShownPlace } from './PlaceChoice.tsx';
 import { SettingsSide } from './SettingsSide.tsx';
 import { SideHead } from './SideHead.tsx';
 import { SideRow } from './SideRow.tsx';
-import { WebFound } from './WebFound.tsx';
 import './Sidebar.css';
+
+const MessagesFound = lazy(async () => ({ default: (await import('./MessagesFound.tsx')).MessagesFound }));
+const WebFound = lazy(async () => ({ default: (await import('./WebFound.tsx')).WebFound }));
 
 export function Sidebar() {
   const t = useWords(frameWords);
@@ -244,8 +245,12 @@ function Found({ query, scroller, isComing }: FoundProps) {
       )}
       <Older key={`older ${query}`} query={query} />
       <Heard words={query && found ? (found.length > 0 ? t.titlesFound(found.length) : t.noneFound(query)) : ''} />
-      {query !== '' && <MessagesFound query={query} />}
-      {query !== '' && <WebFound key={query} query={query} />}
+      {query !== '' && (
+        <Suspense>
+          <MessagesFound query={query} />
+          <WebFound key={query} query={query} />
+        </Suspense>
+      )}
     </div>
   );
 }
