@@ -109,6 +109,8 @@ Text
 
 ---
 
+* * *
+
 The end.`,
   'Yours,\n[Your name]\n[Address, if \\[needed\\]]\n\nSee [as here](https://a.b), in [0, 1].',
   'The area is $a^2 * b$ for $5, so\n\n$$\na &= b \\\\\n- c\n$$\n\nand \\(x_1\\) is **it**.',

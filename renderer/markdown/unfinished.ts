@@ -11,6 +11,8 @@ const BEGINS_BLOCK =
 /** Where the text of the last item, cell or line begins. */
 const LEADS_IN =
   /^(?:[ \t]*(?:>|[-*+](?=[ \t])|(?<![-*+][ \t]+)\d{1,9}[.)](?=[ \t])))*(?:[ \t]*#{1,6}(?=[ \t]))?[ \t]*(?:\[[ xX]\][ \t]+)?/;
+/** Of stars: the other kinds hold no sign that may go on. */
+const RULE = /^[ \t>]*\*(?:[ \t]*\*){2,}[ \t]*$/;
 const TABLE_ROW = /^[ \t>]*\|/;
 const DELIMITER_ROW = /^[ \t>]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*\|?[ \t]*$/;
 
@@ -48,6 +50,7 @@ export function calmedMarkdown(source: string): string {
     if (lines[start - 1]!.trim() === '' || isFence(lines[start - 1]!)) break;
     start--;
   }
+  if (isMarker(lines[start] ?? '', RULE)) return lines.join('\n');
   const isRow = TABLE_ROW.test(last);
   const before = lines.slice(0, isRow ? -1 : start);
   const text = isRow ? last : lines.slice(start).join('\n');
