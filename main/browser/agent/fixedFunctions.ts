@@ -26,12 +26,12 @@ function made<Parts extends unknown[], Value>(
   ...parts: { [At in keyof Parts]: Made<Parts[At]> }
 ): Made<Value> {
   const name = `by_${make.name}`;
-  const own = `const ${name} = (${make})(${parts.map(part => part.name).join()});`;
+  const own = `const ${name} = kept.${name} ??= (${make})(${parts.map(part => part.name).join()});`;
   return { name, declared: [...new Set([...parts.flatMap(part => part.declared), own])] };
 }
-/** As the protocol calls it: on an element, or on the page's global object. */
+/** As the protocol calls it: on an element, or on the page's global object. What was made once stays there for the next call. */
 const sent = <Functions>({ name, declared }: Made<Functions>, member: keyof Functions & string) =>
-  `function (...given) { ${declared.join('\n')} return ${name}.${member}(this, ...given); }`;
+  `function (...given) { const kept = globalThis[Symbol.for('made by the application')] ??= {}; ${declared.join('\n')} return ${name}.${member}(this, ...given); }`;
 
 const view = made(makeView);
 const controls = made(makeControls);
