@@ -326,7 +326,7 @@ test('the assistant types into no program that the person works with, and answer
   skip: !canRun,
 }, async () => {
   await using desk = setUp();
-  const { host, agent, open, printed, shows, hands } = desk;
+  const { host, agent, open, printed, shows, reads, hands } = desk;
   const id = await open();
   const session = host.sessions.get(id)!;
   const wait = { waitMs: 3000, quietMs: 200 };
@@ -353,6 +353,7 @@ test('the assistant types into no program that the person works with, and answer
 
   // Also when the person has answered it before, and in a shell that they have started.
   await startsCat(() => agent.send(id, 'cat', wait));
+  await reads(id);
   host.write(id, 'theirs\r');
   await shows(id, /theirs\r\ntheirs/);
   await works('o1k');

@@ -8,7 +8,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs
 import { tmpdir } from 'node:os';
 import { basename, isAbsolute, join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
-import { type Clock, passedSince, systemClock } from '../../shared/clock.ts';
+import { type Clock, passedSince, steadyClock, systemClock } from '../../shared/clock.ts';
 import { deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -33,7 +33,8 @@ import { createSession, isLive, type TerminalSession, viewOf } from './session.t
 import { refusal } from './terminalErrors.ts';
 import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
 import { resolveTerminalShell, terminalSpawnPlan } from './terminalSpawn.ts';
-import { type Turn, turnAt, waitsForCommand } from './turn.ts';
+import { type Turn, turnAt, turnBefore, waitsForCommand } from './turn.ts';
+import { createTypedAhead, isAhead } from './typedAhead.ts';
 
 export interface LocalTerminalHostOptions {
   /** The folder of a project on this computer. */
@@ -81,6 +82,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     kill: options.kill ?? ((pid, signal) => process.kill(pid, signal)),
     log,
   });
+  const steady = steadyClock(clock);
   const sessions = new Map<string, TerminalSession>();
   const inTurn = createWorkInTurn<string>();
   const endings = new Set<Promise<void>>();
@@ -187,6 +189,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   }
 
   function take(session: TerminalSession, chunk: string, bytes: number) {
+    if (session.own) session.own.shownAt = steady.now();
     session.buffer.push(chunk, bytes);
     session.reportsMouse = reportsMouse(chunk, session.reportsMouse);
     session.takeover.noteOutput(chunk);
@@ -208,7 +211,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   function tellHand(session: TerminalSession) {
     const { takeover, bytesTotal } = session;
     const isAsked = takeover.isLocked && !takeover.isAnswered(bytesTotal, asksForSecret(session));
-    const hand = session.exit ? null : takeover.hand(isAsked, session.waitsFor);
+    const hand = session.exit ? null : takeover.hand(isAsked, typedAhead.isLong(session) ? 'ahead' : session.waitsFor);
     if (hand === session.hand) return;
     session.hand = hand;
     options.onHand(session.sessionId, hand);
@@ -274,42 +277,41 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     const session = sessions.get(sessionId);
     if (!session) return false;
     const isTyped = !isTerminalAutomaticReply(data, { oldMouse: session.reportsMouse });
-    if (!isTyped) return writeTo(session, data);
-    // Before it is written: its end may start a program.
-    noteTyping(session);
+    return isTyped && typeof data === 'string' ? typedAhead.write(session, data) : writeTo(session, data);
+  }
+
+  function sendTyped(session: TerminalSession, keys: string): boolean {
+    session.typed = { at: clock.now() };
     const before = { bytesTotal: session.bytesTotal, isAsked: asksForSecret(session), row: rowOf(session) };
-    if (!writeTo(session, data)) return false;
-    session.takeover.noteWritten(data as string, before);
+    if (!writeTo(session, keys)) return false;
+    session.takeover.noteWritten(keys, before);
     if (session.waitsFor === 'line' && session.takeover.line.isEmpty) session.waitsFor = null;
     tellHand(session);
     return true;
   }
 
-  function noteTyping(session: TerminalSession) {
-    session.typed = { at: clock.now() };
-    const { own } = session;
-    if (!own?.isLast) return;
-    own.isLast = false;
-    void lookInFront(session).then(front => (own.group = front?.group ?? null));
-  }
-
   const rowOf = ({ buffer }: TerminalSession) => drawnRow(buffer.end(ROW_CHARS));
   const lookInFront = async ({ child: { pid } }: TerminalSession): Promise<Front | null> =>
     pid === undefined ? null : frontOf(pid);
+  const typedAhead = createTypedAhead({ clock: steady, lookInFront, rowOf, asksForSecret, send: sendTyped, tellHand });
 
   /** Where a line would go that the assistant writes now. */
   async function turnOf(session: TerminalSession): Promise<Turn> {
-    const { own, typed, takeover } = session;
-    if (own?.isLast) return 'free';
+    const { typed, takeover } = session;
+    if (session.own?.isLast && !isAhead(session)) return 'free';
     const front = await lookInFront(session);
+    const { own } = session;
+    if (own?.isLast) return turnBefore({ front, row: rowOf(session) });
     const isTyping = typed !== session.typed || (typed !== null && passedSince(clock, typed.at) < SEEN_MS);
-    return turnAt({ front, row: rowOf(session), line: takeover.line, isTyping, ownGroup: own?.group ?? null });
+    const turn = turnAt({ front, row: rowOf(session), line: takeover.line, isTyping, ownGroup: own?.group ?? null });
+    return isAhead(session) && waitsForCommand({ front, row: rowOf(session) }) ? 'line' : turn;
   }
 
   /** The assistant's line goes out now. */
   function beginOwnLine(session: TerminalSession) {
     if (!session.own?.isLast) session.takeover.begin(rowOf(session));
-    session.own = { isLast: true, group: null };
+    const { own, bytesTotal: bytesBefore } = session;
+    session.own = { isLast: true, group: own?.group ?? null, at: steady.now(), bytesBefore, shownAt: null };
     session.waitsFor = null;
   }
 

@@ -101,6 +101,8 @@ export interface Front {
   isEditor: boolean | null;
   /** So many bytes it waits for from the terminal; 0 while it waits for none. */
   asksFor: number | null;
+  /** It takes what is typed beside its work, such as a server that starts anew on a key. */
+  isListening: boolean;
 }
 
 const SHELLS = '(?:r?ba|z|da|m?k|a|fi|t?c|ya|pw|xon)?sh|nu|elvish';
@@ -129,17 +131,40 @@ async function commandOf(pid: number): Promise<string> {
 /** The number of the kernel's `read`. */
 const READ: Partial<Record<string, string>> = { x64: '0', arm64: '63' };
 
-/** Of one process: where it stands in the kernel, which tells so much about the programs that we have started. */
-function asksFor(pid: number): number | null {
-  const [call, from, , bytes] = textOf(`/proc/${pid}/syscall`).split(' ');
-  if (!call) return null;
-  if (call !== READ[process.arch]) return 0;
+function listOf(folder: string): string[] {
   try {
-    return /^\/dev\/(?:pts\/|tty)/.test(readlinkSync(`/proc/${pid}/fd/${Number(from)}`)) ? Number(bytes) : 0;
+    return readdirSync(folder);
   } catch {
-    return null;
+    return [];
   }
 }
+function linkOf(file: string): string {
+  try {
+    return readlinkSync(file);
+  } catch {
+    return '';
+  }
+}
+const isTerminal = (pid: number, file: number) => /^\/dev\/(?:pts\/|tty)/.test(linkOf(`/proc/${pid}/fd/${file}`));
+
+/** Of one process: where its threads stand in the kernel, which tells so much about the programs that we have started. */
+function asksFor(pid: number): number | null {
+  const asked = listOf(`/proc/${pid}/task`).flatMap(thread => {
+    const [call, from, , bytes] = textOf(`/proc/${pid}/task/${thread}/syscall`).split(' ');
+    return call ? [call === READ[process.arch] && isTerminal(pid, Number(from)) ? Number(bytes) : 0] : [];
+  });
+  return asked.length > 0 ? Math.max(...asked) : null;
+}
+
+/** Such programs let the kernel watch a list of files for them. The last digit of what they want to hear is odd for input. */
+const isListening = (pid: number): boolean =>
+  listOf(`/proc/${pid}/fd`).some(
+    file =>
+      linkOf(`/proc/${pid}/fd/${file}`) === 'anon_inode:[eventpoll]' &&
+      [...textOf(`/proc/${pid}/fdinfo/${file}`).matchAll(/^tfd: *(\d+) events: *[\da-f]*[13579bdf] /gm)].some(
+        ([, watched]) => isTerminal(pid, Number(watched)),
+      ),
+  );
 
 async function keysFrom({ terminal }: Listed): Promise<Pick<Front, 'isByKey' | 'isEditor'>> {
   const isLinux = process.platform === 'linux';
@@ -186,6 +211,7 @@ export async function frontOf(root: number): Promise<Front | null> {
       is: kindOf(command),
       ...(await keysFrom(first)),
       asksFor: asked.length > 0 ? Math.max(...asked) : null,
+      isListening: together.some(({ pid }) => isListening(pid)),
     };
     if (front.is !== 'carrier') return front;
     // What it carries may be on this computer, in a terminal of its own.

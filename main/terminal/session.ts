@@ -9,6 +9,42 @@ import type {
 import { ReplayBuffer } from './replayBuffer.ts';
 import { Takeover } from './takeover.ts';
 
+export interface OwnLine {
+  /** No key of the person's has gone out since. */
+  isLast: boolean;
+  /** The programs that had the keys when one did. */
+  group: number | null;
+  at: number;
+  /** All output until then. */
+  bytesBefore: number;
+  /** When anything was last shown since. */
+  shownAt: number | null;
+}
+
+/** What the person has typed while the assistant's command had the keys. */
+export interface TypedAhead {
+  /** For the shell. */
+  kept: string[];
+  keptAt: number;
+  /** Begun after a rest, and not decided yet. */
+  fresh: string[];
+  freshAt: number;
+  lastAt: number;
+  /** The shell has begun to take what was kept. */
+  isFollowing: boolean;
+  /** Meanwhile the person answers what is in front. */
+  isTalking: boolean;
+}
+export const nothingAhead = (): TypedAhead => ({
+  kept: [],
+  keptAt: 0,
+  fresh: [],
+  freshAt: 0,
+  lastAt: 0,
+  isFollowing: false,
+  isTalking: false,
+});
+
 /** One shell, from its start until the window has closed it. */
 export interface TerminalSession extends TerminalSize {
   readonly sessionId: string;
@@ -32,11 +68,9 @@ export interface TerminalSession extends TerminalSize {
   /** The assistant was refused because of a line that the person has not finished, or a program that they work with. */
   waitsFor: 'line' | 'program' | null;
   refusedAt: number;
-  /**
-   * The assistant's last line: whether nobody else has typed since, and the programs that had the keys when somebody did.
-   * Null before the first.
-   */
-  own: { isLast: boolean; group: number | null } | null;
+  /** The assistant's last line. Null before the first. */
+  own: OwnLine | null;
+  ahead: TypedAhead;
   /** The last write of the person. */
   typed: { at: number } | null;
   reportsMouse: boolean;
@@ -62,6 +96,7 @@ export const createSession = (facts: NewSession, replayBytes: number): TerminalS
   waitsFor: null,
   refusedAt: 0,
   own: null,
+  ahead: nothingAhead(),
   typed: null,
   reportsMouse: false,
   tty: null,

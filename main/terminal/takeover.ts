@@ -44,7 +44,8 @@ export class Takeover {
   #shown = 0;
   /** Lines that came whole, in a paste: what the terminal shows of them comes later. */
   #pasted: { text: string; left: string }[] = [];
-  #hasScreen = false;
+  /** A program fills the screen. */
+  hasScreen = false;
   #isSending = false;
 
   get isLocked(): boolean {
@@ -101,7 +102,7 @@ export class Takeover {
   #judge(line: string, isWhole: boolean) {
     if (CHOICE.test(line)) return;
     if (this.#isAsked) this.#keep(line);
-    else if (this.#hasScreen || line.length < TELLING_CHARS || this.#shown * 2 >= this.#typed.length) return;
+    else if (this.hasScreen || line.length < TELLING_CHARS || this.#shown * 2 >= this.#typed.length) return;
     else if (isWhole) this.#pasted.push({ text: line, left: line });
     else this.#secrets.add(line);
   }
@@ -115,7 +116,7 @@ export class Takeover {
   }
 
   noteOutput(chunk: string): void {
-    this.#hasScreen = fillsScreen(chunk, this.#hasScreen);
+    this.hasScreen = fillsScreen(chunk, this.hasScreen);
     // The program went on to another line by itself: what was typed until then may stand there alone.
     const { text } = this.line;
     if (this.#isAsked && text.length >= TELLING_CHARS && chunk.includes('\n')) this.#keep(text);
@@ -159,9 +160,10 @@ export class Takeover {
     return hidden.reduce((shown, secret) => shown.replace(overRows(secret), MASK), text);
   }
 
-  /** What the person is told. `waitsFor`: why the assistant was refused. */
-  hand(isAsked: boolean, waitsFor: 'line' | 'program' | null): TerminalHand {
-    if (this.#isLocked) return isAsked ? 'person' : null;
-    return this.#isSending ? 'assistant' : waitsFor;
+  /** What the person is told. `waitsFor`: why the assistant was refused, or that their own line waits. */
+  hand(isAsked: boolean, waitsFor: 'line' | 'program' | 'ahead' | null): TerminalHand {
+    if (this.#isLocked && isAsked) return 'person';
+    if (this.#isLocked && waitsFor !== 'ahead') return null;
+    return this.#isSending && waitsFor !== 'ahead' ? 'assistant' : waitsFor;
   }
 }

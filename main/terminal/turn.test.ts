@@ -6,7 +6,7 @@ import { until } from '../../shared/testing/until.ts';
 import { drawnRow, isInsideCommand, isShellPrompt } from './drawnRow.ts';
 import { type Front, kindOf } from './processTree.ts';
 import { canRun, folder, setUp } from './testing/terminals.ts';
-import { type Turn, turnAt } from './turn.ts';
+import { couldAsk, type Turn, turnAt } from './turn.ts';
 import { TypedLine } from './typedLine.ts';
 
 test('a shell that takes commands is told from one that runs a script', () => {
@@ -78,6 +78,8 @@ test('a prompt is told from other rows', () => {
   }
 });
 
+const UNKNOWN: Front = { group: 1, is: 'program', isByKey: null, isEditor: null, asksFor: null, isListening: false };
+
 test('where the system tells less, nothing is typed but into what surely reads', () => {
   const cases: [front: Partial<Front> | null, row: string, turn: Turn][] = [
     [{ is: 'shell', isByKey: true, isEditor: true }, 'odd', 'free'],
@@ -89,15 +91,35 @@ test('where the system tells less, nothing is typed but into what surely reads',
     [{ is: 'carrier', isByKey: true }, '', 'program'],
     [{ is: 'program', group: 7, isByKey: true }, '>>> ', 'free'],
     [{ is: 'program', group: 7, isByKey: false }, 'Name: ', 'busy'],
+    [{ is: 'program', group: 7, isByKey: false, isListening: true }, '', 'free'],
     [{ is: 'program', group: 8, isByKey: true }, '>>> ', 'program'],
     [null, '$ ', 'program'],
   ];
   for (const [front, row, turn] of cases) {
-    const seen = front && { group: 1, is: 'program' as const, isByKey: null, isEditor: null, asksFor: null, ...front };
+    const seen = front && { ...UNKNOWN, ...front };
     const at = { front: seen, row: drawnRow(row), line: new TypedLine(), isTyping: false, ownGroup: 7 };
     assert.equal(turnAt(at), turn, JSON.stringify([front, row]));
     // Who writes in an editor is not told to end a line.
     assert.equal(turnAt({ ...at, isTyping: true }), front?.group === 8 ? 'program' : 'line');
+  }
+});
+
+test('a command can be seen to ask once its question has stood there, and a server from its start', () => {
+  const cases: [front: Partial<Front>, row: string, shown: [stoodMs: number, hasScreen?: true], couldAsk: boolean][] = [
+    [{ asksFor: 1 }, 'Delete 40 files? [y/N] ', [600], true],
+    [{ asksFor: 1 }, 'Delete 40 files? [y/N] ', [200], false],
+    [{ asksFor: 1 }, 'Continue?\r\n', [200], false],
+    [{ isByKey: true, asksFor: 0 }, 'Ok to proceed? (y) ', [200], false],
+    [{ isListening: true, asksFor: 0 }, '12:01 built\r\n', [0], true],
+    [{ isByKey: true, asksFor: 0 }, '7 root 0.0 top', [0, true], true],
+    [{ isByKey: false, asksFor: 0 }, 'Building', [9000], false],
+    // On a Mac.
+    [{ isByKey: false }, 'Delete 40 files? [y/N] ', [600], true],
+    [{ isByKey: false }, 'Delete 40 files? [y/N] ', [200], false],
+  ];
+  for (const [front, row, [stoodMs, hasScreen = false], isSeen] of cases) {
+    const shown = { front: { ...UNKNOWN, ...front }, row: drawnRow(row), stoodMs, ranMs: 9000, hasScreen };
+    assert.equal(couldAsk(shown), isSeen, JSON.stringify([front, row, stoodMs]));
   }
 });
 
@@ -129,7 +151,7 @@ test('what the assistant types lands neither in a script that waits nor in what 
   await isRefused();
   await until(
     'The text begins',
-    async () => /notes\r\n# .*$/.test(printed.get(id)!) && !(await host.isAtPrompt(host.sessions.get(id)!)),
+    async () => /# cat > notes\r\n$/.test(printed.get(id)!) && !(await host.isAtPrompt(host.sessions.get(id)!)),
   );
   await isRefused();
   type('mine\r\x04');
@@ -139,6 +161,44 @@ test('what the assistant types lands neither in a script that waits nor in what 
   type('\r');
   await works();
   assert.doesNotMatch(printed.get(id)!, /lost/);
+});
+
+const REST = '';
+
+test('what the person types ahead goes to the shell, and to a command of the assistant only what they answer', {
+  skip: !canRun,
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows, hands, printed } = desk;
+  writeFileSync(join(folder, 'ask'), 'printf "Delete 40 files? [y/N] "; read -r a; echo "<$a>"');
+  writeFileSync(
+    join(folder, 'serve.mjs'),
+    'setInterval(() => console.log("log"), 50); process.stdin.on("data", key => process.exit(console.log(`<${key}>`)))',
+  );
+  const cases: [line: string, keys: string[], shows: RegExp][] = [
+    [
+      'sh ask',
+      ['echo m$((1))ne\r', 'echo t$((1))o\r', REST, 'n\r'],
+      /\] n\r\n<n>\r\n# echo [^#]*\r\nm1ne\r\n# echo [^#]*\r\nt1o\r\n# $/,
+    ],
+    ['sleep 0.7; sh ask', ['echo m$((1))ne\r', REST, 'n', '\r'], /\] n\r\n<n>\r\n# [^#]*\r\nm1ne\r\n# $/],
+    ['echo quick', ['echo m$((1))ne', '\r'], /quick\r\n# [^#]*\r\nm1ne\r\n# $/],
+    ['sleep 0.7', ['cat\r', 'mine\r', REST, '\x03'], /# cat\r\nmine\r\nmine\r\n\^C\r?\n?# $/],
+    ['sleep 98', ['echo lost\r', REST, '\x03'], /sleep 98\r\n\^C\r?\n?# $/],
+    [`'${process.execPath}' serve.mjs`, [REST, 'r', '\r'], /r\r\n(?:log\r\n)*<r\r\n>\r\n# $/],
+    [`printf 'Password: '; read -r a; echo "<$a>"`, ['echo m$((1))ne\r'], /<echo m\$\(\(1\)\)ne>\r\n# $/],
+  ];
+  for (const [line, keys, wanted] of cases) {
+    const id = await open();
+    await agent.send(id, line, WAIT);
+    for (const key of keys) {
+      if (key === REST) await new Promise(resolve => setTimeout(resolve, 1_200));
+      else host.write(id, key);
+    }
+    await shows(id, wanted).catch(() => assert.match(printed.get(id)!, wanted, line));
+    host.close(id);
+  }
+  assert.ok(hands.includes('ahead'), 'the person is told where their keys are');
 });
 
 test('the assistant is let in wherever a shell plainly waits', {
@@ -176,7 +236,7 @@ test('only what was asked for as a secret, or typed unseen, is hidden from the a
   skip: !canRun || !existsSync('/bin/bash'),
 }, async () => {
   await using desk = setUp();
-  const { host, agent, open, shows, hands } = desk;
+  const { host, agent, open, shows, reads, hands } = desk;
   const id = await open();
   writeFileSync(
     join(folder, 'install'),
@@ -184,6 +244,7 @@ test('only what was asked for as a secret, or typed unseen, is hidden from the a
   );
   await agent.send(id, 'bash install', WAIT);
   // Any key goes on, and is no part of the answer.
+  await reads(id);
   host.write(id, 'k');
   const answers: [asks: RegExp, typed: string][] = [
     [/Password: $/, 'hunter2'],

@@ -25,6 +25,14 @@ export function waitsForCommand({ front, row }: Seen): boolean {
   return front.asksFor === null ? isShellPrompt(row) : front.asksFor >= COMMAND_BYTES;
 }
 
+const reads = ({ isByKey, isListening, asksFor }: Front) => isByKey || isListening || (asksFor ?? 0) > 0;
+
+/** While a line of the person's waits for the shell, and no key of theirs has reached what is in front. */
+export function turnBefore(seen: Seen): Turn {
+  if (waitsForCommand(seen)) return 'line';
+  return seen.front && reads(seen.front) ? 'free' : 'busy';
+}
+
 interface Typed extends Seen {
   line: TypedLine;
   /** What was pressed last may not have been shown or begun yet. */
@@ -41,5 +49,25 @@ export function turnAt({ line, isTyping, ownGroup, ...seen }: Typed): Turn {
   if (waitsForCommand(seen)) return isInsideCommand(row) && !line.isFirstPrompt(row) ? 'line' : 'free';
   if (front?.is !== 'program') return 'program';
   // Otherwise what was typed ahead may still lie before it, and begin something else.
-  return front.isByKey || (front.asksFor ?? 0) > 0 ? 'free' : 'busy';
+  return reads(front) ? 'free' : 'busy';
+}
+
+const READ_MS = 500;
+
+interface Shown extends Seen {
+  front: Front;
+  /** So long its last output has stood there. */
+  stoodMs: number;
+  /** So long ago its line was sent. */
+  ranMs: number;
+  /** It draws the whole screen, now and then by itself. */
+  hasScreen: boolean;
+}
+
+/** Whether a command could be seen to ask. Where the system doesn't tell whether it reads, it may. */
+export function couldAsk({ front, row, stoodMs, ranMs, hasScreen }: Shown): boolean {
+  if (!reads(front) && front.asksFor !== null) return false;
+  // What takes keys beside its work prints at any moment, and asks nothing by that.
+  const isBeside = hasScreen || (row.before === '' && !((front.asksFor ?? 0) > 0));
+  return (isBeside ? ranMs : stoodMs) >= READ_MS;
 }

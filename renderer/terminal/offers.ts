@@ -9,6 +9,8 @@ function hand(ref: unknown): Hand | null {
   switch (terminals.get()[terminalRef(ref).sessionId ?? '']?.hand) {
     case 'assistant':
       return { who: 'assistant', doing: terminalWords.assistantTypes };
+    case 'ahead':
+      return { who: 'assistant', doing: terminalWords.lineFollows };
     case 'person':
       return { who: 'waits', doing: terminalWords.typeYourself };
     case 'line':

@@ -5,6 +5,7 @@ export const terminalWords = {
   typeYourself: { zh: '请你来输入，Vesk 看不到', en: 'Type it yourself, unseen by VeskBrell' },
   finishLine: { zh: '请先结束你的这一行：回车或 Ctrl+C', en: 'Finish your line: Return or Ctrl+C' },
   endProgram: { zh: '请先退出你正在用的程序', en: 'Close your program here first' },
+  lineFollows: { zh: '它的命令结束后，就轮到你输入的这一行', en: 'Your line follows once its command has ended' },
   noFolder: { zh: '终端在项目文件夹里打开', en: 'A terminal opens in a folder' },
   noFolderAbout: {
     zh: '选择这台电脑上的一个文件夹，Vesk 也可以在那里工作。',

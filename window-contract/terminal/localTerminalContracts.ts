@@ -68,9 +68,9 @@ export interface LocalTerminalShowEvent {
 /**
  * Who may write: null while anybody may. `assistant`: it is typing. `person`: the program asks for a password or a code,
  * which is typed where the assistant sees nothing. `line`, `program`: the assistant waits until the person's half-written
- * line is gone, or the program that they work with.
+ * line is gone, or the program that they work with. `ahead`: what the person has typed waits for the end of its command.
  */
-export type TerminalHand = 'assistant' | 'person' | 'line' | 'program' | null;
+export type TerminalHand = 'assistant' | 'person' | 'line' | 'program' | 'ahead' | null;
 export interface LocalTerminalHandEvent {
   sessionId: string;
   hand: TerminalHand;

@@ -59,6 +59,12 @@ export function setUp(options: Partial<LocalTerminalHostOptions> = {}) {
   }
   const shows = (id: string, wanted: RegExp) =>
     until(`The terminal shows ${wanted}`, () => wanted.test(printed.get(id) ?? ''));
+  /** Whoever answers has read what stands there. */
+  const reads = (id: string) =>
+    until('What is shown can have been read', () => {
+      const { at = 0, shownAt = null } = host.sessions.get(id)?.own ?? {};
+      return Date.now() - (shownAt ?? at) > 500;
+    });
   return {
     host,
     agent: createAgentTerminal({ host }),
@@ -69,6 +75,7 @@ export function setUp(options: Partial<LocalTerminalHostOptions> = {}) {
     open,
     placing,
     shows,
+    reads,
     [Symbol.asyncDispose]: host.dispose,
   };
 }

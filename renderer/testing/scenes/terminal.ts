@@ -100,6 +100,7 @@ export const terminalScenes: Readonly<Record<string, Scene>> = {
   'terminal-assistant': hand('assistant'),
   'terminal-password': hand('person'),
   'terminal-line': hand('line'),
+  'terminal-ahead': hand('ahead'),
   'terminal-ended': terminal(OPEN, {}, [
     { emit: ['localTerminal:exit', { sessionId: 'term_1', code: 130, signal: null }] },
   ]),

@@ -1,0 +1,137 @@
+/**
+ * What the person types while the assistant's command has the keys is for the shell, unless that command could be seen to
+ * ask, or the person already talks with it.
+ */
+import { type Cancel, type Clock, passedSince } from '../../shared/clock.ts';
+import type { DrawnRow } from './drawnRow.ts';
+import type { Front } from './processTree.ts';
+import { isLive, nothingAhead, type TerminalSession } from './session.ts';
+import { couldAsk, waitsForCommand } from './turn.ts';
+
+/** Who has rested so long has seen what stands there. Where a secret is asked for, the next keys may be one. */
+const REST_MS = 1_000;
+const REST_AT_SECRET_MS = 500;
+/** Most commands end sooner, and nobody needs to be told. */
+const TOLD_AFTER_MS = 400;
+const LOOK_MS = 50;
+const LATER_LOOK_MS = 250;
+/** A line has been taken by then, also on a slow line to another computer. */
+const TAKEN_MS = 700;
+
+const GIVES_UP = /^[\x03\x1c]$/;
+const SUSPENDS = '\x1a';
+const HOME = '\x1b[H';
+/** Enough for a whole screen with its colours. */
+const SCREEN_CHARS = 64 * 1024;
+
+export const isAhead = ({ ahead }: TerminalSession): boolean => ahead.kept.length + ahead.fresh.length > 0;
+
+export interface TypedAheadOptions {
+  clock: Clock;
+  lookInFront(session: TerminalSession): Promise<Front | null>;
+  rowOf(session: TerminalSession): DrawnRow;
+  asksForSecret(session: TerminalSession): boolean;
+  send(session: TerminalSession, keys: string): boolean;
+  tellHand(session: TerminalSession): void;
+}
+
+export function createTypedAhead(options: TypedAheadOptions) {
+  const { clock, lookInFront, rowOf, asksForSecret, send, tellHand } = options;
+  /** Those that are being looked at, or how to end the wait for the next look. */
+  const looks = new WeakMap<TerminalSession, 'now' | Cancel>();
+
+  function write(session: TerminalSession, keys: string): boolean {
+    const { ahead, own } = session;
+    const givesUp = GIVES_UP.test(keys);
+    if (givesUp) forget(session);
+    if (givesUp || keys === SUSPENDS || (!own?.isLast && !isAhead(session))) return send(session, keys);
+    if (!isLive(session)) return false;
+    const restMs = asksForSecret(session) ? REST_AT_SECRET_MS : REST_MS;
+    const hasRested = ahead.kept.length === 0 || passedSince(clock, ahead.lastAt) >= restMs;
+    ahead.lastAt = clock.now();
+    if (!hasRested && !ahead.isTalking && ahead.fresh.length === 0) ahead.kept.push(keys);
+    else if (ahead.fresh.push(keys) === 1) ahead.freshAt = ahead.lastAt;
+    void look(session);
+    return true;
+  }
+
+  const forget = (session: TerminalSession) => void (session.ahead = nothingAhead());
+
+  async function look(session: TerminalSession, hadWaited = false) {
+    const last = looks.get(session);
+    if (last === 'now') return;
+    last?.();
+    looks.set(session, 'now');
+    const front = await lookInFront(session).catch(() => null);
+    looks.delete(session);
+    if (!isLive(session)) forget(session);
+    const isWaiting = isAhead(session) && decide(session, front, hadWaited);
+    tellHand(session);
+    if (!isAhead(session)) return forget(session);
+    const lookAgain = () => {
+      looks.delete(session);
+      void look(session, isWaiting);
+    };
+    const isNew = passedSince(clock, session.ahead.keptAt) < REST_MS;
+    looks.set(session, clock.after(isNew ? LOOK_MS : LATER_LOOK_MS, lookAgain));
+  }
+
+  /** Gives whether a shell seems to wait for a command. It may only not have taken the last one yet. */
+  function decide(session: TerminalSession, front: Front | null, hadWaited: boolean): boolean {
+    const { ahead } = session;
+    const own = session.own!;
+    const isWaiting = waitsForCommand({ front, row: rowOf(session) });
+    const isSecret = asksForSecret(session);
+    if (front && !isWaiting && ahead.fresh.length > 0 && isForCommand(session, front, isSecret)) {
+      own.isLast = false;
+      own.group = front.group;
+      ahead.isTalking = true;
+      send(session, ahead.fresh.splice(0).join(''));
+      return false;
+    }
+    if (ahead.kept.length === 0) ahead.keptAt = clock.now();
+    ahead.kept.push(...ahead.fresh.splice(0));
+    if (isSecret) return isWaiting;
+    const isTaken = own.shownAt !== null || passedSince(clock, own.at) >= TAKEN_MS;
+    const isQuiet = passedSince(clock, own.shownAt ?? own.at) >= LOOK_MS;
+    const isReady = isWaiting && isTaken && (isQuiet || hadWaited);
+    // What the first of their lines has begun is theirs.
+    const isTheirs = ahead.isFollowing && !ahead.isTalking && front !== null && front.group !== own.group;
+    // Where the system tells nothing at all, nothing is held back for good.
+    const isUnknown = front === null && passedSince(clock, ahead.lastAt) >= REST_MS;
+    if (isReady || isTheirs || isUnknown) follow(session, front?.group ?? null);
+    return isWaiting;
+  }
+
+  function isForCommand(session: TerminalSession, front: Front, isSecret: boolean): boolean {
+    const { ahead, takeover, buffer, bytesTotal } = session;
+    const own = session.own!;
+    const stoodMs = ahead.freshAt - (own.shownAt ?? own.at);
+    // Whoever waits to be asked answers at once, and a command is no harm there.
+    if (isSecret) return stoodMs >= 0;
+    if (ahead.isFollowing && !ahead.isTalking) return false;
+    if (front.group === own.group && (ahead.isTalking || front.is === 'program')) return true;
+    const shown = () => buffer.end(Math.min(SCREEN_CHARS, bytesTotal - own.bytesBefore));
+    const hasScreen = takeover.hasScreen || (front.isByKey === true && shown().includes(HOME));
+    return couldAsk({ front, row: rowOf(session), stoodMs, ranMs: ahead.freshAt - own.at, hasScreen });
+  }
+
+  /** One line at a time: the next may be for what this one begins. */
+  function follow(session: TerminalSession, group: number | null) {
+    const { ahead, bytesTotal: bytesBefore } = session;
+    const line = ahead.kept.findIndex(keys => /[\r\n]/.test(keys)) + 1 || ahead.kept.length;
+    const keys = ahead.kept.splice(0, line).join('');
+    const now = clock.now();
+    session.own = { isLast: false, group, at: now, bytesBefore, shownAt: null };
+    Object.assign(ahead, { isFollowing: true, isTalking: false, keptAt: now });
+    if (ahead.kept.length === 0) forget(session);
+    send(session, keys);
+  }
+
+  return {
+    write,
+    /** The person is to be told where their keys are. */
+    isLong: ({ ahead }: TerminalSession): boolean =>
+      ahead.kept.length > 0 && !ahead.isFollowing && passedSince(clock, ahead.keptAt) >= TOLD_AFTER_MS,
+  };
+}
