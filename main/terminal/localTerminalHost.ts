@@ -33,7 +33,7 @@ import { createSession, isLive, type TerminalSession, viewOf } from './session.t
 import { refusal } from './terminalErrors.ts';
 import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
 import { resolveTerminalShell, terminalSpawnPlan } from './terminalSpawn.ts';
-import { type Turn, turnAt, turnBefore, waitsForCommand } from './turn.ts';
+import { mayRead, type Turn, turnAt, waitsForCommand } from './turn.ts';
 import { createTypedAhead, isAhead } from './typedAhead.ts';
 
 export interface LocalTerminalHostOptions {
@@ -189,14 +189,20 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   }
 
   function take(session: TerminalSession, chunk: string, bytes: number) {
-    if (session.own) session.own.shownAt = steady.now();
     session.buffer.push(chunk, bytes);
+    if (session.own && (session.own.shownAt === null || !isDrawnAnew(session))) session.own.shownAt = steady.now();
     session.reportsMouse = reportsMouse(chunk, session.reportsMouse);
     session.takeover.noteOutput(chunk);
     if (asksForSecret(session)) session.takeover.lock();
     session.onOutput.tell(chunk, bytes);
     options.onOutput(session.sessionId, chunk);
     tellHand(session);
+  }
+
+  /** For another size, and says nothing new. */
+  function isDrawnAnew(session: TerminalSession): boolean {
+    const { sized } = session;
+    return sized !== null && steady.now() - sized.at < SIZE_SEEN_MS && rowOf(session).before === sized.row;
   }
 
   const asksForSecret = ({ buffer }: TerminalSession) => endsInSecretPrompt(buffer.end(PROMPT_RAW_CHARS));
@@ -211,7 +217,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   function tellHand(session: TerminalSession) {
     const { takeover, bytesTotal } = session;
     const isAsked = takeover.isLocked && !takeover.isAnswered(bytesTotal, asksForSecret(session));
-    const hand = session.exit ? null : takeover.hand(isAsked, typedAhead.isLong(session) ? 'ahead' : session.waitsFor);
+    const isKept = !isAsked && typedAhead.isLong(session);
+    const hand = session.exit ? null : isKept ? 'ahead' : takeover.hand(isAsked, session.waitsFor);
     if (hand === session.hand) return;
     session.hand = hand;
     options.onHand(session.sessionId, hand);
@@ -238,6 +245,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
 
   async function setSize(session: TerminalSession, { cols, rows }: TerminalSize): Promise<boolean> {
     const device = [platform === 'darwin' ? '-f' : '-F', session.tty ?? ''];
+    session.sized = { at: steady.now(), row: rowOf(session).before };
     const args = [...device, 'cols', `${cols}`, 'rows', `${rows}`];
     const { code, stderr } = await runTool('/bin/stty', args, { timeoutMs: 2000 });
     if (code !== 0 && !session.exit) log.warn(`${labelOf(session)} resize failed: ${stderr.trim() || `code ${code}`}`);
@@ -280,9 +288,10 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     return isTyped && typeof data === 'string' ? typedAhead.write(session, data) : writeTo(session, data);
   }
 
-  function sendTyped(session: TerminalSession, keys: string): boolean {
+  function sendTyped(session: TerminalSession, keys: string, isCommand = false): boolean {
     session.typed = { at: clock.now() };
-    const before = { bytesTotal: session.bytesTotal, isAsked: asksForSecret(session), row: rowOf(session) };
+    const { bytesTotal } = session;
+    const before = { bytesTotal, isAsked: asksForSecret(session), row: rowOf(session), isCommand };
     if (!writeTo(session, keys)) return false;
     session.takeover.noteWritten(keys, before);
     if (session.waitsFor === 'line' && session.takeover.line.isEmpty) session.waitsFor = null;
@@ -299,12 +308,13 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   async function turnOf(session: TerminalSession): Promise<Turn> {
     const { typed, takeover } = session;
     if (session.own?.isLast && !isAhead(session)) return 'free';
-    const front = await lookInFront(session);
+    const seen = { front: await lookInFront(session), row: rowOf(session) };
+    // It is about to get the line that the person has typed ahead.
+    if (isAhead(session) && waitsForCommand(seen)) return 'line';
     const { own } = session;
-    if (own?.isLast) return turnBefore({ front, row: rowOf(session) });
+    if (own?.isLast) return seen.front && mayRead(seen.front) ? 'free' : 'busy';
     const isTyping = typed !== session.typed || (typed !== null && passedSince(clock, typed.at) < SEEN_MS);
-    const turn = turnAt({ front, row: rowOf(session), line: takeover.line, isTyping, ownGroup: own?.group ?? null });
-    return isAhead(session) && waitsForCommand({ front, row: rowOf(session) }) ? 'line' : turn;
+    return turnAt({ ...seen, line: takeover.line, isTyping, ownGroup: own?.group ?? null });
   }
 
   /** The assistant's line goes out now. */

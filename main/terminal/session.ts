@@ -76,6 +76,8 @@ export interface TerminalSession extends TerminalSize {
   reportsMouse: boolean;
   tty: string | null;
   pendingSize: TerminalSize | null;
+  /** Its last change of size, and the row in which the cursor stood then. */
+  sized: { at: number; row: string } | null;
   closing: Promise<void> | null;
 }
 
@@ -101,6 +103,7 @@ export const createSession = (facts: NewSession, replayBytes: number): TerminalS
   reportsMouse: false,
   tty: null,
   pendingSize: null,
+  sized: null,
   closing: null,
 });
 

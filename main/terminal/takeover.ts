@@ -29,6 +29,8 @@ interface Written {
   /** The output ends with a question for a secret. */
   isAsked: boolean;
   row: DrawnRow;
+  /** It was typed earlier, and goes to a shell that waits for a command. */
+  isCommand: boolean;
 }
 
 export class Takeover {
@@ -76,7 +78,7 @@ export class Takeover {
   }
 
   /** Each write of a person, and a command that was placed for one. */
-  noteWritten(text: string, { bytesTotal, isAsked, row }: Written): void {
+  noteWritten(text: string, { bytesTotal, isAsked, row, isCommand }: Written): void {
     if (this.line.isEmpty) this.begin(row);
     this.#isAsked ||= isAsked;
     let isWhole = this.#typed === '';
@@ -87,7 +89,7 @@ export class Takeover {
         if (key >= ' ' && key !== '\x7f') this.#typed += key;
         continue;
       }
-      if (line !== '') this.#judge(line, isWhole);
+      if (line !== '' && !isCommand) this.#judge(line, isWhole);
       // An empty line and an interrupt answer, too; a cleared one is typed again.
       if (this.#isLocked && key !== '\x15') this.#answeredAt = bytesTotal;
       this.#forgetLine();
@@ -160,10 +162,9 @@ export class Takeover {
     return hidden.reduce((shown, secret) => shown.replace(overRows(secret), MASK), text);
   }
 
-  /** What the person is told. `waitsFor`: why the assistant was refused, or that their own line waits. */
-  hand(isAsked: boolean, waitsFor: 'line' | 'program' | 'ahead' | null): TerminalHand {
-    if (this.#isLocked && isAsked) return 'person';
-    if (this.#isLocked && waitsFor !== 'ahead') return null;
-    return this.#isSending && waitsFor !== 'ahead' ? 'assistant' : waitsFor;
+  /** What the person is told. `waitsFor`: why the assistant was refused. */
+  hand(isAsked: boolean, waitsFor: 'line' | 'program' | null): TerminalHand {
+    if (this.#isLocked) return isAsked ? 'person' : null;
+    return this.#isSending ? 'assistant' : waitsFor;
   }
 }

@@ -173,7 +173,7 @@ test('what the person types ahead goes to the shell, and to a command of the ass
   writeFileSync(join(folder, 'ask'), 'printf "Delete 40 files? [y/N] "; read -r a; echo "<$a>"');
   writeFileSync(
     join(folder, 'serve.mjs'),
-    'setInterval(() => console.log("log"), 50); process.stdin.on("data", key => process.exit(console.log(`<${key}>`)))',
+    'setInterval(() => console.log("log"), 50); process.stdin.on("data", key => process.exit(console.log("<" + key + ">")))',
   );
   const cases: [line: string, keys: string[], shows: RegExp][] = [
     [

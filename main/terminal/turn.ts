@@ -27,12 +27,6 @@ export function waitsForCommand({ front, row }: Seen): boolean {
 
 const reads = ({ isByKey, isListening, asksFor }: Front) => isByKey || isListening || (asksFor ?? 0) > 0;
 
-/** While a line of the person's waits for the shell, and no key of theirs has reached what is in front. */
-export function turnBefore(seen: Seen): Turn {
-  if (waitsForCommand(seen)) return 'line';
-  return seen.front && reads(seen.front) ? 'free' : 'busy';
-}
-
 interface Typed extends Seen {
   line: TypedLine;
   /** What was pressed last may not have been shown or begun yet. */
@@ -52,6 +46,9 @@ export function turnAt({ line, isTyping, ownGroup, ...seen }: Typed): Turn {
   return reads(front) ? 'free' : 'busy';
 }
 
+/** Where the system doesn't tell. */
+export const mayRead = (front: Front): boolean => reads(front) || front.asksFor === null;
+
 const READ_MS = 500;
 
 interface Shown extends Seen {
@@ -64,9 +61,9 @@ interface Shown extends Seen {
   hasScreen: boolean;
 }
 
-/** Whether a command could be seen to ask. Where the system doesn't tell whether it reads, it may. */
+/** Whether a command could be seen to ask. */
 export function couldAsk({ front, row, stoodMs, ranMs, hasScreen }: Shown): boolean {
-  if (!reads(front) && front.asksFor !== null) return false;
+  if (!mayRead(front)) return false;
   // What takes keys beside its work prints at any moment, and asks nothing by that.
   const isBeside = hasScreen || (row.before === '' && !((front.asksFor ?? 0) > 0));
   return (isBeside ? ranMs : stoodMs) >= READ_MS;

@@ -31,7 +31,8 @@ export interface TypedAheadOptions {
   lookInFront(session: TerminalSession): Promise<Front | null>;
   rowOf(session: TerminalSession): DrawnRow;
   asksForSecret(session: TerminalSession): boolean;
-  send(session: TerminalSession, keys: string): boolean;
+  /** `isCommand`: to a shell that waits for one. */
+  send(session: TerminalSession, keys: string, isCommand?: boolean): boolean;
   tellHand(session: TerminalSession): void;
 }
 
@@ -50,8 +51,10 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const hasRested = ahead.kept.length === 0 || passedSince(clock, ahead.lastAt) >= restMs;
     ahead.lastAt = clock.now();
     if (!hasRested && !ahead.isTalking && ahead.fresh.length === 0) ahead.kept.push(keys);
-    else if (ahead.fresh.push(keys) === 1) ahead.freshAt = ahead.lastAt;
-    void look(session);
+    else {
+      if (ahead.fresh.push(keys) === 1) ahead.freshAt = ahead.lastAt;
+      void look(session);
+    }
     return true;
   }
 
@@ -99,7 +102,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const isTheirs = ahead.isFollowing && !ahead.isTalking && front !== null && front.group !== own.group;
     // Where the system tells nothing at all, nothing is held back for good.
     const isUnknown = front === null && passedSince(clock, ahead.lastAt) >= REST_MS;
-    if (isReady || isTheirs || isUnknown) follow(session, front?.group ?? null);
+    if (isReady || isTheirs || isUnknown) follow(session, front?.group ?? null, isReady);
     return isWaiting;
   }
 
@@ -117,7 +120,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
   }
 
   /** One line at a time: the next may be for what this one begins. */
-  function follow(session: TerminalSession, group: number | null) {
+  function follow(session: TerminalSession, group: number | null, isCommand: boolean) {
     const { ahead, bytesTotal: bytesBefore } = session;
     const line = ahead.kept.findIndex(keys => /[\r\n]/.test(keys)) + 1 || ahead.kept.length;
     const keys = ahead.kept.splice(0, line).join('');
@@ -125,7 +128,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     session.own = { isLast: false, group, at: now, bytesBefore, shownAt: null };
     Object.assign(ahead, { isFollowing: true, isTalking: false, keptAt: now });
     if (ahead.kept.length === 0) forget(session);
-    send(session, keys);
+    send(session, keys, isCommand);
   }
 
   return {

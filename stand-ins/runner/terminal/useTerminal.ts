@@ -8,13 +8,16 @@ const PERSON_TAKES_MS = 5 * 60_000;
 
 const TOGETHER = /^(?:together|一起)$/i;
 /** Each comes after a pause, in which the person may begin anything: a line, a program that waits, a text. */
-const SHARED: readonly string[] = [
+const SHARED: readonly (string | { to: string; answer: string })[] = [
   // They may type ahead.
   'sleep 6',
   'date',
   'date',
   `printf 'Go on? '; read -r go; echo "Somebody said: $go"`,
-  'yes, please',
+  { to: 'Go on?', answer: 'yes, please' },
+  // It asks while they do.
+  `sleep 2; printf 'Delete 40 files? [y/N] '; read -r sure; echo "Somebody said: $sure"`,
+  { to: '[y/N]', answer: 'n' },
   'date',
   `printf 'Password: '; stty -echo; read -r secret; stty echo; echo`,
   ...Array<string>(6).fill('date'),
@@ -79,8 +82,11 @@ export async function useTerminal(
 
   const isTogether = TOGETHER.test(command);
   let text = '';
-  for (const [at, input] of (isTogether ? SHARED : [command]).entries()) {
+  for (const [at, next] of (isTogether ? SHARED : [command]).entries()) {
     if (at > 0) await new Promise(resolve => setTimeout(resolve, SHARED_PAUSE_MS));
+    const input = typeof next === 'string' ? next : next.answer;
+    // The person may have answered it.
+    if (typeof next !== 'string' && !(await tail(500)).trimEnd().endsWith(next.to)) continue;
     const typed = await type(input);
     if (typeof typed !== 'string') {
       const why = typed.refused;
