@@ -142,6 +142,7 @@ test('the assistant never sees what is typed at a password prompt, and waits unt
   assert.deepEqual([asked.needsUserTakeover, asked.outputTail], [true, '[needs_user_takeover]']);
   assert.equal(agent.tail(id).text, '[needs_user_takeover]');
   assert.throws(() => agent.resumeTakeover(id), { code: 'terminal_user_takeover_required' });
+  await desk.reads(id);
   // Begun wrongly, dropped, and typed again.
   for (const key of ['wrong', '\x15', 'hunter', '3', '\x7f', '2']) host.write(id, key);
   assert.throws(() => agent.resumeTakeover(id), { code: 'terminal_user_takeover_required' });
@@ -165,6 +166,7 @@ test('a password that is typed half stays hidden, and nobody goes on before it i
   // The second one is given up by the program, and what is there of it goes on the prompt.
   const asks = `printf 'password: '; read -r a; printf 'PIN: '; sleep 1; echo; echo gone`;
   assert.ok((await agent.send(id, asks, wait)).needsUserTakeover);
+  await desk.reads(id);
   host.write(id, 'hunter2\r');
   await shows(id, /hunter2\r\nPIN: $/);
   host.write(id, 'hunt');
@@ -193,6 +195,7 @@ test('a code is hidden as it went out, also corrected on its line or over two ro
   for (const [typed, sent] of cases) {
     const asks = `TERM=xterm bash --norc -c 'read -e -p "Verification code: " a; echo "got $a"'`;
     assert.ok((await agent.send(id, asks, { waitMs: 5000, quietMs: 400 })).needsUserTakeover);
+    await desk.reads(id);
     for (const key of typed) host.write(id, key);
     host.write(id, '\r');
     await shows(id, new RegExp(`got ${sent}\\r\\n`));

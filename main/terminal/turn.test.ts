@@ -186,7 +186,11 @@ test('what the person types ahead goes to the shell, and to a command of the ass
     ['sleep 0.7', ['cat\r', 'mine\r', REST, '\x03'], /# cat\r\nmine\r\nmine\r\n\^C\r?\n?# $/],
     ['sleep 98', ['echo lost\r', REST, '\x03'], /sleep 98\r\n\^C\r?\n?# $/],
     [`'${process.execPath}' serve.mjs`, [REST, 'r', '\r'], /r\r\n(?:log\r\n)*<r\r\n>\r\n# $/],
-    [`printf 'Password: '; read -r a; echo "<$a>"`, ['echo m$((1))ne\r'], /<echo m\$\(\(1\)\)ne>\r\n# $/],
+    [
+      `printf 'PIN: '; read -r a; echo "<$a>"`,
+      ['echo m$((1))ne\r', REST, '12\r'],
+      /PIN: 12\r\n<12>\r\n# [^#]*\r\nm1ne\r\n# $/,
+    ],
   ];
   for (const [line, keys, wanted] of cases) {
     const id = await open();
@@ -261,6 +265,7 @@ test('only what was asked for as a secret, or typed unseen, is hidden from the a
     // The first one has just been answered by an empty line.
     if (end) {
       assert.ok((await agent.send(id, `bash -c 'read -rsp "PIN: " a'`, WAIT)).needsUserTakeover);
+      await reads(id);
       host.write(id, end);
     }
     await shows(id, /# $/);

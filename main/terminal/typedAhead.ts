@@ -11,6 +11,8 @@ import { couldAsk, waitsForCommand } from './turn.ts';
 /** Who has rested so long has seen what stands there. Where a secret is asked for, the next keys may be one. */
 const REST_MS = 1_000;
 const REST_AT_SECRET_MS = 500;
+/** Nobody answers sooner. Who waits to be asked for a password may not read the question, and must not find it on the prompt. */
+const REACTS_MS = 300;
 /** Most commands end sooner, and nobody needs to be told. */
 const TOLD_AFTER_MS = 400;
 const LOOK_MS = 50;
@@ -110,8 +112,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const { ahead, takeover, buffer, bytesTotal } = session;
     const own = session.own!;
     const stoodMs = ahead.freshAt - (own.shownAt ?? own.at);
-    // Whoever waits to be asked answers at once, and a command is no harm there.
-    if (isSecret) return stoodMs >= 0;
+    if (isSecret) return stoodMs >= REACTS_MS;
     if (ahead.isFollowing && !ahead.isTalking) return false;
     if (front.group === own.group && (ahead.isTalking || front.is === 'program')) return true;
     const shown = () => buffer.end(Math.min(SCREEN_CHARS, bytesTotal - own.bytesBefore));
