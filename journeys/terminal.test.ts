@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { until } from '../shared/testing/until.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import type { TerminalViewApi } from '../window-contract/terminal/localTerminalContracts.ts';
@@ -82,6 +83,21 @@ test('a person works in a terminal, and lets the assistant type there but for pa
     assert.deepEqual(done.ok && done.value.runs.flatMap(({ calls }) => calls.map(({ tool }) => tool)), [
       'app.terminal.send',
     ]);
+
+    // What they type ahead is no answer to what it asks later.
+    await say(page, '/terminal `sleep 2; printf "Delete?"; read a; echo "[$a]"`');
+    await waitForLine(view, 'sleep 2');
+    await view.click('.xterm');
+    await view.type('echo ahead $((50-8))');
+    await view.press('Enter');
+    await page.waitForText('Your line follows');
+    await waitForLine(view, '^Delete\\?$');
+    await pause(1_200);
+    await view.type('n');
+    await view.press('Enter');
+    await waitForLine(view, '^\\[n\\]$');
+    await waitForLine(view, '^ahead 42$');
+    await wholeAnswer(page);
 
     // A script of the person's waits for Enter, which the assistant's line would be.
     await view.type('sh -c "printf Deploy?; read a; echo [\\$a]"');

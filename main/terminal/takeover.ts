@@ -46,12 +46,16 @@ export class Takeover {
   #shown = 0;
   /** Lines that came whole, in a paste: what the terminal shows of them comes later. */
   #pasted: { text: string; left: string }[] = [];
-  /** A program fills the screen. */
-  hasScreen = false;
+  #hasScreen = false;
   #isSending = false;
 
   get isLocked(): boolean {
     return this.#isLocked;
+  }
+
+  /** A program fills the screen. */
+  get hasScreen(): boolean {
+    return this.#hasScreen;
   }
 
   lock(): void {
@@ -104,7 +108,7 @@ export class Takeover {
   #judge(line: string, isWhole: boolean) {
     if (CHOICE.test(line)) return;
     if (this.#isAsked) this.#keep(line);
-    else if (this.hasScreen || line.length < TELLING_CHARS || this.#shown * 2 >= this.#typed.length) return;
+    else if (this.#hasScreen || line.length < TELLING_CHARS || this.#shown * 2 >= this.#typed.length) return;
     else if (isWhole) this.#pasted.push({ text: line, left: line });
     else this.#secrets.add(line);
   }
@@ -118,7 +122,7 @@ export class Takeover {
   }
 
   noteOutput(chunk: string): void {
-    this.hasScreen = fillsScreen(chunk, this.hasScreen);
+    this.#hasScreen = fillsScreen(chunk, this.#hasScreen);
     // The program went on to another line by itself: what was typed until then may stand there alone.
     const { text } = this.line;
     if (this.#isAsked && text.length >= TELLING_CHARS && chunk.includes('\n')) this.#keep(text);

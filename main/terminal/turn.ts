@@ -46,7 +46,7 @@ export function turnAt({ line, isTyping, ownGroup, ...seen }: Typed): Turn {
   return reads(front) ? 'free' : 'busy';
 }
 
-/** Where the system doesn't tell. */
+/** Where the system doesn't tell whether it reads, it may. */
 export const mayRead = (front: Front): boolean => reads(front) || front.asksFor === null;
 
 const READ_MS = 500;
