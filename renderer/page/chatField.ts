@@ -19,10 +19,13 @@ const NEVER = Number.POSITIVE_INFINITY;
 /** Of the open chat. */
 export const messageField = () => document.querySelector<HTMLTextAreaElement>('.Composer-field');
 const isSecret = (field: Element | null) => field?.matches('[data-secret]') === true;
+const isSearch = (field: EventTarget | null): field is HTMLInputElement =>
+  field instanceof HTMLInputElement && field.closest('.Sidebar-search') !== null;
 
+/** A card that has its answer asks for nothing any more, though it may stand there for a moment. */
 function chatField(): HTMLInputElement | HTMLTextAreaElement | null {
   const message = messageField();
-  const asked = message?.closest('.Composer')?.querySelector<HTMLInputElement>('.Ask form input');
+  const asked = message?.closest('.Composer')?.querySelector<HTMLInputElement>('.Ask:not([data-decided]) form input');
   return asked && (isSecret(asked) || message?.value === '') ? asked : message;
 }
 /** Nothing behind a dialog is used while it is open. */
@@ -32,7 +35,7 @@ export const focus = (field: HTMLElement | null) => field?.focus({ preventScroll
 let keyAt = -NEVER;
 /** When the message was last pressed in vain, with no key since. */
 let pressedAt = -NEVER;
-/** When the person went to the message by themselves. */
+/** When the person went by themselves to the message, or to the search. */
 let chosenAt: number | null = null;
 /** The field of a card that has the caret. */
 let answered: EventTarget | null = null;
@@ -40,7 +43,7 @@ let answered: EventTarget | null = null;
 let leftAt = -NEVER;
 /** It has gone by itself: the rest is meant for nobody. */
 let isVoid = false;
-/** When the caret goes to the chat's field: from the message, or from nowhere. */
+/** When the caret goes to the chat's field: from the message, from nowhere, or to a secret from a search that has ended. */
 let dueAt = NEVER;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -50,10 +53,12 @@ function goAt(at: number) {
   if (at < NEVER) timer = setTimeout(go, at - performance.now());
 }
 function go() {
-  const from = isVoid ? document.body : messageField();
+  const { activeElement: at } = document;
+  const isLeft = isSearch(at) && at.value === '' && isSecret(chatField());
+  const isFree = isLeft || at === (isVoid ? document.body : messageField());
   isVoid = false;
   goAt(NEVER);
-  if (document.activeElement === from) focus(fieldInReach());
+  if (isFree) focus(fieldInReach());
 }
 
 /** `isNew`: the card has just come. Later only a secret takes the caret. */
@@ -76,7 +81,8 @@ function leaveVoid() {
 
 /** Many take the message for where a password goes: while one is asked for, only who presses there once more means it. */
 function isMeant(at: number): boolean {
-  if (chosenAt !== null || !isSecret(chatField())) return true;
+  const isThere = chosenAt !== null && document.activeElement === messageField();
+  if (isThere || !isSecret(chatField())) return true;
   const since = at - pressedAt;
   const isAgain = since > PRESSES_MS && since < THINKS_MS;
   pressedAt = isAgain ? -NEVER : at;
@@ -88,7 +94,7 @@ export const followTyping = {
     isVoid = false;
     leftAt = target instanceof Element && target.closest('.Ask-count, .Ask-actions') ? NEVER : timeStamp;
     const isAtMessage = target === messageField();
-    chosenAt = isAtMessage && isMeant(timeStamp) ? timeStamp : null;
+    chosenAt = isSearch(target) || (isAtMessage && isMeant(timeStamp)) ? timeStamp : null;
     if (!isAtMessage) pressedAt = -NEVER;
     goToAnswer();
   },
@@ -121,11 +127,12 @@ export const followTyping = {
   focus({ target }: FocusEvent) {
     leaveVoid();
     answered = target instanceof Element && target.matches('.Ask form input') ? target : null;
-    if (target !== messageField()) chosenAt = null;
+    if (target !== messageField() && !isSearch(target)) chosenAt = null;
     goToAnswer();
   },
   blur({ target }: FocusEvent) {
-    if (target === messageField()) chosenAt = null;
+    // The window was left, perhaps to look the password up.
+    if (target === document.activeElement) chosenAt = null;
     if (target !== answered) return;
     queueMicrotask(() => {
       if ((target as Element).isConnected || performance.now() < leftAt + LEAVES_MS) return;

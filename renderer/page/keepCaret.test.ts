@@ -479,6 +479,45 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.press('Control+v');
     },
   },
+  'the search has the caret when the card comes, and later somebody searches': {
+    message: '',
+    secret: PASSWORD.repeat(3),
+    async run(page) {
+      await page.type('boats', '[type="search"]');
+      await page.press('Escape');
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
+      await page.click('[type="search"]');
+      await rest();
+      await page.type('boats');
+      await rest();
+      await hasFocus(page, '[type="search"]');
+      for (let times = 0; times < 2; times++) await page.press('Escape');
+      await page.type(PASSWORD);
+      await page.click('[type="search"]');
+      await page.type(PASSWORD, FIELD);
+    },
+  },
+  'it was given, and the card takes its time to go': {
+    message: 'thanks a lot',
+    async run(page) {
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
+      await page.evaluate(() => {
+        fake.answers['localRunner:provideSshSecret'] = () => new Promise(() => {});
+      });
+      await page.press('Enter');
+      await page.waitForText('Not sent yet');
+      await page.click(button('Continue'));
+      await hasFocus(page, FIELD);
+      await page.evaluate(() => fake.asked.splice(0));
+      await page.type('thanks');
+      await rest();
+      await page.type(' a');
+      await serversAsk(page);
+      await page.type(' lot');
+    },
+  },
   'it is dropped on the message': {
     message: 'Dear all',
     secret: PASSWORD,

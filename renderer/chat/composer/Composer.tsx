@@ -20,7 +20,7 @@ import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
 import { VpnChip } from '../../runner/vpn/VpnChip.tsx';
 import { VoiceButton, VoiceProblem } from '../../speech/VoiceButton.tsx';
-import type { Said } from '../../speech/voice.ts';
+import { type Said, voice } from '../../speech/voice.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { Asks } from '../dock/Asks.tsx';
 import { Held } from '../dock/Held.tsx';
@@ -52,10 +52,19 @@ const PLACEHOLDERS = {
 /** Chinese is written without spaces between the words. */
 const NEEDS_NO_SPACE = /[\s\p{Script=Han}\u3000-\u303f\uff00-\uffef]$/u;
 
-/** Behind what the person has written by then. */
+const joined = (text: string, more: string) =>
+  text === '' || more === '' || NEEDS_NO_SPACE.test(text) ? text + more : `${text} ${more}`;
+/** What stood in the message when the person had spoken: they write on while it becomes text. */
+let textBefore = '';
+voice.subscribe(() => {
+  const { phase, chat } = voice.get();
+  if (phase === 'writing') textBefore = outbox.textOf(chat);
+});
+
 function addSaid(chatId: string, said: string) {
   const text = outbox.textOf(chatId);
-  outbox.write(chatId, text === '' || NEEDS_NO_SPACE.test(text) ? text + said : `${text} ${said}`);
+  const at = text.startsWith(textBefore) ? textBefore.length : text.length;
+  outbox.write(chatId, joined(joined(text.slice(0, at), said), text.slice(at).trimStart()));
 }
 
 /** Also where it was asked for on a page without a message. */

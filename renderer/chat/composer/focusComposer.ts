@@ -1,4 +1,4 @@
-import { messageField } from '../../page/chatField.ts';
+import { fieldInReach, focus } from '../../page/chatField.ts';
 
 /** For who takes away what had the focus: the next thing is mostly to write. */
-export const focusComposer = () => messageField()?.focus({ preventScroll: true });
+export const focusComposer = () => focus(fieldInReach());

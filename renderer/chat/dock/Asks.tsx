@@ -4,7 +4,8 @@ import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, ShieldIcon } from '../../design/icons.tsx';
 import { AskChoices } from '../../page/AskChoices.tsx';
 import { asks, asksOf, chosenAsk, questionKey } from '../../page/asks.ts';
-import { goToAnswer } from '../../page/chatField.ts';
+import { fieldInReach, focus, goToAnswer } from '../../page/chatField.ts';
+import { decisions } from '../../page/decisions.ts';
 import { InSight } from '../../page/InSight.tsx';
 import { openView } from '../../page/openView.ts';
 import { questionPlace, useQuestionText } from '../../page/questionPlace.ts';
@@ -81,9 +82,19 @@ function AskCard({ ask, field, children }: AskCardProps) {
   const bodyId = useId();
   const { question, about, choices, view, icon: Icon = ShieldIcon } = ask;
   const { facts, isShown } = useAskFacts(ask);
+  const isDecided = useStore(decisions, () => decisions.of(ask).chosen !== null);
   useEffect(() => void (isShown && goToAnswer(true)), [isShown]);
+  useEffect(() => {
+    // Whoever has answered it writes on in the message, also while the card still stands there.
+    if (isDecided && document.activeElement?.closest('.Ask')) focus(fieldInReach());
+  }, [isDecided]);
   return (
-    <section className="Ask" aria-describedby={bodyId} {...questionPlace(ask, `${t.yourTurn}: ${say(question)}`)}>
+    <section
+      className="Ask"
+      data-decided={isDecided || undefined}
+      aria-describedby={bodyId}
+      {...questionPlace(ask, `${t.yourTurn}: ${say(question)}`)}
+    >
       <div className="Ask-head">
         <Icon />
         <InSight className="Ask-question">

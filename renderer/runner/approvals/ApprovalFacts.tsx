@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import {
   approvalNeedsAcknowledgement,
   isHighRiskApproval,
@@ -182,12 +182,19 @@ function Secret({ question: { request, secret } }: { question: Question }) {
   const { prompt = null, echo = false } = ssh ?? vpn ?? {};
   const kind = ssh?.secretKind ?? vpn?.takeover ?? 'password';
   const Field = echo || kind === 'username' ? TextField : PasswordField;
+  const [isEntered, setEntered] = useState(false);
   return (
     // No key sends it: the button does.
-    <form onSubmit={event => event.preventDefault()}>
+    <form
+      onSubmit={event => {
+        event.preventDefault();
+        setEntered(secret !== '');
+      }}
+    >
       <Field
         label={prompt ?? secrets[kind] ?? secrets['password']!}
         hint={t.onlyHere}
+        error={isEntered ? t.notSentYet : null}
         value={secret}
         autoComplete="off"
         data-secret

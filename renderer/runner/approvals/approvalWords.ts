@@ -121,6 +121,7 @@ export const factWords = {
     zh: '我明白：沙箱不会保护我的文件和网络。',
     en: 'I understand that the sandbox won’t protect my files and network.',
   },
+  notSentYet: { zh: '还没有提交，请点“继续”。', en: 'Not sent yet: press “Continue”.' },
   onlyHere: {
     zh: '只交给这台电脑上的连接，不会发给 Vesk。',
     en: 'It goes to the connection on this computer, never to the assistant.',
