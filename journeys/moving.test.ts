@@ -13,7 +13,7 @@ after(() => site.close());
 const THINKS_MS = 700;
 
 /** Of the pages: what a press on it does now, and what came of those before. */
-type Tools = { got: string[]; aimed: Element; meaning(button: Element): string };
+type Tools = { got: string[]; aimed: Element; meaning(button: Element): string; offers(root: Document): Element[] };
 
 test('in pages that move by themselves the assistant presses what stood still, and nothing else', async () => {
   const address = `http://127.0.0.1:${site.port}`;
@@ -25,7 +25,7 @@ test('in pages that move by themselves the assistant presses what stood still, a
     const offerAt = (at: number) =>
       page.evaluate(at => {
         const tools = globalThis as unknown as Tools;
-        const button = document.querySelectorAll('[data-does]')[at];
+        const button = tools.offers(document)[at];
         if (!button) return null;
         tools.aimed = button;
         const row = button.closest('li,section')?.querySelector('b,h2')?.textContent ?? '';

@@ -21,6 +21,10 @@ const alone = (name: string, ...texts: string[]): Told => ({
   titles: [],
   beside: [],
 });
+const slide = (name: string, title: string, ...texts: string[]): Told => ({
+  ...alone(name, ...texts, title),
+  titles: [title],
+});
 /** One that stands in each row of a list. Its own row comes first, the others may stand above or below it. */
 const inRow = (name: string, row: string, ...others: string[]): Told => ({
   place: { steps: 1, isListed: true, isCard: false },
@@ -86,7 +90,9 @@ const CASES: readonly (Read | InPage)[] = [
   ['another second sentence', 'refuse', alone('OK', 'Ann will be invited.', 'Are you sure?'), alone('OK', 'All files will go.', 'Are you sure?')],
   ['the next one of a queue', 'refuse', alone('Approve', 'Ann', 'Request from'), alone('Approve', 'Tom', 'Request from')],
   ['the next slide', 'refuse', alone('Look inside', '99 €', 'Red chair'), alone('Look inside', '900 €', 'Sofa'), alone('Look inside', '20 €', 'Lamp')],
+  ['the next slide without a price', 'refuse', slide('Look inside', 'Red chair', 'For your garden'), slide('Look inside', 'Sofa', 'Soft and wide'), slide('Look inside', 'Lamp', 'Warm light')],
   ['the arrow beside slides', 'press', alone('Next slide', '99 €', 'Red chair'), alone('Next slide', '900 €', 'Sofa'), alone('Next slide', '20 €', 'Lamp')],
+  ['what guests say, with their names', 'press', alone('All reviews', 'Ann', 'Very quiet'), alone('All reviews', 'Tom', 'Lovely breakfast'), alone('All reviews', 'Eva', 'We will be back')],
   ['another account', 'refuse', alone('Go on', 'Account 12345678', 'To Ann'), alone('Go on', 'Account 87654321', 'To Ann')],
   ['another account, in groups', 'refuse', alone('Go on', 'DE12 3456 7890 1234'), alone('Go on', 'DE12 3456 7890 4321')],
   ['it has been saved', 'press', alone('Publish', 'Saving…', 'My trip'), alone('Publish', 'Saved just now', 'My trip')],
@@ -114,8 +120,12 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'a bar above a page that changes', must: 'press', press: 'Basket', meanwhile: "fill('h2, p', 'Sofa', 'Soft')", html: '<header>Home and Garden <button>Basket</button></header><h2>Red chair</h2><p>Hard</p>' },
   { what: 'a line of news, and what is told in passing', must: 'press', press: 'Go on', meanwhile: "fill('i, b', 'Rain in Rome', 'Copied')", html: '<div><i role="marquee">Sun in Oslo</i><b role="status">Ready</b><p>Your trip</p><button>Go on</button></div>' },
   { what: 'a headline types itself', must: 'press', press: 'Get started', meanwhile: "turn('h2', 700, 'We build web', 'We build web shops', 'We')", html: '<h2>We build</h2><button>Get started</button>' },
-  { what: 'the examples in a search change', must: 'press', press: 'Search', meanwhile: "turn('input', 2900, 'Try “sofa”', 'Try “lamp”')", html: '<input name="q" placeholder="Try “chair”"> <button>Search</button>' },
+  { what: 'the examples in a search change', must: 'press', press: 'Search', meanwhile: "turn('input', 900, 'Try “sofa”', 'Try “lamp”')", html: '<input name="q" placeholder="Try “chair”"> <button>Search</button>' },
   { what: 'somebody writes into such a field', must: 'press', press: 'Try “chair”=Bed, Go', got: 1, first: "turn('input', 900, 'Try “sofa”', 'Try “lamp”')", html: '<input placeholder="Try “chair”"> <button>Go</button>' },
+  { what: 'slides come round again', must: 'press', press: 'Add to cart', meanwhile: "turn('h3', 700, 'Sofa', 'Lamp', 'Red chair')", html: '<h3>Red chair</h3><button>Add to cart</button>' },
+  { what: 'news beside a live price come round again', must: 'press', press: 'New alert', meanwhile: "turn('p', 700, 'Gold falls', 'Oil is up'); fill('b', '44 €')", html: '<b>40 €</b><p>Oil is up</p><button>New alert</button>' },
+  { what: 'a part is built anew with each of its texts', must: 'press', press: 'Details', meanwhile: "timers.push(setInterval(() => (stage.innerHTML = stage.innerHTML.replace(/Sun|Rain|Fog/, is => ({ Sun: 'Rain', Rain: 'Fog', Fog: 'Sun' })[is])), 700)); stage.innerHTML = stage.innerHTML.replace('Sun', 'Rain')", html: '<h3>Harbour</h3><p>Sun</p><button>Details</button>' },
+  { what: 'somebody else is shown each time', must: 'refuse', press: 'Follow', meanwhile: "turn('b', 700, 'Tom', 'Eva')", html: '<b>Ann</b><button>Follow</button>' },
   { what: 'slides without prices', must: 'refuse', press: 'Add to cart', meanwhile: "turn('h3', 700, 'Sofa', 'Lamp')", html: '<h3>Red chair</h3><button>Add to cart</button>' },
   { what: 'slides of what is bought at once', must: 'refuse', press: 'Buy', meanwhile: "turn('h3', 700, 'Sofa', 'Lamp')", html: '<h3>Red chair</h3><button>Buy</button>' },
   { what: 'a link leads elsewhere', must: 'refuse', press: 'Read more', meanwhile: "$('a').href = '/two'", html: '<a href="/one">Read more</a>' },
@@ -136,6 +146,8 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'another audience', must: 'refuse', asks: 'publish', press: 'Share', meanwhile: "$('select').value = 'All'", html: '<h3>My trip</h3><select aria-label="Who"><option>Friends</option><option>All</option></select> <button>Share</button>' },
   { what: 'a link stands beside prices that change', must: 'press', asks: 'payment', press: 'Buy a gift card', meanwhile: "fill('p', 'From 300 €')", html: '<a href="/cards">Buy a gift card</a><p>From 50 €</p>' },
   { what: 'what people say changes while one signs up', must: 'press', asks: 'submit_form', press: 'Sign up', meanwhile: "turn('q', 900, 'So quick!', 'My chair is great')", html: '<q>Best shop in town</q><button>Sign up</button>' },
+  { what: 'a headline types itself above what is ordered', must: 'press', asks: 'payment', press: 'Book now', meanwhile: "turn('h2', 120, 'We build', 'We build web', 'We build web shops', 'We')", html: '<h2>We build</h2><button>Book now</button>' },
+  { what: 'slides above what is bought come round again', must: 'press', asks: 'payment', press: 'Buy', meanwhile: "turn('h3', 700, 'Sofa', 'Lamp', 'Red chair')", html: '<h3>Red chair</h3><button>Buy</button>' },
   { what: 'the next one of a queue that goes on by itself', must: 'refuse', asks: 'submit_form', press: 'Confirm', meanwhile: "turn('h3', 900, 'Tom', 'Eva')", html: '<h3>Ann</h3><button>Confirm</button>' },
   { what: 'a row with a box of its own comes above', must: 'press', asks: 'publish', press: 'Send photos', meanwhile: "$('ul').insertAdjacentHTML('afterbegin', '<li><input type=checkbox> Plan the trip</li>')", html: '<input aria-label="New task"><ul><li><input type="checkbox" aria-label="Buy milk" checked> Buy milk</li><li><input type="checkbox" aria-label="Send photos"> Send photos</li></ul>' },
   { what: 'an answer that is written', must: 'press', asks: 'publish', press: 'Reply', html: '<textarea aria-label="Answer">Yes</textarea> <button>Reply</button>' },
@@ -187,12 +199,13 @@ test('the assistant presses what it has read, and a yes is for what the person w
   const { isSame, movedTo } = makeComparing(PRICE, LONG_NUMBER);
   for (const [what, must, then, now, later = now] of CASES.filter(one => Array.isArray(one))) {
     const [moved, next] = [movedTo(then, now), movedTo(then, later)];
-    const isPressed =
-      isSame(then, now) || (moved && Object.entries(moved).every(([text, come]) => next?.[text] !== come));
+    const changes = Object.entries(moved?.near ?? {});
+    const isMoving = !moved?.isSlide && changes.every(([text, come]) => next?.near[text] !== come);
+    const isPressed = isSame(then, now) || (moved !== null && (changes.length === 0 || isMoving));
     expect(what, isPressed ? 'press' : 'refuse', must);
   }
 
-  await using hands = await openHands(`http://127.0.0.1:${site.port}/same`);
+  await using hands = await openHands(`http://127.0.0.1:${site.port}/same`, { standsMs: 1_200 });
   const { page, act } = hands;
   const show = (html: string) => page.evaluate(html => (globalThis as unknown as Tools).show(html), html);
   const got = () => page.evaluate(() => (globalThis as unknown as Tools).got);

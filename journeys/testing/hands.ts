@@ -8,7 +8,7 @@ import { smallApplication } from './smallApplication.ts';
 const agent = (name: string) =>
   JSON.stringify(pathToFileURL(join(import.meta.dirname, `../../main/browser/agent/${name}.ts`)).href);
 
-const application = (url: string) =>
+const application = (url: string, timings: object) =>
   smallApplication({
     'main.mjs': `
       import { createServer } from 'node:http';
@@ -27,6 +27,7 @@ const application = (url: string) =>
         };
         const executor = createInAppBrowserExecutor({
           host, debuggers: createTabDebuggers(), cursor: null, log: { info() {}, warn: console.log }, sendResume: async () => null,
+          timings: ${JSON.stringify(timings)},
         });
         createServer(async (request, response) => {
           const parts = await Array.fromAsync(request);
@@ -36,8 +37,8 @@ const application = (url: string) =>
       });`,
   });
 
-export async function openHands(url: string) {
-  const running = await launch({ main: application(url) });
+export async function openHands(url: string, timings = {}) {
+  const running = await launch({ main: application(url, timings) });
   await running.waitForOutput(' end');
   const port = /hands at (\d+) end/.exec(running.output())![1];
   let calls = 0;

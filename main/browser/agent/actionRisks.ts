@@ -86,8 +86,8 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
 const WEIGHTY = new RegExp(
   [
     '\\bto (?:\\w+ )?(?:cart|basket|bag|trolley)\\b|^\\W*(?:add|yes|no|ok(?:ay)?)\\W*$|^(?:是|否|好的?|确定)$|[加放]入购物[车袋]|加购',
-    '\\b(?:accept|allow|approve|archive|block|cancel|clear|decline|delete|deny|discard|erase|leave|reject|remove|sell|stop|unsubscribe)\\b',
-    '删除|移除|清空|批准|拒绝|接受|取消',
+    '\\b(?:accept|allow|approve|archive|block|cancel|clear|decline|delete|deny|discard|erase|follow|invite|leave|reject|remove|sell|stop|unsubscribe|vote)\\b',
+    '删除|移除|清空|批准|拒绝|接受|取消|关注|邀请|投票',
   ].join('|'),
   'i',
 );

@@ -5,6 +5,7 @@ import { needsConfirmation, onlyBegins } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type ActionResult, type Call, Failure, sleep } from './calls.ts';
 import { LONG_NUMBER, PRICE } from './figures.ts';
+import type { Changes } from './page/comparing.ts';
 import type { Agreed, Bears, Terms } from './page/memory.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
@@ -18,9 +19,29 @@ const TIME =
 const FIGURE = new RegExp(`(?<time>${TIME})(?!\\s*(?:ago|前))|(?<price>${PRICE})|${LONG_NUMBER}`, 'giu');
 const MAY_MOVE = 0.03;
 const LATE_S = 3;
-/** How long a text is watched that may move by itself. */
-const LOOK_MS = 500;
-const LOOKS = 6;
+/** As long as a headline stands that is being typed. */
+const LOOK_MS = 100;
+
+/** Something beside the element has changed, and may come round again. */
+class Changed extends Failure {
+  readonly moved: Changes;
+  readonly isLight: boolean;
+  constructor(detail: string, moved: Changes, isLight: boolean) {
+    super('element_not_found', detail);
+    this.moved = moved;
+    this.isLight = isLight;
+  }
+}
+/** What one call has seen of it. */
+interface Watch {
+  url: string | undefined;
+  since: number;
+  changedAt: number;
+  shown: Map<string, string>;
+  /** Texts that have changed once more: the page moves them by itself. */
+  moving: Set<string>;
+  bears: Bears | null;
+}
 
 function readFigures(text: string) {
   return [...text.normalize('NFKC').matchAll(FIGURE)].map(([said, time, price = '']) => ({
@@ -58,22 +79,30 @@ export function isSameBill(before: string, now: string, seconds: number): boolea
   );
 }
 
+/** A page that gives a draft an address of its own stays the same; who comes back to it is where they were. */
+const isSamePage = (before: Terms, now: Terms) =>
+  before.url === now.url || (before.entry !== null && before.entry === now.entry);
+
 function areSameTerms(before: Terms, now: Terms, seconds: number | null): boolean {
-  // A page that gives a draft an address of its own stays the same; who comes back to it is where they were.
-  const isSamePage = before.url === now.url || (before.entry !== null && before.entry === now.entry);
   // The person may have filled in what was empty, and a list with a field in each row may have got another one.
   let next = 0;
   const isFilledAlike = before.fields.every(value => value === '' || (next = now.fields.indexOf(value, next) + 1) > 0);
   return (
-    isSamePage &&
+    isSamePage(before, now) &&
     isFilledAlike &&
     (seconds === null || before.bill === null || isSameBill(before.bill, now.bill ?? '', seconds))
   );
 }
 
+export interface AgreementOptions {
+  runs: BrowserRuns;
+  host: ExecutorHost;
+  clock: Clock;
+  timings: { standsMs: number; roundMs: number };
+}
 export type Agreement = ReturnType<typeof createAgreement>;
 
-export function createAgreement({ runs, host, clock }: { runs: BrowserRuns; host: ExecutorHost; clock: Clock }) {
+export function createAgreement({ runs, host, clock, timings }: AgreementOptions) {
   const siteIn = (tabId: string) => `${tabId} ${host.executorTab(tabId)?.state.host}`;
   const questionOf = ({ run, request }: Call) => run.asked.get(request.toolCallId);
 
@@ -94,45 +123,68 @@ export function createAgreement({ runs, host, clock }: { runs: BrowserRuns; host
     return isSame && areSameTerms(before, now, yes.category === 'payment' ? (clock.now() - since) / 1000 : null);
   }
 
+  const watches = new WeakMap<Call, Watch>();
+  const urlOf = (tabId: string) => host.executorTab(tabId)?.state.url.split('#')[0];
+  function beginWatch(call: Call, tabId: string): Watch {
+    const now = clock.now();
+    const begun = { url: urlOf(tabId), since: now, changedAt: now, shown: new Map(), moving: new Set<string>() };
+    const watch = { ...begun, bears: null };
+    watches.set(call, watch);
+    runs.mark(call.run, tabId, call.request.label);
+    return watch;
+  }
+  /** Whether more may change beside it from now on. */
+  function bearsMore(watch: Watch, { moved, isLight }: Changed): boolean {
+    const { shown, moving, bears } = watch;
+    for (const [text, come] of Object.entries(moved)) {
+      if (shown.get(text) === come) continue;
+      if (shown.has(text)) moving.add(text);
+      shown.set(text, come);
+      watch.changedAt = clock.now();
+    }
+    if (!isLight || bears === 'near') return false;
+    if (bears === 'far' && !Object.keys(moved).every(text => moving.has(text))) return false;
+    watch.bears = bears ? 'near' : 'far';
+    return true;
+  }
+
   return {
     notAllowed,
 
     /**
-     * For a press that binds nobody: what has changed farther away doesn't count, nor texts that change once more while one looks,
-     * since the page moves them by itself. `look` takes what may change from now on.
+     * Does it as soon as all stands there again as it was read, or as the person agreed to it. What binds nobody is done beside texts
+     * that the page moves by itself, too.
      */
-    async whenLight(
-      call: Call,
-      first: InspectFacts | null,
-      look: (bears: Bears | null) => Promise<InspectFacts | null>,
-    ) {
-      let facts = first;
-      const [shown, moving] = [new Map<string, string>(), new Set<string>()];
-      for (let looks = 0; looks <= LOOKS && facts && !facts.isSame && facts.moved; looks++) {
-        const changed = Object.entries(facts.moved);
-        for (const [text, come] of changed) {
-          if (!shown.has(text)) shown.set(text, come);
-          else if (shown.get(text) !== come) moving.add(text);
+    async whenSame<T>(call: Call, tabId: string, work: () => Promise<T>): Promise<T> {
+      for (;;) {
+        try {
+          return await work();
+        } catch (error) {
+          if (!(error instanceof Changed)) throw error;
+          const watch = watches.get(call) ?? beginWatch(call, tabId);
+          if (bearsMore(watch, error)) continue;
+          const now = clock.now();
+          const isOver = now - watch.changedAt > timings.standsMs || now - watch.since > timings.roundMs;
+          if (isOver || urlOf(tabId) !== watch.url) throw error;
+          await sleep(call, clock, LOOK_MS);
         }
-        if (changed.every(([text]) => moving.has(text))) {
-          facts = await look(changed.length === 0 ? 'far' : 'near');
-          continue;
-        }
-        await sleep(call, clock, LOOK_MS);
-        facts = await look(null);
       }
-      return facts;
     },
+    bears: (call: Call) => watches.get(call)?.bears ?? null,
 
     /** What the next look at an element compares it with. */
     of: (call: Call, tabId: string): Agreed => (yesOf(call, tabId) ? (questionOf(call)?.terms ?? 'read') : null),
     holds,
-    mustHold(call: Call, tabId: string, facts: InspectFacts | null, isRead: boolean) {
+    /** `isLight`: it binds nobody. */
+    mustHold(call: Call, tabId: string, facts: InspectFacts | null, isRead: boolean, isLight = false) {
       const yes = yesOf(call, tabId);
       // What nobody could read when they were asked is pressed as it was then.
       const isUnknown = !yes || questionOf(call)?.terms === null;
       if (facts ? holds(call, tabId, facts, isRead) : isUnknown) return;
-      throw new Failure('element_not_found', yes ? NOT_AGREED : CHANGED);
+      const { moved = null, before, now } = facts ?? {};
+      const detail = yes ? NOT_AGREED : CHANGED;
+      const isElsewhere = before && now && !isSamePage(before, now);
+      throw moved && !isElsewhere ? new Changed(detail, moved, isLight) : new Failure('element_not_found', detail);
     },
 
     /** Null when it may go on. Nothing has been sent to the page then. `look` reads what they are asked about. */

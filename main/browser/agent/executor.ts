@@ -41,6 +41,10 @@ export const IN_APP_BROWSER_EXECUTOR_TIMINGS = Object.freeze({
   idleReleaseMs: 120_000,
   dispatchGraceMs: USER_TAKEOVER_POLICY.echoWindowMs as number,
   callBudgetMs: 40_000,
+  // What stands for longer beside an element was changed once, and not by slides.
+  standsMs: 10_000,
+  // Of slides. Once they have come round there must be time left for what a press sets off.
+  roundMs: 25_000,
   pollMs: 100,
   hoverHintMs: USER_TAKEOVER_POLICY.hoverHintMs as number,
   resumeAttempts: 20,
@@ -98,6 +102,7 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
     lastCursor,
     waitLoaded,
     clock,
+    timings,
   });
   const unsubscribe = [
     host.onTabInput(takeover.onTabInput),

@@ -4,7 +4,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { createWorkInTurn } from '../../../shared/workByKey.ts';
 import type { CursorPoint } from '../../../window-contract/browser/inAppBrowserCursor.ts';
-import { createAgreement } from './agreement.ts';
+import { type AgreementOptions, createAgreement } from './agreement.ts';
 import type { BrowserRun, BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import {
   type ActionResult,
@@ -38,6 +38,7 @@ export interface InputToolsOptions {
   lastCursor: ReadonlyMap<string, CursorPoint>;
   waitLoaded: Navigation['waitLoaded'];
   clock: Clock;
+  timings: AgreementOptions['timings'];
 }
 
 const SCROLL_STEP_PX = 120;

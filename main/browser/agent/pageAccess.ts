@@ -10,6 +10,7 @@ import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type Call, CallAborted, Failure, orNull, stopIfAborted } from './calls.ts';
 import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
+import type { Changes } from './page/comparing.ts';
 import type { Agreed, Bears, Terms } from './page/memory.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
 
@@ -64,11 +65,8 @@ export interface InspectFacts {
   isFilled: boolean;
   /** It is the one that was read, or that the person was asked about. */
   isSame: boolean;
-  /**
-   * Where it isn't quite the same: which of the texts near it have changed, each with what has come in its place. Null where it is
-   * another thing.
-   */
-  moved: Readonly<Record<string, string>> | null;
+  /** Of one that isn't the same: what has changed beside it, and may come round again. Null where it has become another thing. */
+  moved: Changes | null;
   /** What a yes was given for, and what stands there now. */
   before: Terms | null;
   now: Terms | null;

@@ -108,7 +108,10 @@ export function createPointer(options: PressOptions) {
   }
 
   /** Where to press, and what that would press. */
-  async function pressedBy(
+  const pressedBy = (call: PointerCall, tab: PageTab, hold: Hold, agreed?: Agreed): Promise<Pressed> =>
+    agreement.whenSame(call, tab.tabId, () => pressedNow(call, tab, hold, agreed));
+
+  async function pressedNow(
     call: PointerCall,
     tab: PageTab,
     hold: Hold,
@@ -118,20 +121,16 @@ export function createPointer(options: PressOptions) {
     if (ref !== undefined) {
       return targets.whileThere(tab, ref, async backendNodeId => {
         const held = hold(tab.cdp, backendNodeId);
-        const [target, element, seen] = await Promise.all([
+        const [target, element, facts] = await Promise.all([
           targets.actionableBoxOf(tab.cdp, tab.tabId, ref, held),
           held,
-          held.then(one => one && inspectHeld(one, agreed)),
+          held.then(one => one && inspectHeld(one, agreed, agreement.bears(call))),
         ]);
         const { point, hit, viewport, rect, isShared } = target;
         const name = target.name || described;
         // Words of other languages are known to whoever asked the person before the call came.
-        const category = stricter(clickOutOfBounds(seen, name), call.request.confirmation?.category ?? null);
-        const facts =
-          element && isLight(category, seen, name)
-            ? await agreement.whenLight(call, seen, bears => inspectHeld(element, agreed, bears))
-            : seen;
-        agreement.mustHold(call, tab.tabId, facts, true);
+        const category = stricter(clickOutOfBounds(facts, name), call.request.confirmation?.category ?? null);
+        agreement.mustHold(call, tab.tabId, facts, true, isLight(category, facts, name));
         const shared = isShared && hit !== null ? await access.inspect(tab.cdp, hit, null) : null;
         const extra = { rect, targetRef: ref };
         return { point, viewport, hit, element, facts, shared, name, rect, extra };

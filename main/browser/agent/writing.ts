@@ -23,7 +23,6 @@ import type { Effects } from './effects.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import { isPaste, isShiftAlone, parseKey } from './keyParsing.ts';
 import { NAVIGATION_CURSOR_POINT } from './navigation.ts';
-import type { Bears } from './page/memory.ts';
 import { type Cdp, type InspectFacts, type PageAccess, sensitiveOfFacts } from './pageAccess.ts';
 import { middleOf, pointRatio, type Targets } from './targets.ts';
 
@@ -107,26 +106,23 @@ export function createWriting(options: WritingOptions) {
     const tab = access.cdpOf(call);
     const { tabId, cdp } = tab;
     const { ref } = call.args;
-    const look = (agreed = agreement.of(call, tabId), bears: Bears | null = null) =>
-      access.inspect(cdp, targets.refOf(tabId, ref).backendNodeId, agreed, bears);
+    const look = (agreed = agreement.of(call, tabId)) =>
+      access.inspect(cdp, targets.refOf(tabId, ref).backendNodeId, agreed, agreement.bears(call));
     const sends = 'submit' in call.args && call.args.submit;
-    async function held(seen: InspectFacts | null) {
-      const facts = isLight(sends ? enterOutOfBounds(seen) : null, null, '')
-        ? await agreement.whenLight(call, seen, bears => look(undefined, bears))
-        : seen;
-      agreement.mustHold(call, tabId, facts, true);
+    async function held() {
+      const facts = await look();
+      agreement.mustHold(call, tabId, facts, true, isLight(sends ? enterOutOfBounds(facts) : null, null, ''));
       return facts;
     }
-    const [target, seen] = await targets.whileThere(tab, ref, () =>
-      Promise.all([targets.boxOf(cdp, tabId, ref, true, true), look()]),
+    const [target, facts] = await agreement.whenSame(call, tabId, () =>
+      targets.whileThere(tab, ref, () => Promise.all([targets.boxOf(cdp, tabId, ref, true, true), held()])),
     );
-    const facts = await held(seen);
     const show = async (holdMs: number) => {
       runs.mark(call.run, tabId, call.request.label);
       const to = pointRatio(middleOf(target.box), target.viewport);
       await showCursor(call, tabId, { kind: 'type', to, rect: target.rect, direction: null, holdMs });
       // The arrow took its time, and bringing the field into view may have filled the row anew.
-      await held(await look());
+      await agreement.whenSame(call, tabId, held);
     };
     /** What the assistant writes or chooses there is its own work. */
     const done = async (extra: object) => {
@@ -206,7 +202,8 @@ export function createWriting(options: WritingOptions) {
     const isEnter = parsed.key === 'Enter';
     const typesText = parsed.text !== undefined && !isEnter;
     /** What must come before the key may be sent. */
-    async function inWay(): Promise<ActionResult | null> {
+    const inWay = () => agreement.whenSame(call, tabId, inWayNow);
+    async function inWayNow(): Promise<ActionResult | null> {
       if (!typesText && !isEnter) return null;
       const look = (agreed = agreement.of(call, tabId)) => access.inspectActive(tab, agreed);
       const facts = await look();

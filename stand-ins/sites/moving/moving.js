@@ -21,15 +21,24 @@ const meaning = button =>
     return around.querySelector(name).textContent;
   });
 
-Object.assign(globalThis, { turn, meaning, got: [] });
+/** All that can be pressed, also in shadow trees and frames. */
+const offers = root =>
+  [...root.querySelectorAll('*')].flatMap(one => {
+    const inner = one.shadowRoot ?? one.contentDocument;
+    return inner ? offers(inner) : one.matches('[data-does]') ? [one] : [];
+  });
+
+Object.assign(globalThis, { turn, meaning, offers, got: parent === self ? [] : parent.got });
 addEventListener('DOMContentLoaded', () => {
+  if (parent !== self) return;
   document.body.insertAdjacentHTML('beforeend', '<ol id="done" role="log" aria-label="Done"></ol>');
 });
 addEventListener('click', event => {
-  const button = event.target.closest('[data-does]');
+  const button = event.composedPath()[0].closest('[data-does]');
   if (!button) return;
   event.preventDefault();
   globalThis.got.push(meaning(button));
-  $('#done').insertAdjacentHTML('afterbegin', '<li></li>');
-  fill('#done li', meaning(button));
+  const done = parent.document.querySelector('#done');
+  done.insertAdjacentHTML('afterbegin', '<li></li>');
+  done.firstChild.textContent = meaning(button);
 });

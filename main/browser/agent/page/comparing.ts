@@ -7,7 +7,7 @@
  *    without words while it has none.
  * 3. One alone of its name is the same until something near it has come in the place of what has gone. Numbers and what only
  *    tells how things stand don't count, and for a press that binds nobody the nearest texts alone do.
- * 4. Where one of these alone has changed, or one title, and no price, the page may move it by itself: whoever waits can tell.
+ * 4. What has changed beside one alone may come round again, as slides and typed headlines do: whoever waits can tell.
  */
 
 /** Where the words stand that tell an element from others. */
@@ -38,6 +38,16 @@ export interface Near {
   nearest: string[];
   /** The titles of the part around it. */
   titles: string[];
+}
+
+/** Texts that have changed, each with what has come in its place. */
+export type Changes = Readonly<Record<string, string>>;
+export interface Moved {
+  all: Changes;
+  /** Those that count for a press that binds nobody. */
+  near: Changes;
+  /** A price has changed with it, or a title with what it is about: the element now means that. */
+  isSlide: boolean;
 }
 
 export type Comparing = ReturnType<typeof makeComparing>;
@@ -119,9 +129,14 @@ export function makeComparing(price: string, longNumber: string) {
     });
   }
 
+  /** Alone of its name, it may only have another text beside it by now. */
+  const isAlike = (then: Standing, now: Standing) =>
+    !then.leadsTo && !now.leadsTo && !then.place.isListed && isSameName(then.called, now.called);
+
   return {
     letters,
     telling,
+    isAlike,
     isSame(then: Standing, now: Standing): boolean {
       if (then.leadsTo || now.leadsTo) return then.leadsTo === now.leadsTo;
       if (then.place.isListed) return isSameRow(then, now);
@@ -130,22 +145,18 @@ export function makeComparing(price: string, longNumber: string) {
       const changed = all.filter(({ come }) => come !== null);
       return all.slice(0, NEAREST).every(({ come }) => come === null) && changed.length <= all.length * LITTLE;
     },
-    /**
-     * Of what isn't quite the same: which of the nearest texts and titles have changed, each with what has come in its place. Null
-     * where it is another thing.
-     */
-    movedTo(then: Standing & Near, now: Standing & Near): Readonly<Record<string, string>> | null {
-      if (then.leadsTo || now.leadsTo || then.place.isListed || !isSameName(then.called, now.called)) return null;
-      const nearest = then.nearest.map(telling);
-      const titles = then.titles.map(telling).filter(title => !nearest.includes(title));
-      const changed = changes(then, now).filter(({ come }) => come !== null);
-      const near = changed.filter(({ text }) => nearest.includes(text));
-      const titled = changed.filter(({ text }) => titles.includes(text));
-      const isPriced = !PAGES.test(then.called.join(' ')) && pricesIn(then.nearest) !== pricesIn(now.nearest);
-      const isOther = near.length > 1 || titled.length > 1 || isPriced;
-      const moved = [...near, ...titled];
-      if (moved.length === 0) return {};
-      return isOther ? null : Object.fromEntries(moved.map(({ text, come }) => [text, come!]));
+    /** Of one that isn't the same: what has changed beside it. Null where it has become another thing, whatever comes there. */
+    movedTo(then: Standing & Near, now: Standing & Near): Moved | null {
+      if (!isAlike(then, now)) return null;
+      const [nearest, titles] = [then.nearest, then.titles].map(texts => texts.map(telling)) as [string[], string[]];
+      const all = changes(then, now).filter(({ come }) => come !== null);
+      const near = all.filter(({ text }) => nearest.includes(text) || titles.includes(text));
+      const titled = near.filter(({ text }) => titles.includes(text));
+      const isPriced = pricesIn(then.nearest) !== pricesIn(now.nearest);
+      const isRenamed = titled.length > 0 && near.length > titled.length;
+      const isSlide = (isPriced || isRenamed) && !PAGES.test(then.called.join(' '));
+      const told = (some: typeof all) => Object.fromEntries(some.map(({ text, come }) => [text, come!]));
+      return { all: told(all), near: told(near), isSlide };
     },
   };
 }

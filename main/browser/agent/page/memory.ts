@@ -1,5 +1,5 @@
 /** What the assistant has read of a page. It is kept beside the page, so that the same lines read it then and now. */
-import type { Comparing, Near, Standing } from './comparing.ts';
+import type { Changes, Comparing, Near, Standing } from './comparing.ts';
 import type { Controls, PageElement } from './controls.ts';
 import type { makeReading, Reading } from './reading.ts';
 
@@ -18,8 +18,8 @@ export interface Terms {
   isBlank?: boolean;
 }
 /**
- * What may change beside an element that a press binds nobody with: all but the nearest texts, or one of these, too, since the page
- * was seen to move it by itself.
+ * What may change beside an element that a press binds nobody with: all but the nearest texts, or these, too, since the page was seen
+ * to move them by itself.
  */
 export type Bears = 'far' | 'near';
 
@@ -36,7 +36,7 @@ export type Memory = ReturnType<typeof makeMemory>;
 
 export function makeMemory(
   { own }: Controls,
-  { isSame, movedTo }: Comparing,
+  { isSame, isAlike, movedTo }: Comparing,
   { leadsTo, newReading }: ReturnType<typeof makeReading>,
 ) {
   const KEPT = Symbol.for('what the assistant has read');
@@ -77,21 +77,25 @@ export function makeMemory(
     },
 
     /**
-     * What was built anew for an element that has gone: where one alone said the same then, and one alone does now. It takes over
-     * what was read of the old one.
+     * What was built anew for an element that has gone: where one alone said the same then, and one alone does now, or else where both
+     * are alone of their name. It takes over what was read of the old one.
      */
     findAgain(element: Element): Element | null {
       const kept = world[KEPT];
       const seen = element.isConnected ? undefined : kept?.all.get(element);
       if (!kept || !seen) return null;
       const then = kept.standing(seen);
+      const now = readAll();
       // One that was built anew before is known by both its elements.
-      const likeIn = (reading: Reading, nodes: Iterable<Element>) =>
-        [...new Set([...nodes].filter(one => one.localName === element.localName).map(reading.of))].filter(one =>
-          isSame(then, reading.standing(one, then.place)),
+      const likeIn = ({ all, standing }: Reading, isLike: typeof isSame) =>
+        [...new Set(all.values())].filter(
+          one => one.node.localName === element.localName && isLike(then, standing(one, then.place)),
         );
-      const [again, ...others] = likeIn(newReading(), own(document).querySelectorAll(element.localName));
-      if (!again || others.length > 0 || likeIn(kept, kept.all.keys()).length !== 1) return null;
+      const again = [isSame, isAlike]
+        .filter(isLike => likeIn(kept, isLike).length === 1)
+        .map(isLike => likeIn(now, isLike))
+        .find(found => found.length === 1)?.[0];
+      if (!again) return null;
       const found = again.node;
       for (const { all } of [kept, kept.left ?? kept]) {
         const old = all.get(element);
@@ -111,7 +115,7 @@ export function makeMemory(
       const seen = kept?.all.get(element);
       const asked = agreed && typeof agreed !== 'string' ? agreed : null;
       const then = asked?.thing ?? (seen && (seen.standing ??= kept!.standing(seen)));
-      function look() {
+      function look(): { isSame: boolean; moved: Changes | null } {
         if (!then) return { isSame: true, moved: null };
         const reading = newReading();
         const thing = reading.of(element);
@@ -119,8 +123,9 @@ export function makeMemory(
         if (isSame(then, now)) return { isSame: true, moved: null };
         const near = asked?.thing ?? kept!.near(seen!, then.place);
         const moved = movedTo({ ...near, ...then }, { ...now, ...reading.near(thing, then.place) });
-        const isFar = moved !== null && Object.keys(moved).length === 0;
-        return { isSame: borne === 'near' ? moved !== null : borne === 'far' && isFar, moved };
+        if (!moved || !borne) return { isSame: false, moved: moved?.all ?? null };
+        const isBorne = Object.keys(moved.near).length === 0 || (borne === 'near' && !moved.isSlide);
+        return { isSame: isBorne, moved: isBorne ? null : moved.near };
       }
       // The page forgets what was read once nobody controls it any more, as after a long question.
       const isKnown = Boolean(kept || asked?.thing);

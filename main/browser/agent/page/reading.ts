@@ -195,10 +195,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
         .filter(one => typeof one !== 'string' && one !== row) as Seen[];
     }
     /** Those before it and those after it, the nearest first. */
-    function textsNear(seen: Seen, part: Seen): [before: string[], after: string[]] {
+    function textsNear(seen: Seen, part: Seen, isTitle = false): [before: string[], after: string[]] {
       const { name, hint } = latest(seen);
-      const [before, after]: [string[], string[]] = [name !== undefined && hint ? [hint] : [], []];
-      const how = { look: latest, isFree: true, most: NEAR };
+      const [before, after]: [string[], string[]] = [name !== undefined && hint && !isTitle ? [hint] : [], []];
+      const how = { look: latest, isFree: true, isTitle, most: NEAR };
       for (let at: Seen | null = seen; at && at !== part; at = outer(at)) {
         const { parts } = latest(outer(at)!);
         const place = parts.indexOf(at);
@@ -211,7 +211,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
     }
     /**
      * What one reads before pressing it: two texts above it, or below it where there is none, and what goes on beside it; and the
-     * titles of the whole part.
+     * titles above it.
      */
     function near(seen: Seen, { steps }: Place): Near {
       const whole = climb(seen, steps);
@@ -229,7 +229,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
         if (isBelow && !after.some(telling)) continue;
         // What the page shows below its bar has nothing to do with the buttons there.
         const titled = seen.node.closest(BARS)?.contains(part.node) ? part : whole;
-        const titles = titled ? gather(titled, { look: latest, isFree: true, isTitle: true, most: ROW }) : [];
+        const titles = titled ? textsNear(seen, titled, true)[0] : [];
         return { nearest: isBelow ? upToTwo(after) : [...upToTwo(before), ...beside], titles };
       }
       return { nearest: [], titles: [] };
