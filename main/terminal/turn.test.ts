@@ -163,8 +163,6 @@ test('what the assistant types lands neither in a script that waits nor in what 
   assert.doesNotMatch(printed.get(id)!, /lost/);
 });
 
-const REST = '';
-
 test('what the person types ahead goes to the shell, and to a command of the assistant only what they answer', {
   skip: !canRun,
 }, async () => {
@@ -175,31 +173,41 @@ test('what the person types ahead goes to the shell, and to a command of the ass
     join(folder, 'serve.mjs'),
     'setInterval(() => console.log("log"), 50); process.stdin.on("data", key => process.exit(console.log("<" + key + ">")))',
   );
-  const cases: [line: string, keys: string[], shows: RegExp][] = [
+  const question = /\[y\/N\] $/;
+  const cases: [line: string, ahead: string[], asks: RegExp | null, answer: string[], shown: RegExp][] = [
     [
       'sh ask',
-      ['echo m$((1))ne\r', 'echo t$((1))o\r', REST, 'n\r'],
+      ['echo m$((1))ne\r', 'echo t$((1))o\r'],
+      question,
+      ['n\r'],
       /\] n\r\n<n>\r\n# echo [^#]*\r\nm1ne\r\n# echo [^#]*\r\nt1o\r\n# $/,
     ],
-    ['sleep 0.7; sh ask', ['echo m$((1))ne\r', REST, 'n', '\r'], /\] n\r\n<n>\r\n# [^#]*\r\nm1ne\r\n# $/],
-    ['echo quick', ['echo m$((1))ne', '\r'], /quick\r\n# [^#]*\r\nm1ne\r\n# $/],
-    ['sleep 0.7', ['cat\r', 'mine\r', REST, '\x03'], /# cat\r\nmine\r\nmine\r\n\^C\r?\n?# $/],
-    ['sleep 98', ['echo lost\r', REST, '\x03'], /sleep 98\r\n\^C\r?\n?# $/],
-    [`'${process.execPath}' serve.mjs`, [REST, 'r', '\r'], /r\r\n(?:log\r\n)*<r\r\n>\r\n# $/],
+    ['sleep 1; sh ask', ['echo m$((1))ne\r'], question, ['n', '\r'], /\] n\r\n<n>\r\n# [^#]*\r\nm1ne\r\n# $/],
+    ['echo quick', ['echo m$((1))ne', '\r'], null, [], /quick\r\n# [^#]*\r\nm1ne\r\n# $/],
+    ['sleep 1', ['cat\r', 'mine\r'], /mine\r\nmine\r\n$/, ['\x03'], /# cat\r\nmine\r\nmine\r\n\^C\r?\n?# $/],
+    ['sleep 98', ['echo lost\r'], /98\r\n$/, ['\x03'], /sleep 98\r\n\^C\r?\n?# $/],
+    [`'${process.execPath}' serve.mjs`, [], /log/, ['r', '\r'], /r\r\n(?:log\r\n)*<r\r\n>\r\n# $/],
     [
       `printf 'PIN: '; read -r a; echo "<$a>"`,
-      ['echo m$((1))ne\r', REST, '12\r'],
+      ['echo m$((1))ne\r'],
+      /PIN: $/,
+      ['12\r'],
       /PIN: 12\r\n<12>\r\n# [^#]*\r\nm1ne\r\n# $/,
     ],
   ];
-  for (const [line, keys, wanted] of cases) {
+  for (const [line, ahead, asks, answer, shown] of cases) {
     const id = await open();
-    await agent.send(id, line, WAIT);
-    for (const key of keys) {
-      if (key === REST) await new Promise(resolve => setTimeout(resolve, 1_200));
-      else host.write(id, key);
+    const sent = agent.send(id, line, WAIT);
+    await until('The command begins', () => printed.get(id)!.includes(line));
+    for (const key of ahead) host.write(id, key);
+    if (asks) {
+      await shows(id, asks);
+      // They read it.
+      await new Promise(resolve => setTimeout(resolve, 1_200));
     }
-    await shows(id, wanted).catch(() => assert.match(printed.get(id)!, wanted, line));
+    for (const key of answer) host.write(id, key);
+    await shows(id, shown).catch(() => assert.match(printed.get(id)!, shown, line));
+    await sent;
     host.close(id);
   }
   assert.ok(hands.includes('ahead'), 'the person is told where their keys are');

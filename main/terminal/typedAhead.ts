@@ -8,9 +8,9 @@ import type { Front } from './processTree.ts';
 import { isLive, nothingAhead, type TerminalSession } from './session.ts';
 import { couldAsk, waitsForCommand } from './turn.ts';
 
-/** Who has rested so long has seen what stands there. Where a secret is asked for, the next keys may be one. */
+/** Who has rested so long has seen what stands there. Where a secret is asked for, what comes after a whole line may be one. */
 const REST_MS = 1_000;
-const REST_AT_SECRET_MS = 500;
+const REST_BEFORE_SECRET_MS = 500;
 /** Nobody answers sooner. Who waits to be asked for a password may not read the question, and must not find it on the prompt. */
 const REACTS_MS = 300;
 /** Most commands end sooner, and nobody needs to be told. */
@@ -20,6 +20,7 @@ const LATER_LOOK_MS = 250;
 /** A line has been taken by then, also on a slow line to another computer. */
 const TAKEN_MS = 700;
 
+const ENDS_LINE = /[\r\n]$/;
 const GIVES_UP = /^[\x03\x1c]$/;
 const SUSPENDS = '\x1a';
 const HOME = '\x1b[H';
@@ -49,7 +50,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
     if (givesUp) forget(session);
     if (givesUp || keys === SUSPENDS || (!own?.isLast && !isAhead(session))) return send(session, keys);
     if (!isLive(session)) return false;
-    const restMs = asksForSecret(session) ? REST_AT_SECRET_MS : REST_MS;
+    const isWhole = ENDS_LINE.test(ahead.kept.at(-1) ?? '');
+    const restMs = isWhole && asksForSecret(session) ? REST_BEFORE_SECRET_MS : REST_MS;
     const hasRested = ahead.kept.length === 0 || passedSince(clock, ahead.lastAt) >= restMs;
     ahead.lastAt = clock.now();
     if (!hasRested && !ahead.isTalking && ahead.fresh.length === 0) ahead.kept.push(keys);
