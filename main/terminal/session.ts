@@ -30,6 +30,10 @@ export interface TypedAhead {
   fresh: string[];
   freshAt: number;
   lastAt: number;
+  /** Since then each look has found a shell that seems to wait for a command. */
+  waitsSince: number | null;
+  /** Since then each has found nobody in front. */
+  lostSince: number | null;
   /** The shell has begun to take what was kept. */
   isFollowing: boolean;
   /** Meanwhile the person answers what is in front. */
@@ -41,6 +45,8 @@ export const nothingAhead = (): TypedAhead => ({
   fresh: [],
   freshAt: 0,
   lastAt: 0,
+  waitsSince: null,
+  lostSince: null,
   isFollowing: false,
   isTalking: false,
 });

@@ -19,6 +19,7 @@ const LOOK_MS = 50;
 const LATER_LOOK_MS = 250;
 /** A line has been taken by then, also on a slow line to another computer. */
 const TAKEN_MS = 700;
+const WAITS_MS = 300;
 
 const ENDS_LINE = /[\r\n]$/;
 const GIVES_UP = /^[\x03\x1c]$/;
@@ -64,50 +65,55 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   const forget = (session: TerminalSession) => void (session.ahead = nothingAhead());
 
-  async function look(session: TerminalSession, hadWaited = false) {
+  async function look(session: TerminalSession) {
     const last = looks.get(session);
     if (last === 'now') return;
     last?.();
     looks.set(session, 'now');
+    const at = clock.now();
     const front = await lookInFront(session).catch(() => null);
     looks.delete(session);
     if (!isLive(session)) forget(session);
-    const isWaiting = isAhead(session) && decide(session, front, hadWaited);
+    if (isAhead(session)) decide(session, front, at);
     tellHand(session);
     if (!isAhead(session)) return forget(session);
     const lookAgain = () => {
       looks.delete(session);
-      void look(session, isWaiting);
+      void look(session);
     };
     const isNew = passedSince(clock, session.ahead.keptAt) < REST_MS;
     looks.set(session, clock.after(isNew ? LOOK_MS : LATER_LOOK_MS, lookAgain));
   }
 
-  /** Gives whether a shell seems to wait for a command. It may only not have taken the last one yet. */
-  function decide(session: TerminalSession, front: Front | null, hadWaited: boolean): boolean {
+  /** `at`: when the look began. Until it ended, much may have happened. */
+  function decide(session: TerminalSession, front: Front | null, at: number) {
     const { ahead } = session;
     const own = session.own!;
-    const isWaiting = waitsForCommand({ front, row: rowOf(session) });
+    const row = rowOf(session);
+    const isWaiting = waitsForCommand({ front, row });
+    ahead.waitsSince = isWaiting ? (ahead.waitsSince ?? at) : null;
+    ahead.lostSince = front ? null : (ahead.lostSince ?? at);
     const isSecret = asksForSecret(session);
     if (front && !isWaiting && ahead.fresh.length > 0 && isForCommand(session, front, isSecret)) {
       own.isLast = false;
       own.group = front.group;
       ahead.isTalking = true;
       send(session, ahead.fresh.splice(0).join(''));
-      return false;
+      return;
     }
     if (ahead.kept.length === 0) ahead.keptAt = clock.now();
     ahead.kept.push(...ahead.fresh.splice(0));
-    if (isSecret) return isWaiting;
-    const isTaken = own.shownAt !== null || passedSince(clock, own.at) >= TAKEN_MS;
-    const isQuiet = passedSince(clock, own.shownAt ?? own.at) >= LOOK_MS;
-    const isReady = isWaiting && isTaken && (isQuiet || hadWaited);
+    if (isSecret) return;
+    // It may only not have taken its last line yet, of which the terminal itself shows each letter: then no prompt follows.
+    const isTaken = (own.shownAt !== null && row.before !== '') || at - own.at >= TAKEN_MS;
+    // Something in the background may print on and on.
+    const isQuiet = at - (own.shownAt ?? own.at) >= LOOK_MS || at - (ahead.waitsSince ?? at) >= WAITS_MS;
+    const isReady = isWaiting && isTaken && isQuiet;
     // What the first of their lines has begun is theirs.
     const isTheirs = ahead.isFollowing && !ahead.isTalking && front !== null && front.group !== own.group;
-    // Where the system tells nothing at all, nothing is held back for good.
-    const isUnknown = front === null && passedSince(clock, ahead.lastAt) >= REST_MS;
+    // Between two programs that is so for a moment. Where the system tells nothing at all, nothing is held back for good.
+    const isUnknown = at - (ahead.lostSince ?? at) >= REST_MS;
     if (isReady || isTheirs || isUnknown) follow(session, front?.group ?? null, isReady);
-    return isWaiting;
   }
 
   function isForCommand(session: TerminalSession, front: Front, isSecret: boolean): boolean {
@@ -129,7 +135,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const keys = ahead.kept.splice(0, line).join('');
     const now = clock.now();
     session.own = { isLast: false, group, at: now, bytesBefore, shownAt: null };
-    Object.assign(ahead, { isFollowing: true, isTalking: false, keptAt: now });
+    Object.assign(ahead, { isFollowing: true, isTalking: false, keptAt: now, waitsSince: null });
     if (ahead.kept.length === 0) forget(session);
     send(session, keys, isCommand);
   }
