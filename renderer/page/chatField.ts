@@ -4,6 +4,8 @@
  */
 import { latinKey } from '../../shared/latinKey.ts';
 import { OVER } from '../design/openerNow.ts';
+import { createStore } from '../state/createStore.ts';
+import { WRITES_BLANKS } from './strayPresses.ts';
 
 const RESTS_MS = 500;
 /** Whoever insists on the message, such as to ask back, may look for words. */
@@ -19,8 +21,12 @@ const NEVER = Number.POSITIVE_INFINITY;
 /** Of the open chat. */
 export const messageField = () => document.querySelector<HTMLTextAreaElement>('.Composer-field');
 const isSecret = (field: Element | null) => field?.matches('[data-secret]') === true;
-const isSearch = (field: EventTarget | null): field is HTMLInputElement =>
-  field instanceof HTMLInputElement && field.closest('.Sidebar-search') !== null;
+/** Such as the search, or the address of a page. */
+const isOther = (field: EventTarget | null): field is HTMLInputElement =>
+  field instanceof Element &&
+  field.matches(WRITES_BLANKS) &&
+  field !== messageField() &&
+  !field.closest(`.Ask, ${OVER}`);
 
 /** A card that has its answer asks for nothing any more, though it may stand there for a moment. */
 function chatField(): HTMLInputElement | HTMLTextAreaElement | null {
@@ -28,14 +34,16 @@ function chatField(): HTMLInputElement | HTMLTextAreaElement | null {
   const asked = message?.closest('.Composer')?.querySelector<HTMLInputElement>('.Ask:not([data-decided]) form input');
   return asked && (isSecret(asked) || message?.value === '') ? asked : message;
 }
+export const asksForSecret = () => isSecret(chatField());
 /** Nothing behind a dialog is used while it is open. */
 export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([data-closed])') ? null : chatField());
 export const focus = (field: HTMLElement | null) => field?.focus({ preventScroll: true });
 
+/** When the person last wrote in the message, or in another field. */
 let keyAt = -NEVER;
 /** When the message was last pressed in vain, with no key since. */
 let pressedAt = -NEVER;
-/** When the person went by themselves to the message, or to the search. */
+/** When the person went by themselves to the message, or to another field. */
 let chosenAt: number | null = null;
 /** The field of a card that has the caret. */
 let answered: EventTarget | null = null;
@@ -43,7 +51,7 @@ let answered: EventTarget | null = null;
 let leftAt = -NEVER;
 /** It has gone by itself: the rest is meant for nobody. */
 let isVoid = false;
-/** When the caret goes to the chat's field: from the message, from nowhere, or to a secret from a search that has ended. */
+/** When the caret goes to the chat's field: from the message, from nowhere, or to a secret from a field that is empty. */
 let dueAt = NEVER;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -54,8 +62,8 @@ function goAt(at: number) {
 }
 function go() {
   const { activeElement: at } = document;
-  const isLeft = isSearch(at) && at.value === '' && isSecret(chatField());
-  const isFree = isLeft || at === (isVoid ? document.body : messageField());
+  const isEmpty = isOther(at) && at.value === '' && asksForSecret();
+  const isFree = isEmpty || at === (isVoid ? document.body : messageField());
   isVoid = false;
   goAt(NEVER);
   if (isFree) focus(fieldInReach());
@@ -64,8 +72,11 @@ function go() {
 /** `isNew`: the card has just come. Later only a secret takes the caret. */
 export function goToAnswer(isNew = false) {
   if (isVoid) return;
-  if (isNew) [chosenAt, pressedAt] = [null, -NEVER];
-  const isDue = isSecret(chatField()) || (chosenAt === null && (isNew || dueAt < NEVER));
+  if (isNew) {
+    [chosenAt, pressedAt] = [null, -NEVER];
+    besideSecret.set({ isTold: false });
+  }
+  const isDue = asksForSecret() || (chosenAt === null && (isNew || dueAt < NEVER));
   goAt(isDue ? restedAt() : NEVER);
 }
 function restedAt(): number {
@@ -79,13 +90,18 @@ function leaveVoid() {
   if (isVoid && at instanceof HTMLElement && !at.closest(OVER)) at.blur();
 }
 
-/** Many take the message for where a password goes: while one is asked for, only who presses there once more means it. */
+/**
+ * Many take the message for where a password goes: while one is asked for, only who presses there once more means it, and
+ * what they write then goes out by its button alone. The card tells them so.
+ */
+export const besideSecret = createStore({ isTold: false });
+export const isBesideSecret = () => chosenAt !== null && document.activeElement === messageField() && asksForSecret();
 function isMeant(at: number): boolean {
-  const isThere = chosenAt !== null && document.activeElement === messageField();
-  if (isThere || !isSecret(chatField())) return true;
+  if (isBesideSecret() || !asksForSecret()) return true;
   const since = at - pressedAt;
   const isAgain = since > PRESSES_MS && since < THINKS_MS;
   pressedAt = isAgain ? -NEVER : at;
+  besideSecret.set({ isTold: true });
   return isAgain;
 }
 
@@ -94,7 +110,7 @@ export const followTyping = {
     isVoid = false;
     leftAt = target instanceof Element && target.closest('.Ask-count, .Ask-actions') ? NEVER : timeStamp;
     const isAtMessage = target === messageField();
-    chosenAt = isSearch(target) || (isAtMessage && isMeant(timeStamp)) ? timeStamp : null;
+    chosenAt = isOther(target) || (isAtMessage && isMeant(timeStamp)) ? timeStamp : null;
     if (!isAtMessage) pressedAt = -NEVER;
     goToAnswer();
   },
@@ -108,26 +124,28 @@ export const followTyping = {
     document.execCommand('insertText', false, data ?? '');
   },
   keydown(event: KeyboardEvent) {
-    const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing, timeStamp } = event;
+    const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing, target, timeStamp } = event;
     // A busy page hears keys before all else.
     goToAnswer();
     if (timeStamp >= dueAt) go();
-    keyAt = timeStamp;
+    const isLeaving = key === 'Escape';
+    if (!isLeaving && (target === messageField() || isOther(target))) keyAt = timeStamp;
     pressedAt = -NEVER;
     const isCommand = (ctrlKey || metaKey) && !altKey && key.length === 1 && latinKey(event) !== 'v';
-    leftAt = key === 'Escape' ? NEVER : isCommand ? timeStamp : -NEVER;
+    leftAt = isLeaving ? NEVER : isCommand ? timeStamp : -NEVER;
     if (isCommand) isVoid = false;
-    if (isVoid) return goAt(keyAt + SEES_MS);
+    if (isVoid) return goAt(timeStamp + SEES_MS);
     if (key === 'Tab' || key === 'F6') chosenAt = timeStamp;
-    // Sent by then.
-    else if (key === 'Enter' && !shiftKey && !isComposing) chosenAt = null;
+    // With Enter it is sent by then.
+    else if (isLeaving || (key === 'Enter' && !shiftKey && !isComposing && !isBesideSecret())) chosenAt = null;
     goToAnswer();
   },
   // These two also tell of a window that is left, and comes back.
-  focus({ target }: FocusEvent) {
+  focus({ target, timeStamp }: FocusEvent) {
     leaveVoid();
     answered = target instanceof Element && target.matches('.Ask form input') ? target : null;
-    if (target !== messageField() && !isSearch(target)) chosenAt = null;
+    if (isOther(target)) chosenAt = timeStamp;
+    else if (target !== messageField()) chosenAt = null;
     goToAnswer();
   },
   blur({ target }: FocusEvent) {

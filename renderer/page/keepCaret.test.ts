@@ -340,6 +340,9 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type('Which server');
       await rest();
       await page.type(' is it?\n');
+      await page.waitForText('The password goes here');
+      assert.deepEqual(await page.asked('chat:send'), []);
+      await page.click('.Composer-send');
       await rest();
       await page.type(PASSWORD);
       assert.equal((await page.asked('chat:send'))[0]![0], 'Which server is it?');
@@ -362,7 +365,7 @@ const CASES: Readonly<Record<string, Case>> = {
     },
   },
   'somebody takes the message for where it goes': {
-    message: '',
+    message: 'Dear all',
     secret: PASSWORD.repeat(5),
     async run(page) {
       await page.type('Dear all');
@@ -377,10 +380,14 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.click('.PageHeader-title');
       await page.type(PASSWORD, FIELD);
       await insistOnMessage(page);
-      await page.press('Enter');
-      await rest();
+      // Whoever still believes it finds the words in the card.
+      await page.evaluate(() => fake.asked.splice(0));
+      await page.type(`${PASSWORD}\n`);
+      await page.waitForText('The password goes here');
+      await rest(1_500);
+      for (const _ of PASSWORD) await page.press('Backspace');
+      await page.click('.PageHeader-title');
       await page.type(PASSWORD, FIELD);
-      assert.equal((await page.asked('chat:send'))[0]![0], 'Dear all');
     },
   },
   'a press elsewhere halfway': {
@@ -492,10 +499,23 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type('boats');
       await rest();
       await hasFocus(page, '[type="search"]');
+      // As soon as it was left.
       for (let times = 0; times < 2; times++) await page.press('Escape');
       await page.type(PASSWORD);
       await page.click('[type="search"]');
       await page.type(PASSWORD, FIELD);
+    },
+  },
+  'an empty field of the pane has the caret when the card comes': {
+    scene: 'browser-page',
+    message: '',
+    secret: PASSWORD,
+    async run(page) {
+      await page.click('[aria-label="Address or search"]');
+      await page.press('Control+a');
+      await page.press('Backspace');
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
     },
   },
   'it was given, and the card takes its time to go': {
@@ -549,12 +569,16 @@ const CASES: Readonly<Record<string, Case>> = {
   },
   'text in the pane: a blank scrolls it, Enter does nothing, and a letter is for the message': {
     scene: 'pane-notes',
-    message: 'a b c',
+    message: 'ab c',
     async run(page) {
+      await page.type('a');
       await page.click('.Pane-view p');
+      // An input method has nowhere to compose its first word but in a field.
+      await hasFocus(page, FIELD);
       await moves(page, '.Pane-view', ' ');
       await page.press('Enter');
-      await page.type('a b c');
+      assert.equal(await times(page, 'chat:send'), 0);
+      await page.type('b c');
     },
   },
   '“Reload” and “+” in the pane': {
@@ -598,6 +622,44 @@ const CASES: Readonly<Record<string, Case>> = {
       await hasFocus(page, FIELD);
       await page.type(' c');
       assert.equal(await times(page, 'chat:send'), 0);
+    },
+  },
+  'words of an answer are selected, then Backspace, letters and Enter': {
+    scene: 'chat',
+    message: '',
+    async run(page) {
+      await page.type('a b d');
+      await page.click('.Reply p', { count: 2 });
+      assert.notEqual(await selected(page), '');
+      await page.press('Backspace');
+      await page.type('c');
+      await page.click('.Reply p', { count: 2 });
+      await page.click('[data-shown] .Reply-actions button', { button: 'right' });
+      await hasFocus(page, FIELD);
+      await page.click('.Reply p', { count: 2 });
+      await page.press('Enter');
+      await page.waitFor(() => fake.asked.some(([channel]) => channel === 'chat:send'));
+      assert.equal((await page.asked('chat:send'))[0]![0], 'a b c');
+    },
+  },
+  'the text below a form that one has begun to fill in': {
+    scene: 'chat',
+    message: 'a b c',
+    async run(page) {
+      await page.type('/components form', FIELD);
+      await page.press('Enter');
+      await page.waitFor(
+        () => [...document.querySelectorAll('.Reply')].at(-1)!.querySelector('.Reply-actions') !== null,
+      );
+      await page.type('Por', 'form.Controls input');
+      await page.click('form.Controls p, form.Controls label');
+      await page.type('to');
+      await page.click('.Reply:last-child .Reply-actions button, .Reply p');
+      await page.type('a b c');
+      assert.equal(
+        await page.evaluate(() => document.querySelector<HTMLInputElement>('form.Controls input')!.value),
+        'Porto',
+      );
     },
   },
   '“Details” under an answer, then words and Enter': {

@@ -8,11 +8,12 @@ import { OVER, wayBack } from '../design/openerNow.ts';
 import { fieldInReach, focus, followTyping, isTypedIntoVoid, messageField } from './chatField.ts';
 import { CONTROL, WRITES_BLANKS } from './strayPresses.ts';
 
-const PLACES = `.Ask, .Pane, .Sidebar-search, ${OVER}`;
+const CHAT = '.Transcript-scroller';
+const PLACES = `.Ask, .Pane, .Sidebar-search, .Component-box, ${OVER}`;
 /** A terminal's tab and its pane. It may be asking for a password. */
 const OF_TERMINAL = '[data-terminal]';
 /** Text there is read, and scrolled by its own keys. */
-const APART = `.Pane, video, audio, ${OVER}`;
+const APART = `video, audio, ${OVER}`;
 /** A letter leads from anywhere else to the chat's field, also from what tells more about an answer. */
 const KEEPS_KEYS = `${CONTROL}, video, audio, .Sidebar-search, ${OF_TERMINAL}, :is(${OVER}):not(.PopUp)`;
 /** All others, such as that of a title, are done with once they lose the focus. */
@@ -25,6 +26,8 @@ const BETWEEN = '.Dialog-scrim, [role="separator"]';
 /** How many pages of the chat these keys turn: the first two from every message, all of them from an empty one. */
 const PAGES: Readonly<Record<string, number>> = { PageUp: -1, PageDown: 1 };
 const FROM_EMPTY: typeof PAGES = { ...PAGES, ' ': 1, ArrowUp: -0.1, ArrowDown: 0.1, Home: -1e5, End: 1e5 };
+
+const MODIFIER = /^(?:Shift|Control|Alt|Meta)$/;
 
 const isWriting = (element: Element | null) => element?.closest(WRITES_BLANKS) != null;
 
@@ -52,12 +55,18 @@ function caretFrom(target: Element): HTMLElement | null {
   return place?.matches(OVER) ? null : fieldInReach();
 }
 
-/** In an empty field the keys that move in a text mean that of the chat. */
-function readOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaElement) {
+function scrollerOf(element: Element): Element | null {
+  const isScroller =
+    element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY);
+  return isScroller || !element.parentElement ? element : scrollerOf(element.parentElement);
+}
+
+/** In an empty field the keys that move in a text mean that of the chat, and in any the text that was pressed beside it. */
+function readOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaElement, beside: Element | null) {
   const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
-  const chat = document.querySelector('.Transcript-scroller');
+  const chat = beside ?? document.querySelector(CHAT);
   if (!chat || altKey) return;
-  const isEmpty = field.value === '';
+  const isEmpty = field.value === '' || beside !== null;
   // The page selects the chat in place of itself.
   if (ctrlKey || metaKey) return void (isEmpty && !shiftKey && latinKey(event) === 'a' && field.blur());
   const by = (isEmpty ? FROM_EMPTY : PAGES)[key];
@@ -68,12 +77,27 @@ function readOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaElem
   chat.scrollBy({ top: (shiftKey ? -by : by) * 0.9 * chat.clientHeight });
 }
 
+/** Words of the chat are selected, and no field has the caret. */
+function writeOn(event: KeyboardEvent, field: HTMLElement | null) {
+  const selection = getSelection();
+  const isOfChat = selection?.anchorNode?.parentElement?.closest(CHAT) != null;
+  if (!field || !isOfChat || selection.isCollapsed) return;
+  focus(field);
+  // The page has told the message of no Enter.
+  if (event.key === 'Enter') {
+    event.preventDefault();
+    field.dispatchEvent(new KeyboardEvent(event.type, event));
+  }
+}
+
 export function keepCaret(page: Document): void {
   let isByMouse = false;
   /** Due once the press is over. */
   let caret: HTMLElement | null = null;
   /** Where whoever pressed text writes on. */
   let afterText: HTMLElement | null = null;
+  /** What is read in the pane since its text was pressed, until something is written. */
+  let beside: Element | null = null;
   /** Where text was pressed: what is selected with Shift begins there. */
   let pressedText: Range | null = null;
   const isSelected = () => getSelection()?.isCollapsed === false;
@@ -94,15 +118,18 @@ export function keepCaret(page: Document): void {
       isByMouse = true;
       caret = null;
       afterText = null;
+      beside = null;
       // The middle button pastes on some systems, wherever the caret is by then. The right one has a menu for what is selected.
-      if (!(target instanceof Element) || button === 1 || (button === 2 && isSelected())) return;
+      if (!(target instanceof Element) || button === 1) return;
+      const pressed = pressedAt(target);
+      if (button === 2 && isSelected() && (!pressed || pressed.matches('a'))) return;
       const field = caretFrom(target);
-      if (pressedAt(target) || page.activeElement?.closest(OVER)) caret = field;
+      if (pressed || page.activeElement?.closest(OVER)) caret = field;
       else if (!isWriting(target)) afterText = field;
     },
     mousedown(event: MouseEvent) {
       const target = event.target as Element;
-      if (event.shiftKey && pressedText && isWriting(page.activeElement) && !target.closest(APART)) {
+      if (event.shiftKey && pressedText && isWriting(page.activeElement) && !target.closest(`.Pane, ${APART}`)) {
         getSelection()?.collapse(pressedText.startContainer, pressedText.startOffset);
       }
       pressedText = null;
@@ -116,14 +143,25 @@ export function keepCaret(page: Document): void {
     contextmenu: goBack,
     click({ target, detail }: PointerEvent) {
       goBack();
-      if (detail === 0 || !afterText || (target as Element).closest(APART)) return;
+      const pressed = target as Element;
+      const isBeside = afterText === messageField() && pressed.closest('.Pane') !== null;
+      if (detail === 0 || !afterText || pressed.closest(APART) || (pressed.closest('.Pane') && !isBeside)) return;
       // What was selected is let go after this.
       setTimeout(() => {
         if (!isAtText()) return;
+        if (isBeside) beside = scrollerOf(pressed);
         const selection = getSelection();
         pressedText = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
         focus(afterText);
       });
+    },
+    keydown(event: KeyboardEvent) {
+      if (!beside || event.key in FROM_EMPTY || MODIFIER.test(event.key)) return;
+      if (event.key !== 'Enter') beside = null;
+      else {
+        event.preventDefault();
+        event.stopPropagation();
+      }
     },
     focusout({ target, relatedTarget }: FocusEvent) {
       if (relatedTarget || !isByMouse || !(target instanceof HTMLElement)) return;
@@ -139,8 +177,9 @@ export function keepCaret(page: Document): void {
     caret = null;
     if (defaultPrevented || isComposing || isTypedIntoVoid() || !(target instanceof Element)) return;
     const field = fieldInReach();
-    if (field && target === field) return readOn(event, field);
+    if (field && target === field) return readOn(event, field, beside);
     // What was copied there is pasted into the message.
+    if (['Enter', 'Backspace', 'Delete'].includes(key) && target.matches(`body, ${CHAT}`)) return writeOn(event, field);
     const isLetter =
       [...key].length === 1 && key !== ' ' && !altKey && (!(ctrlKey || metaKey) || latinKey(event) === 'v');
     if (!isLetter || isWriting(target) || target.closest(KEEPS_KEYS)) return;

@@ -120,6 +120,7 @@ export function ignoreStrayPresses(page: Document): () => void {
   hear('mousedown', event => pointer.isStrayStart(event) && drop(event));
   hear('click', event => pointer.isStrayClick(event) && drop(event));
   hear('dblclick', event => pointer.isStrayDouble(event) && drop(event));
-  hear('keydown', event => isStrayKey(event) && drop(event));
+  // What is passed on from where it was pressed has been looked at there.
+  hear('keydown', event => event.isTrusted && isStrayKey(event) && drop(event));
   return () => end.abort();
 }

@@ -15,6 +15,7 @@ import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
 import { Lines } from '../../design/Lines.tsx';
 import { offerFocus } from '../../design/offerFocus.ts';
+import { besideSecret, isBesideSecret } from '../../page/chatField.ts';
 import { newChats } from '../../page/newChat.ts';
 import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
@@ -53,7 +54,7 @@ const PLACEHOLDERS = {
 const NEEDS_NO_SPACE = /[\s\p{Script=Han}\u3000-\u303f\uff00-\uffef]$/u;
 
 const joined = (text: string, more: string) =>
-  text === '' || more === '' || NEEDS_NO_SPACE.test(text) ? text + more : `${text} ${more}`;
+  text === '' || /^(?:\s|$)/.test(more) || NEEDS_NO_SPACE.test(text) ? text + more : `${text} ${more}`;
 /** What stood in the message when the person had spoken: they write on while it becomes text. */
 let textBefore = '';
 voice.subscribe(() => {
@@ -64,7 +65,7 @@ voice.subscribe(() => {
 function addSaid(chatId: string, said: string) {
   const text = outbox.textOf(chatId);
   const at = text.startsWith(textBefore) ? textBefore.length : text.length;
-  outbox.write(chatId, joined(joined(text.slice(0, at), said), text.slice(at).trimStart()));
+  outbox.write(chatId, joined(joined(text.slice(0, at), said), text.slice(at)));
 }
 
 /** Also where it was asked for on a page without a message. */
@@ -116,7 +117,9 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
     if (!sendsMessage({ key, shiftKey, altKey, keyCode, isComposing: nativeEvent.isComposing })) return;
     event.preventDefault();
     // Held down, it was meant for what came before.
-    if (!event.repeat) send();
+    if (event.repeat) return;
+    if (isBesideSecret()) besideSecret.set({ isTold: true });
+    else send();
   }
 
   return (

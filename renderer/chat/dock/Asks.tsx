@@ -2,9 +2,10 @@ import { type ReactNode, type RefObject, useEffect, useId, useState } from 'reac
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, ShieldIcon } from '../../design/icons.tsx';
+import { Notice } from '../../design/Notice.tsx';
 import { AskChoices } from '../../page/AskChoices.tsx';
 import { asks, asksOf, chosenAsk, questionKey } from '../../page/asks.ts';
-import { fieldInReach, focus, goToAnswer } from '../../page/chatField.ts';
+import { besideSecret, fieldInReach, focus, goToAnswer } from '../../page/chatField.ts';
 import { decisions } from '../../page/decisions.ts';
 import { InSight } from '../../page/InSight.tsx';
 import { openView } from '../../page/openView.ts';
@@ -82,6 +83,7 @@ function AskCard({ ask, field, children }: AskCardProps) {
   const bodyId = useId();
   const { question, about, choices, view, icon: Icon = ShieldIcon } = ask;
   const { facts, isShown } = useAskFacts(ask);
+  const { isTold } = useStore(besideSecret, held => held);
   const isDecided = useStore(decisions, () => decisions.of(ask).chosen !== null);
   useEffect(() => void (isShown && goToAnswer(true)), [isShown]);
   useEffect(() => {
@@ -106,6 +108,7 @@ function AskCard({ ask, field, children }: AskCardProps) {
         {about && <p>{say(about)}</p>}
         {facts}
       </InSight>
+      {isTold && !isDecided && <Notice>{t.secretGoesHere}</Notice>}
       {(choices.length > 0 || view) && (
         <div className="Ask-actions">
           <AskChoices ask={ask} isShown={isShown} onDecided={() => field.current?.focus({ preventScroll: true })}>

@@ -16,6 +16,8 @@ export interface Beside {
   filesIn(bags: readonly string[]): readonly DraftFile[];
   /** What the person has chosen there and Core does not know yet. */
   modeOf?(place: string): string | null;
+  /** What is written there now may be a password, which is never kept. */
+  isWithheld?: ((place: string) => boolean) | undefined;
 }
 
 /** What waits is in the field again when the page is loaded anew, and doesn't go out by itself. */
@@ -55,6 +57,7 @@ export function withKept(now: Messages, drafts: readonly Draft[], makeId: () => 
 }
 
 const KEPT_AFTER_MS = 100;
+const WITHHELD_MS = 1_000;
 
 export interface KeepingOptions {
   api: Pick<WindowApi, 'chat'>;
@@ -75,10 +78,15 @@ export function createKeeping({ api, messages, beside, clock }: KeepingOptions) 
   function flush() {
     cancel?.();
     cancel = null;
+    const withheld = [...changed].filter(place => beside.isWithheld?.(place));
+    for (const place of withheld) changed.delete(place);
     if (account !== null) {
       for (const place of changed) void ask(api.chat.keepDraft(account, draftOf(messages(), place, beside)));
     }
     changed.clear();
+    if (withheld.length === 0) return;
+    for (const place of withheld) changed.add(place);
+    cancel = clock.after(WITHHELD_MS, flush);
   }
   function soon(...places: readonly string[]) {
     for (const place of places) changed.add(place);

@@ -92,6 +92,7 @@ export interface OutboxOptions {
   isGone?(conversationId: string): boolean;
   /** What was chosen for a chat is kept with its words until Core has it. */
   modes?: Pick<PermissionModes, 'chosen' | 'takeBack' | 'onChanged'>;
+  isWithheld?: Beside['isWithheld'];
   /** A new chat goes on under another name, with what lies beside it. */
   onMoved?(from: string, to: string): void;
   /** The new chat has become this conversation: the person has not begun another one meanwhile. */
@@ -138,6 +139,7 @@ export function createOutbox(options: OutboxOptions) {
     isFilled: bag => isUnknown(bag) || along.in([bag]).count > 0,
     filesIn: bags => bags.flatMap(bag => (isUnknown(bag) ? leftBags.get(bag) : along.kept?.([bag])) ?? []),
     modeOf: place => options.modes?.chosen(place) ?? null,
+    isWithheld: options.isWithheld,
   };
   const keeping = createKeeping({ api, messages: store.get, beside, clock });
 

@@ -4,6 +4,7 @@ import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { asks, ongoingWork } from '../../page/asks.ts';
 import { losesOnReload } from '../../page/busy.ts';
+import { asksForSecret } from '../../page/chatField.ts';
 import { firstWords, noteFirstWords } from '../../page/firstWords.ts';
 import { newChats } from '../../page/newChat.ts';
 import { nextIntents } from '../../page/nextIntent.ts';
@@ -112,6 +113,10 @@ export const outbox = createOutbox({
   lookUp: conversations.lookUp,
   isGone,
   modes: permissionModes,
+  isWithheld(place) {
+    const { route: now } = route.get();
+    return now.page === 'chat' && (now.conversationId ?? NEW_CHAT) === place && asksForSecret();
+  },
   onMoved(from, to) {
     panes.move(from, to);
     moveSpoken(from, to);
