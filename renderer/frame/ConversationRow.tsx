@@ -1,4 +1,4 @@
-import { memo, type RefObject } from 'react';
+import { memo, type RefObject, useRef } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { MoreIcon } from '../design/icons.tsx';
 import { TitleField } from '../page/TitleField.tsx';
@@ -35,6 +35,7 @@ export const ConversationRow = memo((props: ConversationRowProps) => {
   const { conversation, isOpen, mark, isLeaving, isRenaming, isTabStop, deeds } = props;
   const t = useWords(frameWords);
   const title = useTitleOf()(conversation);
+  const wasOpen = useRef(isOpen);
   const words = { turn: t.yourTurn, running: t.running, new: t.isNew };
   if (isRenaming) {
     return (
@@ -58,8 +59,12 @@ export const ConversationRow = memo((props: ConversationRowProps) => {
         tabIndex={isTabStop ? 0 : -1}
         aria-current={isOpen ? 'page' : undefined}
         disabled={isLeaving}
-        onClick={() => deeds.current.open(conversation)}
-        onDoubleClick={() => deeds.current.rename(conversation)}
+        onClick={({ detail }) => {
+          if (detail === 1) wasOpen.current = isOpen;
+          deeds.current.open(conversation);
+        }}
+        // Many open everything by a double click.
+        onDoubleClick={() => wasOpen.current && deeds.current.rename(conversation)}
         onContextMenu={event => {
           event.preventDefault();
           deeds.current.offerMenu(conversation);

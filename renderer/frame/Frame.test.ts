@@ -376,12 +376,12 @@ test('whoever begins to type means the message, wherever they have pressed text'
   const page = await pages.open({ scene: 'dock', width: 1280 });
   await hasFocus(page, 'textarea');
   await page.emit('app:menuCommand', { command: 'togglePane' });
-  for (const [region, focused, written] of [
-    ['.PaneBar-title', 'body', 'a'],
-    ['.PageHeader-title', 'textarea', 'ab'],
+  for (const [region, written] of [
+    ['.PaneBar-title', 'a'],
+    ['.PageHeader-title', 'ab'],
   ] as const) {
     await page.click(region);
-    await hasFocus(page, focused);
+    await hasFocus(page, 'textarea');
     await page.press(written.at(-1)!);
     assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), written);
   }
@@ -418,8 +418,8 @@ test('a chat that gets an answer rises in the list, but not while somebody is ab
   await page.waitForText('Answered');
   assert.deepEqual(await order(), before);
   await page.evaluate(timer => clearInterval(timer), trembling);
-  // Two clicks rename the one that was under the first.
-  await page.pressAt(await page.drawn(), place);
+  // Two clicks open it, and another two rename the one that was under the first.
+  for (const count of [1, 2, 1]) await page.pressAt(await page.drawn(), place, count);
   await page.pressAt(await page.drawn(), place, 2);
   await page.waitFor(() => document.querySelector<HTMLInputElement>('.ConversationRow input')?.value === 'Answered');
   await page.press('Escape');

@@ -4,6 +4,7 @@
  */
 import { latinKey } from '../../shared/latinKey.ts';
 import { OVER } from '../design/openerNow.ts';
+import { api, ask } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { WRITES_BLANKS } from './strayPresses.ts';
 
@@ -34,7 +35,9 @@ function chatField(): HTMLInputElement | HTMLTextAreaElement | null {
   const asked = message?.closest('.Composer')?.querySelector<HTMLInputElement>('.Ask:not([data-decided]) form input');
   return asked && (isSecret(asked) || message?.value === '') ? asked : message;
 }
-export const asksForSecret = () => isSecret(chatField());
+/** Its view has no place in the page, but what lies around it. */
+const askingTerminal = () => document.querySelector<HTMLElement>('.Pane[data-terminal]:has(.HandLine[data-secret])');
+export const asksForSecret = () => isSecret(chatField()) || askingTerminal() !== null;
 /** Nothing behind a dialog is used while it is open. */
 export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([data-closed])') ? null : chatField());
 export const focus = (field: HTMLElement | null) => field?.focus({ preventScroll: true });
@@ -62,11 +65,14 @@ function goAt(at: number) {
 }
 function go() {
   const { activeElement: at } = document;
+  const terminal = isSecret(chatField()) ? null : askingTerminal();
   const isEmpty = isOther(at) && at.value === '' && asksForSecret();
-  const isFree = isEmpty || at === (isVoid ? document.body : messageField());
+  const isFree = isEmpty || at === (isVoid || (terminal && at === document.body) ? document.body : messageField());
   isVoid = false;
   goAt(NEVER);
-  if (isFree) focus(fieldInReach());
+  if (!isFree) return;
+  focus(terminal ?? fieldInReach());
+  if (terminal) void ask(api.view.enter());
 }
 
 /** `isNew`: the card has just come. Later only a secret takes the caret. */
@@ -74,8 +80,8 @@ export function goToAnswer(isNew = false) {
   if (isVoid) return;
   if (isNew) {
     [chosenAt, pressedAt] = [null, -NEVER];
-    besideSecret.set({ isTold: false });
   }
+  if (besideSecret.get().isTold && !asksForSecret()) besideSecret.set({ isTold: false });
   const isDue = asksForSecret() || (chosenAt === null && (isNew || dueAt < NEVER));
   goAt(isDue ? restedAt() : NEVER);
 }
@@ -92,7 +98,7 @@ function leaveVoid() {
 
 /**
  * Many take the message for where a password goes: while one is asked for, only who presses there once more means it, and
- * what they write then goes out by its button alone. The card tells them so.
+ * what they write then goes out by its button alone. They are told so.
  */
 export const besideSecret = createStore({ isTold: false });
 export const isBesideSecret = () => chosenAt !== null && document.activeElement === messageField() && asksForSecret();

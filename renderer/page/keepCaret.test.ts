@@ -257,9 +257,9 @@ const goesTo = async (page: ScenePage, selector: string) => {
 };
 const SECRET = '.Ask [data-secret]';
 /** The first press leads to the password. */
-async function insistOnMessage(page: ScenePage) {
+async function insistOnMessage(page: ScenePage, secret = SECRET) {
   await page.click(FIELD);
-  await hasFocus(page, SECRET);
+  await hasFocus(page, secret);
   await rest();
   await page.click(FIELD);
   await hasFocus(page, FIELD);
@@ -340,7 +340,7 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type('Which server');
       await rest();
       await page.type(' is it?\n');
-      await page.waitForText('The password goes here');
+      await page.waitForText('A password goes where it is asked for');
       assert.deepEqual(await page.asked('chat:send'), []);
       await page.click('.Composer-send');
       await rest();
@@ -383,7 +383,7 @@ const CASES: Readonly<Record<string, Case>> = {
       // Whoever still believes it finds the words in the card.
       await page.evaluate(() => fake.asked.splice(0));
       await page.type(`${PASSWORD}\n`);
-      await page.waitForText('The password goes here');
+      await page.waitForText('A password goes where it is asked for');
       await rest(1_500);
       for (const _ of PASSWORD) await page.press('Backspace');
       await page.click('.PageHeader-title');
@@ -608,20 +608,25 @@ const CASES: Readonly<Record<string, Case>> = {
       );
     },
   },
-  'beside a terminal, which may be asking for a password': {
+  'a terminal asks for a password': {
     scene: 'terminal-password',
     message: 'a b c',
     async run(page) {
-      await page.type('a b', FIELD);
-      for (const pressed of ['.TerminalBody-folder span', '.TerminalBody-folder button', '[role="tab"]']) {
-        await page.click(pressed);
+      await page.perform({ emit: ['localTerminal:hand', { sessionId: 'term_1', hand: 'person' }] });
+      for (const pressed of ['.TerminalBody-folder span', '.TerminalBody-folder button', '.PageHeader-title', FIELD]) {
+        // Its view has the keys by then.
+        await hasFocus(page, '.Pane');
         await page.type(PASSWORD);
         await page.press('Enter');
+        await page.click(pressed);
       }
-      await page.click('.PageHeader-title');
-      await hasFocus(page, FIELD);
-      await page.type(' c');
+      await rest();
+      await page.click('[role="tab"]');
+      await page.type(PASSWORD);
+      await insistOnMessage(page, '.Pane');
+      await page.type('a b c');
       assert.equal(await times(page, 'chat:send'), 0);
+      assert.notEqual(await times(page, 'view:enter'), 0);
     },
   },
   'words of an answer are selected, then Backspace, letters and Enter': {

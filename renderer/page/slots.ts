@@ -89,6 +89,8 @@ export interface Hand {
   /** In place of the words for a view, which speak of what lies below them. */
   says?: Text;
   doing: Text;
+  /** For a password or the like: whoever writes a message is brought there. */
+  isSecret?: true;
   takeOver?(): void;
   handBack?(): void;
   stop?(): void;

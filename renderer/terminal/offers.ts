@@ -12,7 +12,7 @@ function hand(ref: unknown): Hand | null {
     case 'ahead':
       return { who: 'assistant', doing: terminalWords.lineFollows };
     case 'person':
-      return { who: 'waits', doing: terminalWords.typeYourself };
+      return { who: 'waits', doing: terminalWords.typeYourself, isSecret: true };
     case 'line':
       return { who: 'waits', doing: terminalWords.finishLine };
     case 'program':

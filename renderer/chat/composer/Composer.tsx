@@ -9,13 +9,15 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { withoutHidden } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
 import { Lines } from '../../design/Lines.tsx';
+import { Notice } from '../../design/Notice.tsx';
 import { offerFocus } from '../../design/offerFocus.ts';
-import { besideSecret, isBesideSecret } from '../../page/chatField.ts';
+import { besideSecret, isBesideSecret, messageField } from '../../page/chatField.ts';
 import { newChats } from '../../page/newChat.ts';
 import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
@@ -55,17 +57,28 @@ const NEEDS_NO_SPACE = /[\s\p{Script=Han}\u3000-\u303f\uff00-\uffef]$/u;
 
 const joined = (text: string, more: string) =>
   text === '' || /^(?:\s|$)/.test(more) || NEEDS_NO_SPACE.test(text) ? text + more : `${text} ${more}`;
-/** What stood in the message when the person had spoken: they write on while it becomes text. */
+/** What stood before the caret when the person had spoken: they write on while it becomes text. */
 let textBefore = '';
 voice.subscribe(() => {
   const { phase, chat } = voice.get();
-  if (phase === 'writing') textBefore = outbox.textOf(chat);
+  if (phase !== 'writing') return;
+  const text = outbox.textOf(chat);
+  textBefore = text.slice(0, fieldOf(text)?.selectionStart);
 });
+/** None where another chat is open by now. */
+function fieldOf(text: string) {
+  const field = messageField();
+  return field?.value === text ? field : null;
+}
 
 function addSaid(chatId: string, said: string) {
   const text = outbox.textOf(chatId);
   const at = text.startsWith(textBefore) ? textBefore.length : text.length;
-  outbox.write(chatId, joined(joined(text.slice(0, at), said), text.slice(at)));
+  const field = fieldOf(text);
+  const left = field ? field.value.length - field.selectionEnd : 0;
+  // What is written anew has the caret at its end.
+  flushSync(() => outbox.write(chatId, joined(joined(text.slice(0, at), said), text.slice(at))));
+  if (field && left > 0) field.setSelectionRange(field.value.length - left, field.value.length - left);
 }
 
 /** Also where it was asked for on a page without a message. */
@@ -131,6 +144,7 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
         <Held chatId={chatId} />
         <SendProblemNotice chatId={chatId} />
         <VoiceProblem chat={chatId} onEnd={endVoice} />
+        <WhereSecretsGo />
         <div className="Composer-box">
           <Chips chatId={chatId} />
           <Field
@@ -173,6 +187,18 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
         <Notes chatId={chatId} />
       </div>
     </div>
+  );
+}
+
+function WhereSecretsGo() {
+  const { t } = useSpeech();
+  const { isTold } = useStore(besideSecret, held => held);
+  return (
+    isTold && (
+      <div className="Composer-problem">
+        <Notice>{t.secretGoesThere}</Notice>
+      </div>
+    )
   );
 }
 

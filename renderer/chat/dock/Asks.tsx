@@ -2,10 +2,9 @@ import { type ReactNode, type RefObject, useEffect, useId, useState } from 'reac
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, ShieldIcon } from '../../design/icons.tsx';
-import { Notice } from '../../design/Notice.tsx';
 import { AskChoices } from '../../page/AskChoices.tsx';
 import { asks, asksOf, chosenAsk, questionKey } from '../../page/asks.ts';
-import { besideSecret, fieldInReach, focus, goToAnswer } from '../../page/chatField.ts';
+import { fieldInReach, focus, goToAnswer } from '../../page/chatField.ts';
 import { decisions } from '../../page/decisions.ts';
 import { InSight } from '../../page/InSight.tsx';
 import { openView } from '../../page/openView.ts';
@@ -83,9 +82,12 @@ function AskCard({ ask, field, children }: AskCardProps) {
   const bodyId = useId();
   const { question, about, choices, view, icon: Icon = ShieldIcon } = ask;
   const { facts, isShown } = useAskFacts(ask);
-  const { isTold } = useStore(besideSecret, held => held);
   const isDecided = useStore(decisions, () => decisions.of(ask).chosen !== null);
-  useEffect(() => void (isShown && goToAnswer(true)), [isShown]);
+  useEffect(() => {
+    if (!isShown) return;
+    goToAnswer(true);
+    return () => goToAnswer();
+  }, [isShown]);
   useEffect(() => {
     // Whoever has answered it writes on in the message, also while the card still stands there.
     if (isDecided && document.activeElement?.closest('.Ask')) focus(fieldInReach());
@@ -108,7 +110,6 @@ function AskCard({ ask, field, children }: AskCardProps) {
         {about && <p>{say(about)}</p>}
         {facts}
       </InSight>
-      {isTold && !isDecided && <Notice>{t.secretGoesHere}</Notice>}
       {(choices.length > 0 || view) && (
         <div className="Ask-actions">
           <AskChoices ask={ask} isShown={isShown} onDecided={() => field.current?.focus({ preventScroll: true })}>

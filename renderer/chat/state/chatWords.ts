@@ -17,9 +17,9 @@ export const chatWords = {
   message: { zh: '消息', en: 'Message' },
   placeholder: { zh: '写消息…', en: 'Write a message…' },
   placeholderRunning: { zh: '可以先写下一条消息…', en: 'Write your next message…' },
-  secretGoesHere: {
-    zh: '密码填在这里。要给助手发消息，请再点一次消息框，写好后用箭头按钮发送。',
-    en: 'The password goes here. To write to the assistant instead, press its field once more, and send it with the arrow.',
+  secretGoesThere: {
+    zh: '密码请填在询问它的地方，不会交给助手。现在要给助手发消息，请再点一次消息框，写好后用箭头发送。',
+    en: 'A password goes where it is asked for, never to the assistant. To write to the assistant now, press its field once more, and send with the arrow.',
   },
   placeholderAsked: { zh: '写下你的回答…', en: 'Write your answer…' },
   send: { zh: '发送', en: 'Send' },
