@@ -22,6 +22,8 @@ const NEVER = Number.POSITIVE_INFINITY;
 /** Of the open chat. */
 export const messageField = () => document.querySelector<HTMLTextAreaElement>('.Composer-field');
 const isSecret = (field: Element | null) => field?.matches('[data-secret]') === true;
+/** What stands there still does so for who comes back, and what is added would be looked for far away. */
+const SEEKS = '[type="search"], .Address input';
 /** Such as the search, or the address of a page. */
 const isOther = (field: EventTarget | null): field is HTMLInputElement =>
   field instanceof Element &&
@@ -44,6 +46,8 @@ export const focus = (field: HTMLElement | null) => field?.focus({ preventScroll
 
 /** When the person last wrote in the message, or in another field. */
 let keyAt = -NEVER;
+/** An input method puts a word together, and the person looks for its signs. */
+let isComposing = false;
 /** When the message was last pressed in vain, with no key since. */
 let pressedAt = -NEVER;
 /** When the person went by themselves to the message, or to another field. */
@@ -54,7 +58,7 @@ let answered: EventTarget | null = null;
 let leftAt = -NEVER;
 /** It has gone by itself: the rest is meant for nobody. */
 let isVoid = false;
-/** When the caret goes to the chat's field: from the message, from nowhere, or to a secret from a field that is empty. */
+/** When the caret goes to the chat's field: from the message, from nowhere, or to a secret from a field that loses nothing. */
 let dueAt = NEVER;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -64,10 +68,11 @@ function goAt(at: number) {
   if (at < NEVER) timer = setTimeout(go, at - performance.now());
 }
 function go() {
+  if (isComposing) return goAt(NEVER);
   const { activeElement: at } = document;
   const terminal = isSecret(chatField()) ? null : askingTerminal();
-  const isEmpty = isOther(at) && at.value === '' && asksForSecret();
-  const isFree = isEmpty || at === (isVoid || (terminal && at === document.body) ? document.body : messageField());
+  const isLeft = isOther(at) && (at.value === '' || at.matches(SEEKS)) && asksForSecret();
+  const isFree = isLeft || at === (isVoid || (terminal && at === document.body) ? document.body : messageField());
   isVoid = false;
   goAt(NEVER);
   if (!isFree) return;
@@ -120,6 +125,14 @@ export const followTyping = {
     if (!isAtMessage) pressedAt = -NEVER;
     goToAnswer();
   },
+  compositionstart() {
+    isComposing = true;
+  },
+  compositionend({ timeStamp }: CompositionEvent) {
+    isComposing = false;
+    keyAt = timeStamp;
+    goToAnswer();
+  },
   /** What is pasted by the mouse, or dropped, comes without a key. */
   beforeinput(event: InputEvent) {
     const { target, data, inputType } = event;
@@ -130,7 +143,7 @@ export const followTyping = {
     document.execCommand('insertText', false, data ?? '');
   },
   keydown(event: KeyboardEvent) {
-    const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing, target, timeStamp } = event;
+    const { key, ctrlKey, metaKey, altKey, shiftKey, target, timeStamp } = event;
     // A busy page hears keys before all else.
     goToAnswer();
     if (timeStamp >= dueAt) go();

@@ -469,6 +469,9 @@ const CASES: Readonly<Record<string, Case>> = {
     async run(page) {
       await page.protocol('Input.imeSetComposition', { text: '你', selectionStart: 1, selectionEnd: 1 });
       await serversAsk(page, 'a');
+      await rest();
+      await hasFocus(page, FIELD);
+      await page.protocol('Input.insertText', { text: '你' });
       await goesTo(page, SECRET);
     },
   },
@@ -491,7 +494,6 @@ const CASES: Readonly<Record<string, Case>> = {
     secret: PASSWORD.repeat(3),
     async run(page) {
       await page.type('boats', '[type="search"]');
-      await page.press('Escape');
       await serversAsk(page, 'a');
       await goesTo(page, SECRET);
       await page.click('[type="search"]');
@@ -506,14 +508,12 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type(PASSWORD, FIELD);
     },
   },
-  'an empty field of the pane has the caret when the card comes': {
+  'the address of a page has the caret when the card comes': {
     scene: 'browser-page',
     message: '',
     secret: PASSWORD,
     async run(page) {
       await page.click('[aria-label="Address or search"]');
-      await page.press('Control+a');
-      await page.press('Backspace');
       await serversAsk(page, 'a');
       await goesTo(page, SECRET);
     },
