@@ -3,9 +3,10 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, test } from 'node:test';
 import { previewRoutes } from '../core-contracts/previews/routes.ts';
+import { until } from '../shared/testing/until.ts';
 import { reply } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { closeView, openResult, say, signIn, wholeAnswer } from './testing/person.ts';
+import { closeView, openResult, say, signIn, typeOn, wholeAnswer } from './testing/person.ts';
 
 test('a document is looked at beside the chat, from Core and then from this computer', async () => {
   await using desk = await setUpDesk();
@@ -40,6 +41,48 @@ test('a document is looked at beside the chat, from Core and then from this comp
   const local = await application.pageAt('vesk-artifact:');
   await local.waitForText('A weekend in the mountains');
   assert.equal(core.requests(previewRoutes.artifactLaunch).length, 1, 'what lies here needs no Core');
+});
+
+test('who presses a result and writes on writes in the chat, but for a page with scripts or fields', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const made = (content: string) =>
+    desk.core.runs.playNext(function* (turn) {
+      const files = [{ filePath: 'index.html', mimeType: 'text/html', content }];
+      const ids = { artifactId: turn.id('artifact'), artifactVersionId: turn.id('artifact_version') };
+      yield { commits: { ...ids, title: 'Made', artifactKind: 'web_page', files } };
+      yield* reply('Here it is.');
+    });
+  const CORE = '/renderer/v1/pages/';
+  const cases: [what: string, inAddress: string, writes: boolean][] = [
+    ['/document', CORE, true],
+    ['/picture', 'vesk-image:', true],
+    ['<title>Packing</title><label><input type="checkbox"> Bread</label>', CORE, true],
+    ['<title>Game</title><script>onkeydown = ({ key }) => (document.title += key)</script>', CORE, false],
+    ['<title>Form</title><textarea oninput="x" style="position:fixed;inset:0"></textarea>', CORE, false],
+  ];
+  for (const [what, inAddress, writes] of cases) {
+    if (!what.startsWith('/')) made(what);
+    await page.click({ role: 'button', name: 'New chat' });
+    await say(page, what.startsWith('/') ? what : 'Make a page');
+    await wholeAnswer(page);
+    await openResult(page);
+    const shown = await application.pageAt(inAddress);
+    const place = await page.waitFor(() =>
+      document.querySelector('.Pane .ViewPlace')?.getBoundingClientRect().toJSON(),
+    );
+    await shown.waitFor(() => innerWidth > 100);
+    await electron.clickWindow({ x: place.x + place.width / 2, y: place.y + place.height / 2 });
+    await typeOn(application, ' a b');
+    const message = await page.evaluate(() => document.querySelector<HTMLTextAreaElement>('.Composer-field')!.value);
+    assert.equal(message, writes ? 'a b' : '', what);
+    const kept = await shown.evaluate(() => document.querySelector('textarea')?.value ?? document.title);
+    assert.equal(/a ?b$/.test(kept), !writes, `${what}: ${kept}`);
+    await closeView(page);
+    await until('its page goes', async () => !(await electron.pages()).some(({ url }) => url.includes(inAddress)));
+  }
 });
 
 /** Tries every way out that a page has, by itself and with the clicks of a person. */

@@ -35,7 +35,9 @@ export type MenuCommand =
   | 'goToWhatWaits'
   /** Out of the native view in the pane, to the region after or before it. */
   | 'leaveView'
-  | 'leaveViewBack';
+  | 'leaveViewBack'
+  /** The person reads in a native view: what they write next is meant for the chat. */
+  | 'writeOn';
 interface OfRun extends OfConversation {
   runId: string;
 }

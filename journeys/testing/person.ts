@@ -19,6 +19,21 @@ export async function signIn(page: Page, { email, password }: { email: string; p
   await isIn(page);
 }
 
+/** Types without looking where: whoever has the keys of the window by then gets the next one. */
+export async function typeOn({ electron }: LaunchedApplication, text: string): Promise<void> {
+  for (const letter of text) {
+    for (const { id } of await electron.pages()) {
+      const { result } = (await electron.protocol(id, 'Runtime.evaluate', { expression: 'document.hasFocus()' })) as {
+        result: { value: boolean };
+      };
+      if (!result.value) continue;
+      await electron.type(id, letter);
+      break;
+    }
+    await pause(50);
+  }
+}
+
 /** Waits until somebody can write. */
 export const isIn = (page: Page): Promise<void> => page.click({ role: 'textbox', name: 'Message' });
 

@@ -292,6 +292,7 @@ export class DesktopPreviewController {
     }
     return this.#selecting !== null || !isEnabled;
   }
+  isSelecting = (): boolean => this.#selecting !== null;
   #sendSelecting = () =>
     this.#stage.send({ type: 'select', enabled: this.#selecting !== null, zh: this.#selecting?.zh ?? false });
 

@@ -3,6 +3,7 @@
 import { latinKey } from '../../shared/latinKey.ts';
 import type { MenuCommand } from '../../window-contract/eventPayloads.ts';
 import { asks } from '../page/asks.ts';
+import { fieldInReach, focus } from '../page/chatField.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { togglePane } from '../page/openView.ts';
 import { leaveSidebar, toggleSidebar } from '../page/sidebarPlace.ts';
@@ -87,9 +88,10 @@ const COMMANDS = {
   goToWhatWaits,
   leaveView: () => goOn(1, VIEW),
   leaveViewBack: () => goOn(-1, VIEW),
+  writeOn: () => focus(fieldInReach()),
 };
 /** These lead on from where the person is, which may be the sidebar. */
-const STAYS = new Set<MenuCommand>(['toggleSidebar', 'search', 'leaveView', 'leaveViewBack']);
+const STAYS = new Set<MenuCommand>(['toggleSidebar', 'search', 'leaveView', 'leaveViewBack', 'writeOn']);
 
 /** The last one holds a page of its own, which only the main process can give the keys to. */
 const REGIONS = ['.Sidebar', '.PageHeader, .Transcript, .EmptyChat, .PlacePage', '.Composer', '.Pane', '.ViewPlace'];

@@ -12,6 +12,7 @@ import type { WebFrameMain } from './page/frames.ts';
 import { FrameTree } from './page/frameTree.ts';
 import { NavigationHistory } from './page/history.ts';
 import { passesKey } from './page/input.ts';
+import { sentKey } from './page/keys.ts';
 import { PageCommands } from './page/pageCommands.ts';
 import type { ConsoleLevel } from './page/pageEvents.ts';
 import { type DocumentAnswer, PageLoad } from './page/pageLoad.ts';
@@ -78,6 +79,7 @@ export class WebContents extends PageCommands {
     passesKey: event => hasPerson() || passesKey(this, event),
     announceFiles: async paths => this.mainFrame.line?.announceFiles(paths),
   });
+  #sentKeys = Promise.resolve();
   #peerCalls = 'default';
   #isFocused = false;
   /** Of the application itself, over the protocol. The page tells of them like of any other. */
@@ -340,6 +342,17 @@ export class WebContents extends PageCommands {
     this.tell(session =>
       session.tell('Emulation.setDeviceMetricsOverride', { ...viewSize, deviceScaleFactor, mobile: false }),
     );
+  }
+
+  /** Keys only, for a page that has them. The application hears them like any others. */
+  sendInputEvent(input: Electron.KeyboardInputEvent) {
+    const event = sentKey(input);
+    const send = async () => {
+      const session = await this.opened;
+      await this.place.typedInto(session);
+      if (event.type === 'char' || hasPerson() || passesKey(this, event)) session.tell('Input.dispatchKeyEvent', event);
+    };
+    this.#sentKeys = this.#sentKeys.then(send).catch(() => {});
   }
 
   /** Pages here never slow down for being out of sight. */

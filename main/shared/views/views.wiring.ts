@@ -5,6 +5,7 @@ import { createSandboxedChildView } from '../platform/sandboxPolicy.ts';
 import { mainWindow } from '../processWide.wiring.ts';
 import { keysOf } from '../window/windowKeys.ts';
 import { hardenPartition, type UntrustedPartition } from './hardenedPartition.ts';
+import { followReading } from './onlyRead.ts';
 import { createPlacedViews } from './placedViews.ts';
 import { viewHostOf } from './viewHost.ts';
 import { type PageRules, watchPage } from './watchedPage.ts';
@@ -51,4 +52,16 @@ export const createView = (preferences: Electron.WebPreferences, label: string):
 export function openView(preferences: Electron.WebPreferences, label: string, rules: PageRules) {
   const view = createView(preferences, label);
   return { view, page: watchPage(view.webContents, rules, { isPackaged: app.isPackaged }) };
+}
+
+/** For what is made to be looked at. `isUsed`: the person does something else there right now. */
+export function openReadView(
+  preferences: Electron.WebPreferences,
+  label: string,
+  rules: PageRules,
+  isUsed?: () => boolean,
+) {
+  const opened = openView(preferences, label, rules);
+  followReading(opened.page.page, isUsed);
+  return opened;
 }

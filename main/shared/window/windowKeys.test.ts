@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import { TestClock } from '../../../shared/testClock.ts';
-import { createWindowKeys } from './windowKeys.ts';
+import { createWindowKeys, onlyRead } from './windowKeys.ts';
 
 /** A window whose platform gives the keys to its own page each time that it comes to the front. */
 function setUp() {
@@ -17,7 +17,12 @@ function setUp() {
     });
     return one;
   };
-  const own = page('page');
+  const sent: string[] = [];
+  const own = Object.assign(page('page'), {
+    sendInputEvent: ({ type, keyCode, modifiers = [] }: Electron.KeyboardInputEvent) =>
+      void sent.push([holder, type, ...modifiers, keyCode].join(' ')),
+    paste: () => void sent.push('paste'),
+  });
   const [terminal, site] = [page('terminal'), page('site')];
   let isActive = true;
   const window = Object.assign(new EventEmitter(), { webContents: own, isFocused: () => isActive });
@@ -31,6 +36,7 @@ function setUp() {
     terminal: terminal as typeof terminal & Electron.WebContents,
     site: site as typeof site & Electron.WebContents,
     holder: () => holder,
+    sent,
     leave() {
       isActive = false;
       window.emit('blur');
@@ -145,4 +151,51 @@ test('a view that something has covered gets the keys again, unless the person w
   keys.hides(terminal, true);
   keys.shows(terminal);
   assert.equal(holder(), 'site');
+});
+
+test('what is written over a page that is only read goes to the window’s own page, and nothing else does', async () => {
+  const { keys, site, terminal, holder, sent } = setUp();
+  let isReading = 0;
+  keys.whenReading(() => isReading++);
+  const held = { control: false, alt: false, meta: false };
+  async function press(page: typeof site, key: string, more: Partial<Electron.Input> = {}) {
+    let isKept = false;
+    const event = { preventDefault: () => void (isKept = true) };
+    page.emit('before-input-event', event as never, { type: 'keyDown', key, ...held, ...more } as never);
+    if (isKept) assert.equal(holder(), 'site', 'the system’s own letter is still to come');
+    await new Promise(setImmediate);
+    return { isKept, sent: sent.splice(0), holder: holder() };
+  }
+  const letter = (key: string) => [`page keyDown ${key}`, `page char ${key}`];
+  const cases: [key: string, more: Partial<Electron.Input>, sent: string[]][] = [
+    ['m', {}, letter('m')],
+    ['Ж', { code: 'Semicolon' }, letter('Ж')],
+    ['?', { shift: true }, letter('?')],
+    ['v', { control: true }, ['page keyDown control V']],
+    ['м', { meta: true, code: 'KeyV' }, ['page keyDown meta V', 'paste']],
+    ...[' ', 'Enter', 'ArrowDown', 'End', 'Tab', 'Backspace'].map(key => [key, {}, []] as never),
+    ['c', { control: true }, []],
+    ['a', { meta: true }, []],
+    ['m', { alt: true }, []],
+    ['m', { type: 'keyUp' }, []],
+  ];
+  site.focus();
+  assert.deepEqual(await press(site, 'm'), { isKept: false, sent: [], holder: 'site' }, 'it may have a field');
+  let isUsed = false;
+  onlyRead.set(site, () => !isUsed);
+  for (const [key, more, expected] of cases) {
+    site.focus();
+    const isKept = expected.length > 0;
+    const wanted = { isKept, sent: expected, holder: isKept ? 'page' : 'site' };
+    assert.deepEqual(await press(site, key, more), wanted, `${key} ${JSON.stringify(more)}`);
+  }
+  assert.equal(isReading, cases.length);
+  site.focus();
+  assert.deepEqual(await press(site, 'Process'), { isKept: false, sent: [], holder: 'page' }, 'an input method');
+
+  terminal.focus();
+  assert.deepEqual(await press(site, 'm'), { isKept: false, sent: [], holder: 'terminal' }, 'the assistant’s key');
+  site.focus();
+  isUsed = true;
+  assert.deepEqual(await press(site, 'm'), { isKept: false, sent: [], holder: 'site' });
 });

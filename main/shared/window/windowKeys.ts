@@ -5,11 +5,12 @@
  */
 import type { WebContents } from 'electron';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
+import { latinKey } from '../../../shared/latinKey.ts';
 
 type Page = Pick<WebContents, 'on' | 'focus' | 'isDestroyed'>;
 
 export interface KeysWindow {
-  readonly webContents: Page;
+  readonly webContents: Page & Pick<WebContents, 'sendInputEvent' | 'paste'>;
   isFocused(): boolean;
   on(event: 'focus' | 'blur', listener: () => void): unknown;
 }
@@ -19,6 +20,10 @@ export type WindowKeys = ReturnType<typeof createWindowKeys>;
 /** A dialog that the person asked for from within a view lies over it by then. */
 const OPENS_WITHIN_MS = 1000;
 
+/** Pages in which there may be nothing to write: whether it is so right now. What is typed there is meant for the chat. */
+export const onlyRead = new WeakMap<object, () => boolean>();
+const isRead = (page: object) => onlyRead.get(page)?.() === true;
+
 const known = new WeakMap<KeysWindow, WindowKeys>();
 
 /** The same object for the same window. Ask for it as soon as there is a window, or it misses what came before. */
@@ -27,6 +32,12 @@ export function keysOf(window: KeysWindow): WindowKeys {
   if (!keys) known.set(window, (keys = createWindowKeys(window)));
   return keys;
 }
+
+/** What writes, and pasting. All else reads on there, or copies. */
+const isWriting = (input: Electron.Input) => {
+  const { key, control, alt, meta } = input;
+  return [...key].length === 1 && key !== ' ' && !alt && (!(control || meta) || latinKey(input) === 'v');
+};
 
 export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> = systemClock) {
   const own = window.webContents;
@@ -41,12 +52,24 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
   let asked: { from: Page | null; at: number } = { from: null, at: 0 };
   let isLeaving = false;
   let onLeave = (_isBack: boolean) => {};
+  let onRead = () => {};
 
   const give = (page: Page) => void (page.isDestroyed() || page.focus());
   /** Behind other programs a page that gets the keys would bring the whole window to the front: it waits for the person. */
   function goOn(page: Page) {
     if (window.isFocused()) give(page);
     else left = page;
+  }
+
+  /** The same key once more, for the window's own page. */
+  function typeOn({ key, control, meta }: Electron.Input) {
+    if (own.isDestroyed()) return;
+    give(own);
+    if (control || meta) {
+      own.sendInputEvent({ type: 'keyDown', keyCode: 'V', modifiers: [control ? 'control' : 'meta'] });
+      // With this key the menu pastes, and no page.
+      if (meta) own.paste();
+    } else for (const type of ['keyDown', 'char'] as const) own.sendInputEvent({ type, keyCode: key });
   }
 
   own.on('focus', () => void (holder = null));
@@ -74,13 +97,24 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
         page.on('focus', () => {
           holder = page;
           covered = null;
+          if (isRead(page)) onRead();
         });
-        page.on('before-input-event', (event, { type, key, shift, control, alt, meta }) => {
+        page.on('before-input-event', (event, input) => {
+          const { type, key, shift, control, alt, meta } = input;
           // The assistant presses keys in pages where the person is not.
-          if (holder !== page || type !== 'keyDown' || key !== 'F6' || control || alt || meta) return;
-          event.preventDefault();
-          give(own);
-          onLeave(shift);
+          if (holder !== page || type !== 'keyDown') return;
+          if (key === 'F6' && !control && !alt && !meta) {
+            event.preventDefault();
+            give(own);
+            onLeave(shift);
+          } else if (key === 'Process' && isRead(page)) {
+            // An input method writes where the keys are by then.
+            give(own);
+          } else if (isWriting(input) && isRead(page)) {
+            event.preventDefault();
+            // The system's own letter comes right after the key. It would follow the keys, and stand there twice.
+            setImmediate(typeOn, input);
+          }
         });
       }
       if (covered?.page !== page) return;
@@ -104,6 +138,10 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
     /** The only way out of a view without a mouse: its Tab never ends. `isBack`: to what lies before it. */
     whenLeft(listener: (isBack: boolean) => void) {
       onLeave = listener;
+    },
+    /** They are in a view that is only read: what they write next is meant for the chat. */
+    whenReading(listener: () => void) {
+      onRead = listener;
     },
     /** They write in a view right now, of which the window's own page hears nothing. */
     isInView: () => holder !== null && window.isFocused(),

@@ -28,8 +28,10 @@ const rendererRoutes = routes('gateway', {
 });
 
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data: https:; sandbox allow-scripts";
+/** Scripts run only in a document that has some. */
+const policyOf = (text: string) => (/<script\b/i.test(text) ? `${POLICY}; script-src 'unsafe-inline'` : POLICY);
 const html = (text: string) =>
-  new Reply(200, text, { 'content-type': 'text/html; charset=utf-8', 'content-security-policy': POLICY });
+  new Reply(200, text, { 'content-type': 'text/html; charset=utf-8', 'content-security-policy': policyOf(text) });
 
 export function rendererHandlers({ accounts, artifacts, devices, runs, clock }: Core) {
   const grants = new Map<string, { deviceId: string; html: string; expiresAt: number }>();

@@ -54,6 +54,8 @@ export async function typeText(contents: WebContents, text: string) {
     // An input method writes past the keys that wait.
     await Promise.all(typed);
     typed = [];
+    // The application hears no more of it.
+    passesKey(contents, { type: 'keyDown', key: 'Process' });
     await answered(contents, session => session.send('Input.insertText', stroke));
   }
   await Promise.all(typed);

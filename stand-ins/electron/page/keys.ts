@@ -96,6 +96,21 @@ function keyEvents(found: Key, isDown: boolean, held: ReadonlySet<Modifier>) {
   return { input, event };
 }
 
+/** A key that the application itself sends. As there, one that an English keyboard lacks has no name. */
+export function sentKey({ type, keyCode, modifiers = [] }: Electron.KeyboardInputEvent): KeyEvent {
+  const held = (Object.keys(MODIFIERS) as Modifier[]).filter(name => modifiers.some(one => one === name.toLowerCase()));
+  const bits = held.reduce((sum, name) => sum | MODIFIERS[name], 0);
+  if (type === 'char') return { type, text: keyCode, modifiers: bits };
+  const found = findKey(keyCode);
+  return {
+    type: type === 'keyUp' ? 'keyUp' : 'rawKeyDown',
+    key: found?.key ?? 'Unidentified',
+    code: found?.code ?? '',
+    windowsVirtualKeyCode: found?.keyCode ?? 0,
+    modifiers: bits,
+  };
+}
+
 /** What a hand does for `Enter`, `a` or `Control+Shift+K`, in its order. */
 export function turnsOf(keys: string): ReturnType<typeof keyEvents>[] {
   const [, modifiers = '', key = ''] = /^((?:(?:Alt|Control|Meta|Shift)\+)*)(.+)$/s.exec(keys) ?? [];

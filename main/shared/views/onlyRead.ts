@@ -1,0 +1,71 @@
+/**
+ * Whether a page is only read: it has no field, and no script can run there that would bring one or listen to the keys. The
+ * engine is asked, since neither an address nor the kind of a result tells.
+ */
+import type { Protocol } from 'devtools-protocol';
+import type { WebContents } from 'electron';
+import { Latest } from '../../../shared/latest.ts';
+import { onlyRead } from '../window/windowKeys.ts';
+import { CDP_VERSION } from './keepDrawn.ts';
+
+const WRITTEN_IN = [
+  'textarea',
+  'select',
+  'input[not(@type="checkbox")]',
+  '@contenteditable',
+  'iframe',
+  'object',
+  'embed',
+];
+const FIELDS = WRITTEN_IN.map(one => `//${one}`).join('|');
+
+/** Neither as an element nor as an attribute. */
+export function bansScripts(policy: string): boolean {
+  const sources = new Map(
+    policy.split(';').map(directive => {
+      const [name = '', ...its] = directive.trim().split(/\s+/);
+      return [name, its.join(' ')];
+    }),
+  );
+  const common = sources.get('script-src') ?? sources.get('default-src');
+  return ['elem', 'attr'].every(kind => (sources.get(`script-src-${kind}`) ?? common) === "'none'");
+}
+
+async function isOnlyRead({ debugger: protocol }: Pick<WebContents, 'debugger'>): Promise<boolean> {
+  if (protocol.isAttached()) return false;
+  try {
+    protocol.attach(CDP_VERSION);
+    const ask = async <Answer>(method: string, params?: Record<string, unknown>) =>
+      (await protocol.sendCommand(method, params)) as Answer;
+    const { frameTree } = await ask<Protocol.Page.GetFrameTreeResponse>('Page.getFrameTree');
+    const { status } = await ask<Protocol.Network.GetSecurityIsolationStatusResponse>(
+      'Network.getSecurityIsolationStatus',
+      { frameId: frameTree.frame.id },
+    );
+    if (!status.csp?.some(one => one.isEnforced && bansScripts(one.effectiveDirectives))) return false;
+    await ask('DOM.enable');
+    const fields = await ask<Protocol.DOM.PerformSearchResponse>('DOM.performSearch', { query: FIELDS });
+    return fields.resultCount === 0;
+  } catch {
+    // It has gone, or somebody else looks into it.
+    return false;
+  } finally {
+    if (protocol.isAttached()) protocol.detach();
+  }
+}
+
+/** From now on letters typed there are meant for the chat, as long as the page is only read and not used for anything else. */
+export function followReading(page: WebContents, isUsed = () => false): void {
+  const looks = new Latest();
+  let isRead = false;
+  page.on('did-navigate', () => {
+    looks.end();
+    isRead = false;
+  });
+  page.on('did-finish-load', async () => {
+    const look = looks.next();
+    const answer = await isOnlyRead(page);
+    if (look.current) isRead = answer;
+  });
+  onlyRead.set(page, () => isRead && !isUsed());
+}
