@@ -5,7 +5,7 @@ import { PointerIcon } from '../design/icons.tsx';
 import { frameWords } from '../words/frame.ts';
 import { useLanguage, useText, useWords } from '../words/useWords.ts';
 import './HandLine.css';
-import { goToAnswer } from './chatField.ts';
+import { goToAnswer, leaveTerminal } from './chatField.ts';
 import { coreQuote } from './saidByCore.ts';
 import type { Hand } from './slots.ts';
 
@@ -20,7 +20,7 @@ export function HandLine({ hand: { who, says, doing, isSecret, takeOver, handBac
   useEffect(() => {
     if (!isSecret) return;
     goToAnswer(true);
-    return () => goToAnswer();
+    return leaveTerminal;
   }, [isSecret]);
   return (
     <section

@@ -4,13 +4,17 @@
  */
 import { latinKey } from '../../shared/latinKey.ts';
 import { OVER } from '../design/openerNow.ts';
-import { api, ask } from '../state/bridge.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { WRITES_BLANKS } from './strayPresses.ts';
 
 const RESTS_MS = 500;
 /** Whoever insists on the message, such as to ask back, may look for words. */
 const THINKS_MS = 5_000;
+/** To a terminal, where Enter sends, and from where something is looked for: whoever has seen what is asked takes longer. */
+const SURELY_RESTS_MS = 1_000;
+/** A new password is asked for twice. */
+const ASKS_AGAIN_MS = 300;
 /** A press that comes sooner is the rest of the last one. */
 const PRESSES_MS = 500;
 /** Whoever types into a card that goes has seen it by then. */
@@ -54,6 +58,9 @@ let pressedAt = -NEVER;
 let chosenAt: number | null = null;
 /** The field of a card that has the caret. */
 let answered: EventTarget | null = null;
+/** When the last card came, and when the person last pressed anything. */
+let askedAt = -NEVER;
+let actedAt = -NEVER;
 /** When the person last did something by which that card may go: never while they type. */
 let leftAt = -NEVER;
 /** It has gone by itself: the rest is meant for nobody. */
@@ -79,20 +86,34 @@ function go() {
   focus(terminal ?? fieldInReach());
   if (terminal) void ask(api.view.enter());
 }
+/** A terminal has its answer: whoever was brought there goes on where they were. */
+export function leaveTerminal() {
+  goToAnswer();
+  setTimeout(async () => {
+    if (askingTerminal()) return;
+    const left = await ask(api.view.leave());
+    if (!isRefusal(left) && left.success && document.activeElement?.matches('.Pane')) focus(fieldInReach());
+  }, ASKS_AGAIN_MS);
+}
 
 /** `isNew`: the card has just come. Later only a secret takes the caret. */
 export function goToAnswer(isNew = false) {
   if (isVoid) return;
   if (isNew) {
     [chosenAt, pressedAt] = [null, -NEVER];
+    askedAt = performance.now();
   }
   if (besideSecret.get().isTold && !asksForSecret()) besideSecret.set({ isTold: false });
   const isDue = asksForSecret() || (chosenAt === null && (isNew || dueAt < NEVER));
   goAt(isDue ? restedAt() : NEVER);
 }
 function restedAt(): number {
-  if (chosenAt !== null) return Math.max(keyAt, chosenAt) + THINKS_MS;
-  return pressedAt > keyAt ? pressedAt : keyAt + RESTS_MS;
+  if (chosenAt !== null) {
+    const hasWritten = keyAt > chosenAt && isOther(document.activeElement);
+    return hasWritten ? keyAt + SURELY_RESTS_MS : Math.max(keyAt, chosenAt) + THINKS_MS;
+  }
+  if (pressedAt > keyAt) return pressedAt;
+  return keyAt + (!isSecret(chatField()) && askingTerminal() ? SURELY_RESTS_MS : RESTS_MS);
 }
 
 export const isTypedIntoVoid = () => isVoid;
@@ -119,6 +140,7 @@ function isMeant(at: number): boolean {
 export const followTyping = {
   pointerdown({ target, timeStamp }: PointerEvent) {
     isVoid = false;
+    actedAt = timeStamp;
     leftAt = target instanceof Element && target.closest('.Ask-count, .Ask-actions') ? NEVER : timeStamp;
     const isAtMessage = target === messageField();
     chosenAt = isOther(target) || (isAtMessage && isMeant(timeStamp)) ? timeStamp : null;
@@ -150,6 +172,7 @@ export const followTyping = {
     const isLeaving = key === 'Escape';
     if (!isLeaving && (target === messageField() || isOther(target))) keyAt = timeStamp;
     pressedAt = -NEVER;
+    actedAt = timeStamp;
     const isCommand = (ctrlKey || metaKey) && !altKey && key.length === 1 && latinKey(event) !== 'v';
     leftAt = isLeaving ? NEVER : isCommand ? timeStamp : -NEVER;
     if (isCommand) isVoid = false;
@@ -163,7 +186,8 @@ export const followTyping = {
   focus({ target, timeStamp }: FocusEvent) {
     leaveVoid();
     answered = target instanceof Element && target.matches('.Ask form input') ? target : null;
-    if (isOther(target)) chosenAt = timeStamp;
+    // One that was asked for before the card came takes the focus as late as it likes.
+    if (isOther(target)) chosenAt = actedAt > askedAt ? timeStamp : null;
     else if (target !== messageField()) chosenAt = null;
     goToAnswer();
   },

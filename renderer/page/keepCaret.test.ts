@@ -518,11 +518,20 @@ const CASES: Readonly<Record<string, Case>> = {
       await goesTo(page, SECRET);
     },
   },
-  'it was given, and the card takes its time to go': {
+  'it was written in the message first, then given, and the card takes its time to go': {
     message: 'thanks a lot',
     async run(page) {
       await serversAsk(page, 'a');
+      await hasFocus(page, SECRET);
+      await insistOnMessage(page);
+      await page.type(`${PASSWORD}\n`);
+      await page.waitForText('A password goes where it is asked for');
+      await rest();
+      await page.click('[data-conversation="c1"]');
+      await rest(1_500);
+      await page.click('[data-conversation="c0"]');
       await goesTo(page, SECRET);
+      assert.doesNotMatch(await page.evaluate(() => JSON.stringify(fake.asked)), /~/);
       await page.evaluate(() => {
         fake.answers['localRunner:provideSshSecret'] = () => new Promise(() => {});
       });

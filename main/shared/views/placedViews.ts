@@ -8,8 +8,11 @@ export interface PlacedView {
   place(placement: ViewPlacement): Promise<ViewPlacedAnswer>;
 }
 
-/** The views that pages keep a place for, by the id under which their subject opened them. `enter` gives the keys to one. */
-export function createPlacedViews(enter: () => boolean) {
+/**
+ * The views that pages keep a place for, by the id under which their subject opened them. `enter` gives the keys to one, and `leave`
+ * takes them back.
+ */
+export function createPlacedViews({ enter, leave }: Record<'enter' | 'leave', () => boolean>) {
   const views = new Map<string, PlacedView>();
   return {
     /** Answers what takes it back. A newer view of the same id replaces the older one. */
@@ -21,6 +24,7 @@ export function createPlacedViews(enter: () => boolean) {
       'view:place': async (_event: unknown, id: string, placement: ViewPlacement): Promise<ViewPlacedAnswer> =>
         (await views.get(id)?.place(placement)) ?? { success: false },
       'view:enter': () => ({ success: enter() }),
+      'view:leave': () => ({ success: leave() }),
     },
   };
 }

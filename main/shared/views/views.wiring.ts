@@ -13,9 +13,15 @@ import { type PageRules, watchPage } from './watchedPage.ts';
 const log = logger.of('views');
 
 /** The views that the main window's page keeps a place for. */
-export const placedViews = createPlacedViews(() => {
-  const window = mainWindow();
-  return window !== null && keysOf(window).toView();
+export const placedViews = createPlacedViews({
+  enter() {
+    const window = mainWindow();
+    return window !== null && keysOf(window).toView();
+  },
+  leave() {
+    const window = mainWindow();
+    return window !== null && keysOf(window).fromView();
+  },
 });
 export const mainViewHost = () => viewHostOf(mainWindow());
 

@@ -105,6 +105,13 @@ test('one key leads out of a view, but only for who is in it', () => {
   assert.deepEqual([holder(), left], ['page', [true]]);
   keys.toView();
   assert.equal(holder(), 'site', 'the one that came last');
+  assert.equal(keys.fromView(), true);
+  assert.equal(holder(), 'page');
+  assert.equal(keys.fromView(), false);
+  keys.toView();
+  site.emit('input-event', {} as never, { type: 'mouseDown' } as never);
+  assert.equal(keys.fromView(), false);
+  assert.equal(holder(), 'site', 'whoever has pressed something there writes on there');
   keys.hides(site);
   keys.hides(terminal);
   assert.equal(keys.toView(), false);

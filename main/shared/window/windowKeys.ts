@@ -50,6 +50,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
   /** Gets them again when what lies over it has gone. What they asked for leads on, unless they leave it by Escape. */
   let covered: { page: Page; isAsked: boolean } | null = null;
   let asked: { from: Page | null; at: number } = { from: null, at: 0 };
+  /** They were brought into it, and have not pressed anything there. */
+  let entered: Page | null = null;
   let isLeaving = false;
   let onLeave = (_isBack: boolean) => {};
   let onRead = () => {};
@@ -99,6 +101,9 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
           covered = null;
           if (isRead(page)) onRead();
         });
+        page.on('input-event', (_event, { type }) => {
+          if (type === 'mouseDown' && entered === page) entered = null;
+        });
         page.on('before-input-event', (event, input) => {
           const { type, key, shift, control, alt, meta } = input;
           // The assistant presses keys in pages where the person is not.
@@ -147,9 +152,16 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
     isInView: () => holder !== null && window.isFocused(),
     /** Into the view that can be seen. False where there is none. */
     toView(): boolean {
-      const page = [...shown].at(-1);
-      if (page) goOn(page);
-      return page !== undefined;
+      entered = [...shown].at(-1) ?? null;
+      if (entered) goOn(entered);
+      return entered !== null;
+    },
+    /** Back from there, unless they have made it their own. False where they write elsewhere. */
+    fromView(): boolean {
+      const isThere = entered !== null && (holder === entered || left === entered);
+      entered = null;
+      if (isThere) goOn(own);
+      return isThere;
     },
     /** The person goes on writing here, or will once they are back in the window. */
     goOn,

@@ -13,6 +13,7 @@ import type { Ask } from '../../page/slots.ts';
 import { useAskFacts } from '../../page/useAskFacts.tsx';
 import { useStore } from '../../state/createStore.ts';
 import './Asks.css';
+import { outbox } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 
 export interface AsksProps {
@@ -71,6 +72,16 @@ export function Asks({ conversationId, field }: AsksProps) {
   );
 }
 
+const TELLING_CHARS = 6;
+/** Whoever first took the message for where it goes leaves it there, and would send it with their next words. */
+function takeSecretOut(chat: string) {
+  const given = document.querySelector<HTMLInputElement>('.Ask [data-secret="hidden"]')?.value;
+  const text = outbox.textOf(chat);
+  // A short one may stand in any word.
+  const isThere = given && (text === given || (given.length >= TELLING_CHARS && text.includes(given)));
+  if (isThere) outbox.write(chat, text.replaceAll(given, ''));
+}
+
 interface AskCardProps extends Pick<AsksProps, 'field'> {
   ask: Ask;
   children: ReactNode;
@@ -89,9 +100,11 @@ function AskCard({ ask, field, children }: AskCardProps) {
     return () => goToAnswer();
   }, [isShown]);
   useEffect(() => {
+    if (!isDecided) return;
+    if (ask.chat !== null) takeSecretOut(ask.chat);
     // Whoever has answered it writes on in the message, also while the card still stands there.
-    if (isDecided && document.activeElement?.closest('.Ask')) focus(fieldInReach());
-  }, [isDecided]);
+    if (document.activeElement?.closest('.Ask')) focus(fieldInReach());
+  }, [isDecided, ask.chat]);
   return (
     <section
       className="Ask"

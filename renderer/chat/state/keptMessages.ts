@@ -16,8 +16,8 @@ export interface Beside {
   filesIn(bags: readonly string[]): readonly DraftFile[];
   /** What the person has chosen there and Core does not know yet. */
   modeOf?(place: string): string | null;
-  /** What is written there now may be a password, which is never kept. */
-  isWithheld?: ((place: string) => boolean) | undefined;
+  /** What is written there now may be a password, which is never kept. `before`: it was so when it was last looked at. */
+  isWithheld?: ((place: string, before: boolean) => boolean) | undefined;
 }
 
 /** What waits is in the field again when the page is loaded anew, and doesn't go out by itself. */
@@ -73,18 +73,19 @@ export function createKeeping({ api, messages, beside, clock }: KeepingOptions) 
   /** What is known of the files of each message, as text. */
   let files: ReadonlyMap<string, string> = new Map();
   let cancel: Cancel | null = null;
+  let withheld: ReadonlySet<string> = new Set();
 
   /** At once what would be kept soon. */
   function flush() {
     cancel?.();
     cancel = null;
-    const withheld = [...changed].filter(place => beside.isWithheld?.(place));
+    withheld = new Set([...changed].filter(place => beside.isWithheld?.(place, withheld.has(place))));
     for (const place of withheld) changed.delete(place);
     if (account !== null) {
       for (const place of changed) void ask(api.chat.keepDraft(account, draftOf(messages(), place, beside)));
     }
     changed.clear();
-    if (withheld.length === 0) return;
+    if (withheld.size === 0) return;
     for (const place of withheld) changed.add(place);
     cancel = clock.after(WITHHELD_MS, flush);
   }

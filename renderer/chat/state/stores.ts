@@ -113,9 +113,10 @@ export const outbox = createOutbox({
   lookUp: conversations.lookUp,
   isGone,
   modes: permissionModes,
-  isWithheld(place) {
+  isWithheld(place, before) {
     const { route: now } = route.get();
-    return now.page === 'chat' && (now.conversationId ?? NEW_CHAT) === place && asksForSecret();
+    const isOpen = now.page === 'chat' && (now.conversationId ?? NEW_CHAT) === place;
+    return isOpen ? asksForSecret() : before;
   },
   onMoved(from, to) {
     panes.move(from, to);

@@ -181,7 +181,8 @@ function Secret({ question: { request, secret } }: { question: Question }) {
   const secrets: Partial<Record<string, string>> = useWords(secretWords);
   const { prompt = null, echo = false } = ssh ?? vpn ?? {};
   const kind = ssh?.secretKind ?? vpn?.takeover ?? 'password';
-  const Field = echo || kind === 'username' ? TextField : PasswordField;
+  const isShown = echo || kind === 'username';
+  const Field = isShown ? TextField : PasswordField;
   const [isEntered, setEntered] = useState(false);
   return (
     // No key sends it: the button does.
@@ -197,7 +198,7 @@ function Secret({ question: { request, secret } }: { question: Question }) {
         error={isEntered ? t.notSentYet : null}
         value={secret}
         autoComplete="off"
-        data-secret
+        data-secret={isShown ? 'shown' : 'hidden'}
         onValue={value => approvals.change(id, { secret: value })}
       />
     </form>

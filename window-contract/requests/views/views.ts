@@ -40,4 +40,6 @@ export const viewRequests = {
   ),
   /** The person goes on in the view that can be seen, by keyboard. False where there is none. */
   'view:enter': request<[], { success: boolean }>()(),
+  /** Back to the page, where they were brought into the view and have pressed nothing there. False where it isn't so. */
+  'view:leave': request<[], { success: boolean }>()(),
 };
