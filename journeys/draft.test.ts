@@ -5,7 +5,7 @@ import { until } from '../shared/testing/until.ts';
 import { nativeImage } from '../stand-ins/electron/surfaces/nativeImage.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { LaunchedApplication } from './testing/launch.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { say, signIn, typeOn, wholeAnswer } from './testing/person.ts';
 
 /** Waits until the page in the pane has the dark green of its header. */
 async function seesHeader({ electron }: LaunchedApplication) {
@@ -39,6 +39,10 @@ test('a page comes beside the chat while it is written, and the finished one tak
   runs.play(newest(), 32);
   await application.pageAt('vesk-artifact:');
   await seesHeader(application);
+  await application.electron.clickWindow({ x: 900, y: 300 });
+  await typeOn(application, 'a b');
+  await page.waitFor(() => document.querySelector<HTMLTextAreaElement>('.Composer-field')!.value === 'a b');
+  for (const key of ['Control+a', 'Backspace']) await page.press(key);
 
   runs.pace(30);
   await wholeAnswer(page);

@@ -4,7 +4,7 @@ import { systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { applicationMenu, mainWindow, trustedIpcMain } from '../shared/processWide.wiring.ts';
-import { mainViewHost, openPartition, openReadView } from '../shared/views/views.wiring.ts';
+import { mainViewHost, openPartition, openUnfinishedView, readViews } from '../shared/views/views.wiring.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { LocalArtifactMounts } from './local/localArtifactMounts.ts';
 import { DesktopPreviewController, type DesktopPreviewOptions } from './previewController.ts';
@@ -43,7 +43,7 @@ export function openSecurePreviews({
   ...hub
 }: SecurePreviewsHub) {
   const log = logger.of('previews');
-  const platform = (label: string, isUsed = () => false) => ({
+  const platform = (label: string, openView: typeof openUnfinishedView) => ({
     ...hub,
     clock: systemClock,
     hostWindow: mainViewHost,
@@ -54,13 +54,16 @@ export function openSecurePreviews({
         ready,
         wipe,
         serve,
-        openView: (preferences: Electron.WebPreferences, rules: Parameters<typeof openReadView>[2]) =>
-          openReadView({ ...preferences, partition: row.name }, label, rules, isUsed),
+        openView: (preferences: Electron.WebPreferences, rules: Parameters<typeof openView>[2]) =>
+          openView({ ...preferences, partition: row.name }, label, rules),
       };
     },
   });
   const secure: DesktopPreviewController = new DesktopPreviewController({
-    ...platform('desktop preview view', () => secure.isSelecting()),
+    ...platform(
+      'desktop preview view',
+      readViews(() => secure.isSelecting()),
+    ),
     partition: DESKTOP_PREVIEW_PARTITION,
     local: {
       partition: LOCAL_ARTIFACT_PREVIEW_PARTITION,
@@ -74,7 +77,7 @@ export function openSecurePreviews({
     log,
   });
   const draft = new DesktopPreviewController({
-    ...platform('desktop draft view'),
+    ...platform('desktop draft view', openUnfinishedView),
     partition: DESKTOP_DRAFT_PREVIEW_PARTITION,
     local: { partition: LOCAL_ARTIFACT_DRAFT_PARTITION, mounts: new LocalArtifactMounts({ kinds: ['draft'] }) },
     buildsDrafts: true,

@@ -7,7 +7,7 @@ import type { CoreReads } from '../shared/core-requests/readBytes.ts';
 import { readCardInlineImagePolicy } from '../shared/pictures/cardInlineImages.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { mainWindow, mainWindowSandboxed, processMetrics } from '../shared/processWide.wiring.ts';
-import { mainViewHost, openPartition, openReadView } from '../shared/views/views.wiring.ts';
+import { mainViewHost, openPartition, readViews } from '../shared/views/views.wiring.ts';
 import { createTrustedIpcSender } from '../shared/window/trustedSender.ts';
 import { openArtifactPlayback } from './artifactPlayback.ts';
 import { imageHandlers } from './imageHandlers.ts';
@@ -24,6 +24,7 @@ import { createIsolatedMediaSourceOpener, type IsolatedMediaReaders } from './me
 import { processSandboxedFromMetrics, sandboxDisabledByCommandLine } from './sandboxFacts.ts';
 
 const log = logger.of('viewers');
+const openView = readViews();
 
 export interface ViewersHub {
   userToken(): string;
@@ -44,7 +45,7 @@ const platform = (label: string): IsolatedViewPlatform => ({
       ready,
       wipe,
       serve,
-      openView: (preferences, rules) => openReadView({ ...preferences, partition: row.name }, label, rules),
+      openView: (preferences, rules) => openView({ ...preferences, partition: row.name }, label, rules),
     };
   },
   processSandboxed: pid => processSandboxedFromMetrics(processMetrics(), pid),

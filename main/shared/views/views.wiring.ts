@@ -3,7 +3,7 @@ import { app, session, WebContentsView } from 'electron';
 import { logger } from '../platform/logger.ts';
 import { createSandboxedChildView } from '../platform/sandboxPolicy.ts';
 import { mainWindow } from '../processWide.wiring.ts';
-import { keysOf } from '../window/windowKeys.ts';
+import { keysOf, onlyRead } from '../window/windowKeys.ts';
 import { hardenPartition, type UntrustedPartition } from './hardenedPartition.ts';
 import { followReading } from './onlyRead.ts';
 import { createPlacedViews } from './placedViews.ts';
@@ -60,14 +60,20 @@ export function openView(preferences: Electron.WebPreferences, label: string, ru
   return { view, page: watchPage(view.webContents, rules, { isPackaged: app.isPackaged }) };
 }
 
+type OpenView = typeof openView;
+
 /** For what is made to be looked at. `isUsed`: the person does something else there right now. */
-export function openReadView(
-  preferences: Electron.WebPreferences,
-  label: string,
-  rules: PageRules,
-  isUsed?: () => boolean,
-) {
-  const opened = openView(preferences, label, rules);
-  followReading(opened.page.page, isUsed);
+export const readViews =
+  (isUsed?: () => boolean): OpenView =>
+  (...asked) => {
+    const opened = openView(...asked);
+    followReading(opened.page.page, isUsed);
+    return opened;
+  };
+
+/** For a page that is still being written: whatever it will be, what is typed there would go with it. */
+export const openUnfinishedView: OpenView = (...asked) => {
+  const opened = openView(...asked);
+  onlyRead.set(opened.page.page, () => true);
   return opened;
-}
+};
