@@ -32,25 +32,26 @@ export function bansScripts(policy: string): boolean {
 }
 
 async function isOnlyRead({ debugger: protocol }: Pick<WebContents, 'debugger'>): Promise<boolean> {
-  if (protocol.isAttached()) return false;
+  const ask = async <Answer>(method: string, params?: Record<string, unknown>) =>
+    (await protocol.sendCommand(method, params)) as Answer;
   try {
     protocol.attach(CDP_VERSION);
-    const ask = async <Answer>(method: string, params?: Record<string, unknown>) =>
-      (await protocol.sendCommand(method, params)) as Answer;
-    const { frameTree } = await ask<Protocol.Page.GetFrameTreeResponse>('Page.getFrameTree');
-    const { status } = await ask<Protocol.Network.GetSecurityIsolationStatusResponse>(
-      'Network.getSecurityIsolationStatus',
-      { frameId: frameTree.frame.id },
-    );
-    if (!status.csp?.some(one => one.isEnforced && bansScripts(one.effectiveDirectives))) return false;
-    await ask('DOM.enable');
-    const fields = await ask<Protocol.DOM.PerformSearchResponse>('DOM.performSearch', { query: FIELDS });
-    return fields.resultCount === 0;
+    try {
+      const { frameTree } = await ask<Protocol.Page.GetFrameTreeResponse>('Page.getFrameTree');
+      const { status } = await ask<Protocol.Network.GetSecurityIsolationStatusResponse>(
+        'Network.getSecurityIsolationStatus',
+        { frameId: frameTree.frame.id },
+      );
+      if (!status.csp?.some(one => one.isEnforced && bansScripts(one.effectiveDirectives))) return false;
+      await ask('DOM.enable');
+      const fields = await ask<Protocol.DOM.PerformSearchResponse>('DOM.performSearch', { query: FIELDS });
+      return fields.resultCount === 0;
+    } finally {
+      protocol.detach();
+    }
   } catch {
     // It has gone, or somebody else looks into it.
     return false;
-  } finally {
-    if (protocol.isAttached()) protocol.detach();
   }
 }
 
