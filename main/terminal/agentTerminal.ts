@@ -190,7 +190,8 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
     resumeTakeover(sessionId: string): { resumed: true } {
       const session = found(sessionId);
       const { takeover, bytesTotal } = session;
-      if (takeover.isLocked && !takeover.isAnswered(bytesTotal, host.asksForSecret(session))) {
+      const isAnswered = takeover.isAnswered(bytesTotal, host.asksForSecret(session)) && takeover.line.text === '';
+      if (takeover.isLocked && !isAnswered) {
         throw new LocalTerminalHostError(
           'terminal_user_takeover_required',
           'Complete authentication in the terminal before continuing.',

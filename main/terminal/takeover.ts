@@ -37,6 +37,7 @@ export class Takeover {
   readonly line = new TypedLine();
   #isLocked = false;
   #answeredAt: number | null = null;
+  #isOver = false;
   readonly #secrets = new Set<string>();
   /** Of the line that is being typed: whether it answers a question for a secret, and what had been typed before that. */
   #isAsked = false;
@@ -148,13 +149,16 @@ export class Takeover {
     }
   }
 
-  /** Whether the program has been answered, and went on. */
+  /** Whether the program has been answered, and went on. What is typed after that answers nothing, until it asks again. */
   isAnswered(bytesTotal: number, asksStill: boolean): boolean {
-    return this.line.text === '' && this.#answeredAt !== null && bytesTotal > this.#answeredAt && !asksStill;
+    const hasGoneOn = this.line.text === '' && this.#answeredAt !== null && bytesTotal > this.#answeredAt;
+    this.#isOver = !asksStill && (this.#isOver || hasGoneOn);
+    return this.#isOver;
   }
 
   release(): void {
     this.#answeredAt = null;
+    this.#isOver = false;
     this.#isLocked = false;
   }
 

@@ -184,7 +184,13 @@ test('what the person types ahead goes to the shell, and to a command of the ass
     ],
     ['sleep 1; sh ask', ['echo m$((1))ne\r'], question, ['n', '\r'], /\] n\r\n<n>\r\n# [^#]*\r\nm1ne\r\n# $/],
     ['echo quick', ['echo m$((1))ne', '\r'], null, [], /quick\r\n# [^#]*\r\nm1ne\r\n# $/],
-    ['sleep 1', ['cat\r', 'mine\r'], /mine\r\nmine\r\n$/, ['\x03'], /# cat\r\nmine\r\nmine\r\n\^C\r?\n?# $/],
+    [
+      'sleep 1',
+      ['cat\r', 'mine\r', 'too\r', '\x04', 'echo m$((1))ne\r'],
+      null,
+      [],
+      /# cat\r\nmine\r\nmine\r\ntoo\r\ntoo\r\n# [^#]*\r\nm1ne\r\n# $/,
+    ],
     ['sleep 98', ['echo lost\r'], /98\r\n$/, ['\x03'], /sleep 98\r\n\^C\r?\n?# $/],
     [`'${process.execPath}' serve.mjs`, [], /log/, ['r', '\r'], /r\r\n(?:log\r\n)*<r\r\n>\r\n# $/],
     [

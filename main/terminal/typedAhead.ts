@@ -22,6 +22,8 @@ const TAKEN_MS = 700;
 const WAITS_MS = 300;
 
 const ENDS_LINE = /[\r\n]$/;
+/** What comes after Ctrl+D is for whoever reads next, too. */
+const ENDS_INPUT = /[\r\n\x04]/;
 const GIVES_UP = /^[\x03\x1c]$/;
 const SUSPENDS = '\x1a';
 const HOME = '\x1b[H';
@@ -130,11 +132,13 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   /** One line at a time: the next may be for what this one begins. */
   function follow(session: TerminalSession, group: number | null, isCommand: boolean) {
-    const { ahead, bytesTotal: bytesBefore } = session;
-    const line = ahead.kept.findIndex(keys => /[\r\n]/.test(keys)) + 1 || ahead.kept.length;
+    const { ahead, own, bytesTotal: bytesBefore } = session;
+    const line = ahead.kept.findIndex(keys => ENDS_INPUT.test(keys)) + 1 || ahead.kept.length;
     const keys = ahead.kept.splice(0, line).join('');
     const now = clock.now();
-    session.own = { isLast: false, group, at: now, bytesBefore, shownAt: null };
+    // What their first line has begun is never the assistant's.
+    const ownGroup = ahead.isFollowing ? (own?.group ?? null) : group;
+    session.own = { isLast: false, group: ownGroup, at: now, bytesBefore, shownAt: null };
     Object.assign(ahead, { isFollowing: true, isTalking: false, keptAt: now, waitsSince: null });
     if (ahead.kept.length === 0) forget(session);
     send(session, keys, isCommand);

@@ -73,7 +73,8 @@ export async function useTerminal(
     sessionId = result['sessionId'];
     if (result['needsUserTakeover'] !== true) return String(result['outputTail'] ?? '');
     await insist('terminal.resume', { sessionId });
-    return tail(2_000);
+    // Nothing was typed: the person had to answer a question of their own first.
+    return result['bytes'] === 0 ? type(input) : tail(2_000);
   }
   async function tail(tailBytes: number): Promise<string> {
     const { result } = await ask('terminal.tail', { sessionId, tailBytes });
