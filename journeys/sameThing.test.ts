@@ -93,6 +93,7 @@ const CASES: readonly (Read | InPage)[] = [
   ['the next slide without a price', 'refuse', slide('Look inside', 'Red chair', 'For your garden'), slide('Look inside', 'Sofa', 'Soft and wide'), slide('Look inside', 'Lamp', 'Warm light')],
   ['the arrow beside slides', 'press', alone('Next slide', '99 €', 'Red chair'), alone('Next slide', '900 €', 'Sofa'), alone('Next slide', '20 €', 'Lamp')],
   ['what guests say, with their names', 'press', alone('All reviews', 'Ann', 'Very quiet'), alone('All reviews', 'Tom', 'Lovely breakfast'), alone('All reviews', 'Eva', 'We will be back')],
+  ['the next song', 'press', alone('Volume', 'Red boat', 'By Ann'), alone('Volume', 'Old sea', 'By Tom')],
   ['another account', 'refuse', alone('Go on', 'Account 12345678', 'To Ann'), alone('Go on', 'Account 87654321', 'To Ann')],
   ['another account, in groups', 'refuse', alone('Go on', 'DE12 3456 7890 1234'), alone('Go on', 'DE12 3456 7890 4321')],
   ['it has been saved', 'press', alone('Publish', 'Saving…', 'My trip'), alone('Publish', 'Saved just now', 'My trip')],
@@ -180,7 +181,7 @@ const ASKS = `
   <a href="/pay">Pay now</a> <a href="/order">Place order</a> <a href="/card">Top up</a> <button>Book now</button> <button>Order</button> <button>Send</button>
   <a href="#">Book now</a> <a href="/book" onclick="0">Book now</a> <a href="/book" data-method="post">Book now</a>
   <button>Order · €19</button> <button>Reserve – $45</button> <button>Order for US$ 24</button>
-  <button>Order · 1.234,56 €</button> <button>Order · 49 kr</button> <button>Reserve – 1 200 zł</button> <button>Book · kr. 300</button> <button>Order ¥1,200</button> <input type="text" aria-label="Send money">`;
+  <button>Order · 1.234,56 €</button> <button>Order · 49 kr</button> <button>Reserve – 1 200 zł</button> <button>Book · kr. 300</button> <button>Order ¥1,200</button> <button>Sell</button> <input type="text" aria-label="Send money">`;
 
 /** Of the page: its own functions, which its cases use, too. */
 type Tools = { got: number; show(html: string): void };

@@ -9,14 +9,14 @@ import { PRICE } from './figures.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
 /** Alone on a button it is what the button does. "Order by date", "Book list" and "Reserve price" bind nobody. */
-const ORDERS_ALONE = "(?:the )?(?:i['’]ll )?(?:order|book|reserve|bid)(?: button)?";
+const ORDERS_ALONE = "(?:the )?(?:i['’]ll )?(?:order|book|reserve|bid|sell)(?: button)?";
 const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
-  `(?:order|book|reserve|bid|rent)\\W{1,3}(?:for )?${PRICE}`,
+  `(?:order|book|reserve|bid|rent|sell)\\W{1,3}(?:for )?${PRICE}`,
   'request to book|instant book|pre-?order|(?<!to )check\\s?out',
 ].join('|');
 const ORDERS_ZH =
-  '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
+  '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|卖出|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
 /** On a button they bind; a link of these words only leads to where one may, and a field of them waits for text. */
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*${ORDERS_ALONE}\\W*$`, 'iu')],

@@ -69,6 +69,9 @@ export function makeComparing(price: string, longNumber: string) {
   );
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
+  /** These drive the player itself, whatever it plays by now. */
+  const PLAYERS =
+    /^(?:play|pause|(?:un)?mute|volume|(?:exit )?full ?screen|播放|暂停|(?:取消)?静音|音量|(?:退出)?全屏)$/iu;
   /** Texts that change first of all when something else stands there. */
   const NEAREST = 2;
   /** In a long part a little always has changed. */
@@ -141,6 +144,7 @@ export function makeComparing(price: string, longNumber: string) {
       if (then.leadsTo || now.leadsTo) return then.leadsTo === now.leadsTo;
       if (then.place.isListed) return isSameRow(then, now);
       if (!isSameName(then.called, now.called)) return false;
+      if (PLAYERS.test(then.called.join(' '))) return true;
       const all = changes(then, now);
       const changed = all.filter(({ come }) => come !== null);
       return all.slice(0, NEAREST).every(({ come }) => come === null) && changed.length <= all.length * LITTLE;
