@@ -4,7 +4,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { MOVING_PAGES, openMovingSite } from '../stand-ins/sites/moving.ts';
 import { refBeside } from './testing/browserActions.ts';
+import { setUpDesk } from './testing/desk.ts';
 import { openHands } from './testing/hands.ts';
+import { say, signIn } from './testing/person.ts';
 
 const site = await openMovingSite();
 after(() => site.close());
@@ -63,4 +65,21 @@ test('in pages that move by themselves the assistant presses what stood still, a
     }
   }
   assert.deepEqual(wrong, []);
+});
+
+test('once the person has stopped it, the assistant presses nothing more', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start({ sites: { 'moving.example.com': site.port } });
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/browse http://moving.example.com/auction');
+  const there = await application.pageAt('moving.example.com/auction');
+  const pressed = () => there.evaluate(() => (globalThis as unknown as Tools).got.length);
+  await there.waitFor(() => (globalThis as unknown as Tools).got.length > 0);
+  await page.click('.Composer-stop');
+  await page.waitFor(() => document.querySelector('.HandLine') === null);
+  const before = await pressed();
+  // It thinks for two seconds between two presses.
+  await pause(5_000);
+  assert.equal(await pressed(), before);
 });

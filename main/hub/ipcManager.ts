@@ -164,6 +164,8 @@ export class IPCManager {
     nudgeDeviceQueue: () => this.#tasks.nudgeDeviceQueue(),
     onRunStop: runId => {
       this.#desktopSteps.executor.runStopped(runId);
+      // It may take a moment until whoever works for it has heard of it.
+      this.#browser.executor.runFinished(runId);
       void this.#runner.services.cancelAgentRun(runId);
       this.#runner.services.approvals.declineFor(runId);
     },

@@ -86,6 +86,20 @@ test('a line is begun until it is run, given up or empty again', () => {
   }
 });
 
+test('what is typed before the shell has answered makes no prompt of the line before', () => {
+  const line = new TypedLine();
+  const type = (text: string) => {
+    for (const key of text) line.press(key);
+  };
+  line.begin(drawnRow('$ '));
+  type('./p 15\r');
+  line.begin(drawnRow('$ ./p 15'));
+  type('./p 16\r');
+  line.begin(drawnRow('$ '));
+  type('./p 17');
+  assert.equal(line.isOpen(drawnRow('$ ./p 17')), true);
+});
+
 test('text is accepted when it is made of pressed keys, each used once', () => {
   const cases: [presses: KeyPress[], text: string, isTyped: boolean][] = [
     [[press('l'), press('s'), press('Enter')], 'ls\r', true],

@@ -18,6 +18,8 @@ export class TypedLine {
   #isUnknown = false;
   /** What stood there when a line began. */
   readonly #prompts = new Set<string>();
+  /** The line before. The shell may not have answered its Return yet, and then it still stands there. */
+  #last = '';
 
   get text(): string {
     return this.#text;
@@ -32,7 +34,10 @@ export class TypedLine {
     this.#behind = 0;
     this.#isUnknown = false;
     const prompt = promptOf(row);
-    if (prompt !== '') this.#prompts.add(prompt);
+    const shown = row.before.trim();
+    // A long one goes on in further rows.
+    const isOld = this.#last !== '' && (shown.endsWith(this.#last) || this.#last.endsWith(shown));
+    if (prompt !== '' && !isOld) this.#prompts.add(prompt);
   }
 
   /** Keys may have gone to a program that has ended, or have taken back what others wrote: then only the prompt is left. */
@@ -56,6 +61,7 @@ export class TypedLine {
       return null;
     }
     const text = this.#text;
+    this.#last = text.trim();
     // Of a line with the cursor in its midst some shells keep the rest.
     this.#isUnknown = key === CLEAR_LINE && (this.#behind > 0 || this.#isUnknown);
     this.#text = '';

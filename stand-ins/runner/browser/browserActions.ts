@@ -32,6 +32,8 @@ export interface ActionDone {
 export interface BrowsingRun {
   runId: string;
   conversationId: string;
+  /** Whether the person has not stopped it. */
+  isWanted?(): Promise<boolean>;
 }
 
 interface Asked {
@@ -127,6 +129,7 @@ export function browsingSteps(runner: Runner, run: BrowsingRun, tellStep: TellSt
 
   /** Null when the page is another one by now: look at it before going on. */
   return async function act(tool: string, args: JsonRecord, label: string): Promise<ActionDone | null> {
+    if ((await run.isWanted?.()) === false) throw new BrowsingEnded('The user stopped it.');
     const asked = newCall();
     const tell = (status: string, browserAction?: JsonRecord) =>
       tellStep({ stepId: `tool.${tool}`, status, toolCallId: asked.toolCallId, publicTitle: label, browserAction });

@@ -197,11 +197,21 @@ export const agentRuns: Subject = runner => {
     return result;
   }
 
+  /** Core takes the work back once the run is stopped. */
+  const wantedFor = (taskId: string, lease: JsonRecord) => () =>
+    core('POST', signedDeviceRoutes.taskHeartbeat.path({ taskId }), { ...lease }).then(
+      () => true,
+      error => error.code !== DEVICE_LEASE_STALE_CODE,
+    );
+
   /** In the application's own browser: it needs no folder. */
   async function browseFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
     const [runId, conversationId, url] = [asked['runId'], asked['conversationId'], asked['browse']].map(String);
-    const run = { runId: runId!, conversationId: conversationId!, url: url!, chinese: asked['chinese'] === true };
-    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
+    const taskId = String(task['taskId']);
+    const isWanted = wantedFor(taskId, lease);
+    const chinese = asked['chinese'] === true;
+    const run = { runId: runId!, conversationId: conversationId!, url: url!, chinese, isWanted };
+    const path = signedDeviceRoutes.taskComplete.path({ taskId });
     // A test names each action, and sees what came of it.
     if (Array.isArray(asked['actions'])) {
       const ask = browserActions(runner, run);
@@ -214,6 +224,7 @@ export const agentRuns: Subject = runner => {
       return;
     }
     const reply = await whileTelling(task, lease, tellStep => browse(runner, run, tellStep));
+    if (!(await isWanted())) return;
     runner.report({ kind: 'agent.run.finished', runId: run.runId, payload: { core: { runId, state: 'completed' } } });
     await core('POST', path, { lease, evidence: { runId, reply } });
   }
@@ -223,13 +234,7 @@ export const agentRuns: Subject = runner => {
     const { runId, projectId, terminal, chinese } = asked;
     const wish = { projectId: String(projectId), command: String(terminal), chinese: chinese === true };
     const taskId = String(task['taskId']);
-    const beat = signedDeviceRoutes.taskHeartbeat.path({ taskId });
-    /** Core takes the work back once the run is stopped. */
-    const isWanted = () =>
-      core('POST', beat, { ...lease }).then(
-        () => true,
-        error => error.code !== DEVICE_LEASE_STALE_CODE,
-      );
+    const isWanted = wantedFor(taskId, lease);
     const reply = await whileTelling(task, lease, () => useTerminal(runner, { ...wish, isWanted }));
     if (!(await isWanted())) return;
     await core('POST', signedDeviceRoutes.taskComplete.path({ taskId }), { lease, evidence: { runId, reply } });
