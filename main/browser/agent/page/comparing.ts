@@ -71,7 +71,7 @@ export function makeComparing(price: string, longNumber: string) {
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
   /** These drive the player itself, whatever it plays by now. */
   const PLAYERS =
-    /^(?:play|pause|(?:un)?mute|volume|(?:exit )?full ?screen|播放|暂停|(?:取消)?静音|音量|(?:退出)?全屏)$/iu;
+    /^(?:play|pause|(?:un)?mute|volume|lyrics|(?:exit )?full ?screen|播放|暂停|(?:取消)?静音|音量|歌词|(?:退出)?全屏)$/iu;
   /** Texts that change first of all when something else stands there. */
   const NEAREST = 2;
   /** In a long part a little always has changed. */
