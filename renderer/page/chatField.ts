@@ -103,7 +103,7 @@ export function goToAnswer(isNew = false) {
     [chosenAt, pressedAt] = [null, -NEVER];
     askedAt = performance.now();
   }
-  if (besideSecret.get().isTold && !asksForSecret()) besideSecret.set({ isTold: false });
+  if (besideSecret.get().isTold && !mayBeSecret()) besideSecret.set({ isTold: false, held: '' });
   const isDue = asksForSecret() || (chosenAt === null && (isNew || dueAt < NEVER));
   goAt(isDue ? restedAt() : NEVER);
 }
@@ -126,14 +126,27 @@ function leaveVoid() {
  * Many take the message for where a password goes: while one is asked for, only who presses there once more means it, and
  * what they write then goes out by its button alone. They are told so.
  */
-export const besideSecret = createStore({ isTold: false });
-export const isBesideSecret = () => chosenAt !== null && document.activeElement === messageField() && asksForSecret();
+export const besideSecret = createStore({ isTold: false, held: '' });
+const isBesideSecret = () => chosenAt !== null && document.activeElement === messageField() && asksForSecret();
+/** What Enter didn't send then still stands there, also when nothing is asked any more. */
+const isHeldBack = () => {
+  const { held } = besideSecret.get();
+  return held !== '' && messageField()?.value.includes(held) === true;
+};
+/** What stands in the message now may be a password. */
+export const mayBeSecret = () => asksForSecret() || isHeldBack();
+/** Whether Enter must not send it. */
+export function holdsBack(): boolean {
+  if (!isBesideSecret() && !isHeldBack()) return false;
+  besideSecret.set(({ held }) => ({ isTold: true, held: isHeldBack() ? held : (messageField()?.value.trim() ?? '') }));
+  return true;
+}
 function isMeant(at: number): boolean {
   if (isBesideSecret() || !asksForSecret()) return true;
   const since = at - pressedAt;
   const isAgain = since > PRESSES_MS && since < THINKS_MS;
   pressedAt = isAgain ? -NEVER : at;
-  besideSecret.set({ isTold: true });
+  besideSecret.set(now => ({ ...now, isTold: true }));
   return isAgain;
 }
 

@@ -547,6 +547,21 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type(' lot');
     },
   },
+  'it was written in the message, and then the card is declined': {
+    message: `${PASSWORD} thanks`,
+    async run(page) {
+      await serversAsk(page, 'a');
+      await hasFocus(page, SECRET);
+      await insistOnMessage(page);
+      await page.type(`${PASSWORD}\n`);
+      await page.waitForText('A password goes where it is asked for');
+      await serversAsk(page);
+      await rest(2_500);
+      await page.type(' thanks\n', FIELD);
+      await rest(1_500);
+      assert.equal(await times(page, 'chat:send'), 0);
+    },
+  },
   'it is dropped on the message': {
     message: 'Dear all',
     secret: PASSWORD,

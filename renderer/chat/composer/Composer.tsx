@@ -17,7 +17,7 @@ import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
 import { Lines } from '../../design/Lines.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { offerFocus } from '../../design/offerFocus.ts';
-import { besideSecret, isBesideSecret, messageField } from '../../page/chatField.ts';
+import { besideSecret, holdsBack, messageField } from '../../page/chatField.ts';
 import { newChats } from '../../page/newChat.ts';
 import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
@@ -130,9 +130,7 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
     if (!sendsMessage({ key, shiftKey, altKey, keyCode, isComposing: nativeEvent.isComposing })) return;
     event.preventDefault();
     // Held down, it was meant for what came before.
-    if (event.repeat) return;
-    if (isBesideSecret()) besideSecret.set({ isTold: true });
-    else send();
+    if (!event.repeat && !holdsBack()) send();
   }
 
   return (

@@ -4,7 +4,7 @@ import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { asks, ongoingWork } from '../../page/asks.ts';
 import { losesOnReload } from '../../page/busy.ts';
-import { asksForSecret } from '../../page/chatField.ts';
+import { mayBeSecret } from '../../page/chatField.ts';
 import { firstWords, noteFirstWords } from '../../page/firstWords.ts';
 import { newChats } from '../../page/newChat.ts';
 import { nextIntents } from '../../page/nextIntent.ts';
@@ -116,7 +116,7 @@ export const outbox = createOutbox({
   isWithheld(place, before) {
     const { route: now } = route.get();
     const isOpen = now.page === 'chat' && (now.conversationId ?? NEW_CHAT) === place;
-    return isOpen ? asksForSecret() : before;
+    return isOpen ? mayBeSecret() : before;
   },
   onMoved(from, to) {
     panes.move(from, to);
