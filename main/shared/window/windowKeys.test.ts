@@ -92,7 +92,7 @@ test('who comes back to the window goes on writing where they were', () => {
 });
 
 test('one key leads out of a view, but only for who is in it', () => {
-  const { keys, terminal, site, holder } = setUp();
+  const { keys, own, terminal, site, holder } = setUp();
   const left: boolean[] = [];
   keys.whenLeft(isBack => left.push(isBack));
   const press = (page: typeof site, shift = false) =>
@@ -107,7 +107,11 @@ test('one key leads out of a view, but only for who is in it', () => {
   assert.equal(holder(), 'site', 'the one that came last');
   assert.equal(keys.fromView(), true);
   assert.equal(holder(), 'page');
+  site.focus();
+  keys.toView();
   assert.equal(keys.fromView(), false);
+  assert.equal(holder(), 'site', 'whoever wrote there before writes on there');
+  own.focus();
   keys.toView();
   site.emit('input-event', {} as never, { type: 'mouseDown' } as never);
   assert.equal(keys.fromView(), false);

@@ -152,9 +152,11 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
     isInView: () => holder !== null && window.isFocused(),
     /** Into the view that can be seen. False where there is none. */
     toView(): boolean {
-      entered = [...shown].at(-1) ?? null;
-      if (entered) goOn(entered);
-      return entered !== null;
+      const page = [...shown].at(-1);
+      // Who writes there already was brought by nobody.
+      entered = page === undefined || page === holder ? null : page;
+      if (page) goOn(page);
+      return page !== undefined;
     },
     /** Back from there, unless they have made it their own. False where they write elsewhere. */
     fromView(): boolean {
