@@ -81,7 +81,8 @@ test('who is in a hurry on a slow line finds every word where it belongs, once, 
   }
 
   // A name and a decision are what they were made, though the person goes on at once.
-  await page.click(button('Packing for the coast'), { count: 2 });
+  await page.click(button('Packing for the coast'));
+  await page.press('F2');
   await page.type('Packing');
   await page.press('Enter');
   await page.click(button('New chat'));
