@@ -47,6 +47,7 @@ const WAYS: Readonly<Record<string, readonly Way[]>> = {
     ['.ConversationRow-more', item('Title', 'textbox'), { key: 'Enter' }],
     [{ menu: '[data-conversation="c1"]' }, item('Title', 'textbox'), { key: 'Enter' }],
     [{ menu: '[data-shown] .Reply-actions button' }],
+    [{ menu: '.PageHeader-title' }],
   ],
 };
 

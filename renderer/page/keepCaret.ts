@@ -109,6 +109,19 @@ export function keepCaret(page: Document): void {
     const isUsed = isWriting(activeElement) || isSelected() || (over && !over.contains(caret));
     if (!isUsed) focus(caret);
   };
+  /** Who has pressed text, and selected nothing, writes next: an input method needs the field before the first key. */
+  function leaveText(pressed: Element) {
+    const isBeside = afterText === messageField() && pressed.closest('.Pane') !== null;
+    if (!afterText || pressed.closest(APART) || (pressed.closest('.Pane') && !isBeside)) return;
+    // What was selected is let go after this.
+    setTimeout(() => {
+      if (!isAtText()) return;
+      if (isBeside) beside = scrollerOf(pressed);
+      const selection = getSelection();
+      pressedText = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
+      focus(afterText);
+    });
+  }
   const listen = (listeners: object) => {
     for (const [type, listener] of Object.entries(listeners)) page.addEventListener(type, listener, true);
   };
@@ -140,20 +153,13 @@ export function keepCaret(page: Document): void {
     },
     pointerup: goBack,
     // The system's menu may take the end of the press.
-    contextmenu: goBack,
+    contextmenu({ target }: PointerEvent) {
+      goBack();
+      leaveText(target as Element);
+    },
     click({ target, detail }: PointerEvent) {
       goBack();
-      const pressed = target as Element;
-      const isBeside = afterText === messageField() && pressed.closest('.Pane') !== null;
-      if (detail === 0 || !afterText || pressed.closest(APART) || (pressed.closest('.Pane') && !isBeside)) return;
-      // What was selected is let go after this.
-      setTimeout(() => {
-        if (!isAtText()) return;
-        if (isBeside) beside = scrollerOf(pressed);
-        const selection = getSelection();
-        pressedText = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
-        focus(afterText);
-      });
+      if (detail > 0) leaveText(target as Element);
     },
     keydown(event: KeyboardEvent) {
       if (!beside || event.key in FROM_EMPTY || MODIFIER.test(event.key)) return;
