@@ -103,7 +103,8 @@ export function goToAnswer(isNew = false) {
     [chosenAt, pressedAt] = [null, -NEVER];
     askedAt = performance.now();
   }
-  if (besideSecret.get().isTold && !mayBeSecret()) besideSecret.set({ isTold: false, held: '' });
+  const { isTold, held } = besideSecret.get();
+  if ((isTold || held) && !mayBeSecret()) besideSecret.set({ isTold: false, held: '' });
   const isDue = asksForSecret() || (chosenAt === null && (isNew || dueAt < NEVER));
   goAt(isDue ? restedAt() : NEVER);
 }
@@ -128,7 +129,7 @@ function leaveVoid() {
  */
 export const besideSecret = createStore({ isTold: false, held: '' });
 const isBesideSecret = () => chosenAt !== null && document.activeElement === messageField() && asksForSecret();
-/** What Enter didn't send then still stands there, also when nothing is asked any more. */
+/** What was written then still stands there, also when nothing is asked any more. */
 const isHeldBack = () => {
   const { held } = besideSecret.get();
   return held !== '' && messageField()?.value.includes(held) === true;
@@ -138,7 +139,7 @@ export const mayBeSecret = () => asksForSecret() || isHeldBack();
 /** Whether Enter must not send it. */
 export function holdsBack(): boolean {
   if (!isBesideSecret() && !isHeldBack()) return false;
-  besideSecret.set(({ held }) => ({ isTold: true, held: isHeldBack() ? held : (messageField()?.value.trim() ?? '') }));
+  besideSecret.set(now => ({ ...now, isTold: true }));
   return true;
 }
 function isMeant(at: number): boolean {
@@ -176,6 +177,11 @@ export const followTyping = {
     event.stopImmediatePropagation();
     go();
     document.execCommand('insertText', false, data ?? '');
+  },
+  input({ target }: Event) {
+    const message = messageField();
+    if (target !== message || !message || !isBesideSecret()) return;
+    besideSecret.set(now => ({ ...now, held: message.value.trim() }));
   },
   keydown(event: KeyboardEvent) {
     const { key, ctrlKey, metaKey, altKey, shiftKey, target, timeStamp } = event;

@@ -554,11 +554,11 @@ const CASES: Readonly<Record<string, Case>> = {
       await serversAsk(page, 'a');
       await hasFocus(page, SECRET);
       await insistOnMessage(page);
-      await page.type(`${PASSWORD}\n`);
-      await page.waitForText('A password goes where it is asked for');
+      await page.type(PASSWORD);
       await serversAsk(page);
       await rest(2_500);
       await page.type(' thanks\n', FIELD);
+      await page.waitForText('A password goes where it is asked for');
       await rest(1_500);
       assert.equal(await times(page, 'chat:send'), 0);
     },
