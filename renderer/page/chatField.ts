@@ -26,8 +26,8 @@ const NEVER = Number.POSITIVE_INFINITY;
 /** Of the open chat. */
 export const messageField = () => document.querySelector<HTMLTextAreaElement>('.Composer-field');
 const isSecret = (field: Element | null) => field?.matches('[data-secret]') === true;
-/** What stands there still does so for who comes back, and what is added would be looked for far away. */
-const SEEKS = '[type="search"], .Address input';
+/** What stands there still does so for who comes back, and what is added would be looked for far away, or be a title. */
+const SEEKS = '[type="search"], .Address input, .TitleField';
 /** Such as the search, or the address of a page. */
 const isOther = (field: EventTarget | null): field is HTMLInputElement =>
   field instanceof Element &&

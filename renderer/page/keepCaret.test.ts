@@ -509,6 +509,17 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type(PASSWORD, FIELD);
     },
   },
+  'a chat is being renamed when the card comes': {
+    message: '',
+    secret: PASSWORD,
+    async run(page) {
+      await page.answer('contextMenu:popup', 'rename');
+      await page.click('[data-conversation="c1"]', { button: 'right' });
+      await hasFocus(page, '.TitleField');
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
+    },
+  },
   'the address of a page has the caret when the card comes': {
     scene: 'browser-page',
     message: '',
