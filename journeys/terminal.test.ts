@@ -72,6 +72,8 @@ test('a person works in a terminal, and lets the assistant type there but for pa
     await say(page, '/terminal `printf "Password: "; read a; echo "got $a"`');
     await waitForLine(view, '^Password:$');
     await page.waitForText('Type it yourself');
+    // Nobody has read it sooner.
+    await pause(600);
     await view.click('.xterm');
     await view.type('hunter2');
     await view.press('Enter');
