@@ -185,6 +185,8 @@ export const followTyping = {
   },
   keydown(event: KeyboardEvent) {
     const { key, ctrlKey, metaKey, altKey, shiftKey, target, timeStamp } = event;
+    // Nobody tells of its end where its field has gone.
+    isComposing &&= event.isComposing;
     // A busy page hears keys before all else.
     goToAnswer();
     if (timeStamp >= dueAt) go();

@@ -476,6 +476,19 @@ const CASES: Readonly<Record<string, Case>> = {
       await goesTo(page, SECRET);
     },
   },
+  'an input method was left without a word': {
+    message: '',
+    secret: PASSWORD,
+    async run(page) {
+      await hasFocus(page, FIELD);
+      await page.evaluate(() => {
+        document.activeElement!.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }));
+      });
+      await serversAsk(page, 'a');
+      await rest();
+      await page.type(PASSWORD);
+    },
+  },
   'it is pasted': {
     message: 'Dear all',
     secret: PASSWORD,
