@@ -103,8 +103,10 @@ export function goToAnswer(isNew = false) {
     [chosenAt, pressedAt] = [null, -NEVER];
     askedAt = performance.now();
   }
-  const { isTold, held } = besideSecret.get();
-  if ((isTold || held) && !mayBeSecret()) besideSecret.set({ isTold: false, held: '' });
+  if (!mayBeSecret()) {
+    heldBack.delete(chatOf(messageField()));
+    if (besideSecret.get().isTold) besideSecret.set({ isTold: false });
+  }
   const isDue = asksForSecret() || (chosenAt === null && (isNew || dueAt < NEVER));
   goAt(isDue ? restedAt() : NEVER);
 }
@@ -127,19 +129,22 @@ function leaveVoid() {
  * Many take the message for where a password goes: while one is asked for, only who presses there once more means it, and
  * what they write then goes out by its button alone. They are told so.
  */
-export const besideSecret = createStore({ isTold: false, held: '' });
+export const besideSecret = createStore({ isTold: false });
+/** What was written then, by chat: it still stands there when nothing is asked any more. */
+const heldBack = new Map<string, string>();
+const chatOf = (message: HTMLElement | null) => message?.dataset['chat'] ?? '';
 const isBesideSecret = () => chosenAt !== null && document.activeElement === messageField() && asksForSecret();
-/** What was written then still stands there, also when nothing is asked any more. */
 const isHeldBack = () => {
-  const { held } = besideSecret.get();
-  return held !== '' && messageField()?.value.includes(held) === true;
+  const message = messageField();
+  const held = heldBack.get(chatOf(message));
+  return held !== undefined && message?.value.includes(held) === true;
 };
 /** What stands in the message now may be a password. */
 export const mayBeSecret = () => asksForSecret() || isHeldBack();
 /** Whether Enter must not send it. */
 export function holdsBack(): boolean {
   if (!isBesideSecret() && !isHeldBack()) return false;
-  besideSecret.set(now => ({ ...now, isTold: true }));
+  besideSecret.set({ isTold: true });
   return true;
 }
 function isMeant(at: number): boolean {
@@ -147,7 +152,7 @@ function isMeant(at: number): boolean {
   const since = at - pressedAt;
   const isAgain = since > PRESSES_MS && since < THINKS_MS;
   pressedAt = isAgain ? -NEVER : at;
-  besideSecret.set(now => ({ ...now, isTold: true }));
+  besideSecret.set({ isTold: true });
   return isAgain;
 }
 
@@ -181,7 +186,9 @@ export const followTyping = {
   input({ target }: Event) {
     const message = messageField();
     if (target !== message || !message || !isBesideSecret()) return;
-    besideSecret.set(now => ({ ...now, held: message.value.trim() }));
+    const written = message.value.trim();
+    if (written === '') heldBack.delete(chatOf(message));
+    else heldBack.set(chatOf(message), written);
   },
   keydown(event: KeyboardEvent) {
     const { key, ctrlKey, metaKey, altKey, shiftKey, target, timeStamp } = event;

@@ -587,6 +587,24 @@ const CASES: Readonly<Record<string, Case>> = {
       assert.equal(await times(page, 'chat:send'), 0);
     },
   },
+  'it was written in the message, and the card goes while another chat is open': {
+    message: `${PASSWORD} thanks`,
+    async run(page) {
+      await serversAsk(page, 'a');
+      await hasFocus(page, SECRET);
+      await insistOnMessage(page);
+      await page.type(PASSWORD);
+      await page.click('[data-conversation="c1"]');
+      await rest();
+      await page.type('Hi');
+      await serversAsk(page);
+      await page.click('[data-conversation="c0"]');
+      await rest(2_500);
+      await page.type(' thanks\n', FIELD);
+      await rest(1_500);
+      assert.equal(await times(page, 'chat:send'), 0);
+    },
+  },
   'it is dropped on the message': {
     message: 'Dear all',
     secret: PASSWORD,

@@ -231,6 +231,7 @@ function Field({ chatId, ref, ...more }: FieldProps) {
     <Lines
       ref={ref}
       data-kept
+      data-chat={chatId}
       className="Composer-field"
       rows={1}
       value={text}
