@@ -132,11 +132,14 @@ test('what was added or chosen goes with the message that it was meant for, and 
   // A model is on its way to Core when the message is sent, and taken back.
   await openConversation(page, 'Comparing two flats');
   await page.waitForText('saves you about nine hours');
+  const isTakenBack = Promise.withResolvers<void>();
+  core.steer(modelRoutes.conversationPreference, { until: isTakenBack.promise, when: ({ method }) => method === 'PUT' });
   await page.click('.ModelMenu-trigger');
   await page.click({ role: 'menuitemradio', name: 'GPT-6 Luna' });
   await dash(page, 'Which is nearer?');
   await page.press('Escape');
   assert.equal(await draft(page), 'Which is nearer?');
+  isTakenBack.resolve();
   await pause(9_000);
   assert.deepEqual([withText('Which is nearer?').length, await draft(page)], [0, 'Which is nearer?']);
 
