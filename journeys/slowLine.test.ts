@@ -133,7 +133,10 @@ test('what was added or chosen goes with the message that it was meant for, and 
   await openConversation(page, 'Comparing two flats');
   await page.waitForText('saves you about nine hours');
   const isTakenBack = Promise.withResolvers<void>();
-  core.steer(modelRoutes.conversationPreference, { until: isTakenBack.promise, when: ({ method }) => method === 'PUT' });
+  core.steer(modelRoutes.conversationPreference, {
+    until: isTakenBack.promise,
+    when: ({ method }) => method === 'PUT',
+  });
   await page.click('.ModelMenu-trigger');
   await page.click({ role: 'menuitemradio', name: 'GPT-6 Luna' });
   await dash(page, 'Which is nearer?');

@@ -233,7 +233,9 @@ export class Page {
         for (let frame = 0; frame < frames; frame++) await new Promise(requestAnimationFrame);
         const now = this.getBoundingClientRect();
         if (now.x !== before.x || now.y !== before.y || now.width * now.height === 0) return null;
-        const [x, y] = [now.x + now.width / 2, now.y + now.height / 2];
+        // A link may go on in the next line.
+        const { left, top, width, height } = this.getClientRects()[0] ?? now;
+        const [x, y] = [left + width / 2, top + height / 2];
         const hit = document.elementFromPoint(x, y);
         if (!hit || !(this.contains(hit) || hit.closest('label')?.control === this)) return null;
         if (this.ariaDisabled === 'true') return null;

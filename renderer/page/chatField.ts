@@ -77,12 +77,17 @@ function goAt(at: number) {
 function go() {
   if (isComposing) return goAt(NEVER);
   const { activeElement: at } = document;
-  const terminal = isSecret(chatField()) ? null : askingTerminal();
+  const terminal = terminalBeforeField();
   const isLeft = isOther(at) && (at.value === '' || at.matches(SEEKS)) && asksForSecret();
   const isFree = isLeft || at === (isVoid || (terminal && at === document.body) ? document.body : messageField());
   isVoid = false;
   goAt(NEVER);
-  if (!isFree) return;
+  if (isFree) leadToField();
+}
+const terminalBeforeField = () => (isSecret(chatField()) ? null : askingTerminal());
+/** Or to the terminal that asks for a password. */
+export function leadToField() {
+  const terminal = terminalBeforeField();
   focus(terminal ?? fieldInReach());
   if (terminal) void ask(api.view.enter());
 }

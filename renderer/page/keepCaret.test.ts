@@ -297,6 +297,20 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.press('Enter');
     },
   },
+  'the keyboard has led elsewhere': {
+    message: 'Dear all',
+    secret: `${PASSWORD} ${PASSWORD}`.repeat(2),
+    async run(page) {
+      await page.type('Dear all');
+      await serversAsk(page, 'a');
+      for (const key of ['F6', 'Tab']) {
+        await hasFocus(page, SECRET);
+        await page.press(key);
+        await hasFocus(page, 'button');
+        await page.type(`${PASSWORD} ${PASSWORD}`);
+      }
+    },
+  },
   'the card comes with Enter': {
     message: '',
     secret: PASSWORD,

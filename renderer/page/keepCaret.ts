@@ -5,7 +5,15 @@
  */
 import { latinKey } from '../../shared/latinKey.ts';
 import { OVER, wayBack } from '../design/openerNow.ts';
-import { fieldInReach, focus, followTyping, isTypedIntoVoid, messageField } from './chatField.ts';
+import {
+  asksForSecret,
+  fieldInReach,
+  focus,
+  followTyping,
+  isTypedIntoVoid,
+  leadToField,
+  messageField,
+} from './chatField.ts';
 import { CONTROL, WRITES_BLANKS } from './strayPresses.ts';
 
 const CHAT = '.Transcript-scroller';
@@ -188,7 +196,10 @@ export function keepCaret(page: Document): void {
     if (['Enter', 'Backspace', 'Delete'].includes(key) && target.matches(`body, ${CHAT}`)) return writeOn(event, field);
     const isLetter =
       [...key].length === 1 && key !== ' ' && !altKey && (!(ctrlKey || metaKey) || latinKey(event) === 'v');
-    if (!isLetter || isWriting(target) || target.closest(KEEPS_KEYS)) return;
+    if (!isLetter || isWriting(target)) return;
+    // Its next blank would press what has the focus, such as “New chat”, and the rest would be a message there.
+    if (asksForSecret() && !target.closest(`${OVER}, ${OF_TERMINAL}`)) return leadToField();
+    if (target.closest(KEEPS_KEYS)) return;
     focus(target === page.body && afterText?.closest('.Pane') ? afterText : field);
   });
 }
