@@ -728,6 +728,25 @@ const CASES: Readonly<Record<string, Case>> = {
       assert.equal((await page.asked('chat:send'))[0]![0], 'a b c');
     },
   },
+  'words of an answer are copied, then an input method writes': {
+    scene: 'chat',
+    async run(page) {
+      await page.press('Control+a');
+      await page.press('Control+c');
+      await hasFocus(page, FIELD);
+      await page.click('.Reply p', { count: 2 });
+      const word = await selected(page);
+      await page.press('Control+c');
+      await hasFocus(page, FIELD);
+      const marked = () => page.evaluate(() => CSS.highlights.size);
+      assert.equal(await marked(), 1);
+      await page.protocol('Input.imeSetComposition', { text: '你', selectionStart: 1, selectionEnd: 1 });
+      await page.protocol('Input.insertText', { text: '你' });
+      assert.equal(await marked(), 0);
+      await page.press('Control+v');
+      assert.equal((await written(page)).trim(), `你${word}`);
+    },
+  },
   'the text below a form that one has begun to fill in': {
     scene: 'chat',
     message: 'a b c',

@@ -98,6 +98,10 @@ function writeOn(event: KeyboardEvent, field: HTMLElement | null) {
   }
 }
 
+/** What was copied stays marked while the message has the caret: an input method needs it before the first key. */
+const COPIED = 'copied';
+const unmark = () => CSS.highlights.delete(COPIED);
+
 export function keepCaret(page: Document): void {
   let isByMouse = false;
   /** Due once the press is over. */
@@ -109,6 +113,10 @@ export function keepCaret(page: Document): void {
   /** Where text was pressed: what is selected with Shift begins there. */
   let pressedText: Range | null = null;
   const isSelected = () => getSelection()?.isCollapsed === false;
+  const selectedRange = () => {
+    const selection = getSelection();
+    return selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
+  };
   const isAtText = () => page.activeElement?.matches('body, section') === true && !isSelected();
   // What was dragged, pressed by its label, or can do nothing has taken the focus all the same.
   const goBack = () => {
@@ -125,8 +133,7 @@ export function keepCaret(page: Document): void {
     setTimeout(() => {
       if (!isAtText()) return;
       if (isBeside) beside = scrollerOf(pressed);
-      const selection = getSelection();
-      pressedText = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
+      pressedText = selectedRange();
       focus(afterText);
     });
   }
@@ -136,6 +143,7 @@ export function keepCaret(page: Document): void {
   listen(followTyping);
   listen({
     pointerdown({ target, button }: PointerEvent) {
+      unmark();
       isByMouse = true;
       caret = null;
       afterText = null;
@@ -176,6 +184,19 @@ export function keepCaret(page: Document): void {
         event.preventDefault();
         event.stopPropagation();
       }
+    },
+    input: unmark,
+    copy() {
+      // Only then does the browser take it.
+      setTimeout(() => {
+        const range = selectedRange();
+        const within = range?.commonAncestorContainer;
+        const isOfChat = (within instanceof Element ? within : within?.parentElement)?.closest(CHAT) != null;
+        if (!range || range.collapsed || !isOfChat || !page.activeElement?.matches(`body, ${CHAT}`)) return;
+        pressedText = range;
+        CSS.highlights.set(COPIED, new Highlight(range));
+        focus(fieldInReach());
+      });
     },
     focusout({ target, relatedTarget }: FocusEvent) {
       if (relatedTarget || !isByMouse || !(target instanceof HTMLElement)) return;
