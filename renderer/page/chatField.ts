@@ -89,7 +89,7 @@ const terminalBeforeField = () => (isSecret(chatField()) ? null : askingTerminal
 export function leadToField() {
   const terminal = terminalBeforeField();
   focus(terminal ?? fieldInReach());
-  if (terminal) void ask(api.view.enter());
+  if (terminal) void ask(api.view.enter(true));
 }
 /** A terminal has its answer: whoever was brought there goes on where they were. */
 export function leaveTerminal() {

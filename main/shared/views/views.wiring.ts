@@ -14,9 +14,9 @@ const log = logger.of('views');
 
 /** The views that the main window's page keeps a place for. */
 export const placedViews = createPlacedViews({
-  enter() {
+  enter(isBrought) {
     const window = mainWindow();
-    return window !== null && keysOf(window).toView();
+    return window !== null && keysOf(window).toView(isBrought);
   },
   leave() {
     const window = mainWindow();

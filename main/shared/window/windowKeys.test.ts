@@ -103,22 +103,26 @@ test('one key leads out of a view, but only for who is in it', () => {
   assert.deepEqual([holder(), left], ['terminal', []]);
   press(terminal, true);
   assert.deepEqual([holder(), left], ['page', [true]]);
-  keys.toView();
+  keys.toView(true);
   assert.equal(holder(), 'site', 'the one that came last');
   assert.equal(keys.fromView(), true);
   assert.equal(holder(), 'page');
   site.focus();
-  keys.toView();
+  keys.toView(true);
   assert.equal(keys.fromView(), false);
   assert.equal(holder(), 'site', 'whoever wrote there before writes on there');
   own.focus();
-  keys.toView();
+  keys.toView(false);
+  assert.equal(keys.fromView(), false);
+  assert.equal(holder(), 'site', 'and whoever went there by themselves');
+  own.focus();
+  keys.toView(true);
   site.emit('input-event', {} as never, { type: 'mouseDown' } as never);
   assert.equal(keys.fromView(), false);
   assert.equal(holder(), 'site', 'whoever has pressed something there writes on there');
   keys.hides(site);
   keys.hides(terminal);
-  assert.equal(keys.toView(), false);
+  assert.equal(keys.toView(true), false);
 });
 
 test('a view that something has covered gets the keys again, unless the person went on elsewhere', async () => {

@@ -150,11 +150,11 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
     },
     /** They write in a view right now, of which the window's own page hears nothing. */
     isInView: () => holder !== null && window.isFocused(),
-    /** Into the view that can be seen. False where there is none. */
-    toView(): boolean {
+    /** Into the view that can be seen. `isBrought`: not by their own choice. False where there is none. */
+    toView(isBrought: boolean): boolean {
       const page = [...shown].at(-1);
       // Who writes there already was brought by nobody.
-      entered = page === undefined || page === holder ? null : page;
+      entered = !isBrought || page === undefined || page === holder ? null : page;
       if (page) goOn(page);
       return page !== undefined;
     },

@@ -38,8 +38,8 @@ export const viewRequests = {
       isObscured: bool,
     }),
   ),
-  /** The person goes on in the view that can be seen, by keyboard. False where there is none. */
-  'view:enter': request<[], { success: boolean }>()(),
+  /** The person goes on in the view that can be seen. `isBrought`: not by their own choice. False where there is none. */
+  'view:enter': request<[isBrought: boolean], { success: boolean }>()(bool),
   /** Back to the page, where they were brought into the view and have pressed nothing there. False where it isn't so. */
   'view:leave': request<[], { success: boolean }>()(),
 };
