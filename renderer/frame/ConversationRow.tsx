@@ -1,6 +1,7 @@
 import { memo, type RefObject, useRef } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { MoreIcon } from '../design/icons.tsx';
+import { asksForSecret } from '../page/chatField.ts';
 import { TitleField } from '../page/TitleField.tsx';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import type { Conversation } from '../state/conversations.ts';
@@ -63,8 +64,8 @@ export const ConversationRow = memo((props: ConversationRowProps) => {
           if (detail === 1) wasOpen.current = isOpen;
           deeds.current.open(conversation);
         }}
-        // Many open everything by a double click.
-        onDoubleClick={() => wasOpen.current && deeds.current.rename(conversation)}
+        // Many open everything by a double click, and then a password would be its title.
+        onDoubleClick={() => wasOpen.current && !asksForSecret() && deeds.current.rename(conversation)}
         onContextMenu={event => {
           event.preventDefault();
           deeds.current.offerMenu(conversation);

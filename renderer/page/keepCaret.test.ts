@@ -536,15 +536,18 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type(PASSWORD, FIELD);
     },
   },
-  'a chat is being renamed when the card comes': {
+  'a chat is being renamed when the card comes, and then pressed twice': {
     message: '',
-    secret: PASSWORD,
+    secret: PASSWORD + PASSWORD,
     async run(page) {
       await page.answer('contextMenu:popup', 'rename');
       await page.click('[data-conversation="c1"]', { button: 'right' });
       await hasFocus(page, '.TitleField');
       await serversAsk(page, 'a');
       await goesTo(page, SECRET);
+      await page.click('[data-conversation="c0"]', { count: 2 });
+      await rest();
+      await page.type(PASSWORD);
     },
   },
   'the address of a page has the caret when the card comes': {

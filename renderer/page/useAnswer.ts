@@ -18,12 +18,14 @@ export interface ReadAnswer<T> extends AskedAnswer<T> {
   again(): Promise<Exclude<T, Refusal> | null>;
 }
 
+const UNASKED = { answer: null, refusal: null, isAsking: true };
+
 /**
  * What a page asks the main process when it opens: `useAnswer(() => api.auth.getProfile())`. It asks again when `about`
  * changes, which names what it asks for; a late answer to something else is dropped.
  */
 export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): ReadAnswer<T> {
-  const [state, setState] = useState<Omit<ReadAnswer<T>, 'again'>>({ answer: null, refusal: null, isAsking: true });
+  const [state, setState] = useState<Omit<ReadAnswer<T>, 'again'>>(UNASKED);
   const latest = useRef(request);
   latest.current = request;
   const turn = useRef(0);
@@ -56,7 +58,8 @@ export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): 
     };
   }, [again, about]);
   useEffect(() => connection.onChanged(isOnline => void (isOnline && isMissed.current && again())), [again]);
-  return { ...state, again };
+  // It is asked for once this has been drawn: until then, too, what is held belongs to something else.
+  return { ...state, ...(asked.current !== about && UNASKED), again };
 }
 
 /** Nobody knows yet whether there is something to show. */
