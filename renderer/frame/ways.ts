@@ -3,7 +3,7 @@
 import { latinKey } from '../../shared/latinKey.ts';
 import type { MenuCommand } from '../../window-contract/eventPayloads.ts';
 import { asks } from '../page/asks.ts';
-import { fieldInReach, focus } from '../page/chatField.ts';
+import { asksForSecret, fieldInReach, focus } from '../page/chatField.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { togglePane } from '../page/openView.ts';
 import { leaveSidebar, toggleSidebar } from '../page/sidebarPlace.ts';
@@ -115,8 +115,11 @@ async function goOn(step: 1 | -1, from?: number) {
     }
     const within = places.flatMap(focusableIn);
     const before = places.map(place => left.get(place)).find(one => one?.isConnected && canFocus(one));
+    const field = within.find(one => one === fieldInReach());
     const target =
+      (asksForSecret() ? field : null) ??
       before ??
+      field ??
       within.find(one => one.matches('textarea, [aria-current], [aria-selected="true"], .Transcript-scroller')) ??
       // The pane with nothing in it begins below its bar.
       within.find(one => !one.closest('.PaneBar')) ??

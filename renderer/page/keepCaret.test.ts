@@ -299,10 +299,14 @@ const CASES: Readonly<Record<string, Case>> = {
   },
   'the keyboard has led elsewhere': {
     message: 'Dear all',
-    secret: `${PASSWORD} ${PASSWORD}`.repeat(2),
+    secret: PASSWORD + `${PASSWORD} ${PASSWORD}`.repeat(2),
     async run(page) {
       await page.type('Dear all');
+      await page.press('F6');
+      await hasFocus(page, 'button');
       await serversAsk(page, 'a');
+      await page.press('Shift+F6');
+      await goesTo(page, SECRET);
       for (const key of ['F6', 'Tab']) {
         await hasFocus(page, SECRET);
         await page.press(key);
