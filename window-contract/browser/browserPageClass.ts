@@ -16,25 +16,42 @@ export interface BrowserPageFacts extends PageWire {
 }
 
 const EXCERPT = 300;
-/** An article may speak of captchas: only a short page is one. */
+/** What stands in the way says little beside that. An article on the same subject, or a shop, says more. */
 const SHORT_PAGE = 3_000;
+/** A form that is only protected by such a check has more to say than the check itself. */
+const BARE_PAGE = 800;
 
-const CAPTCHA =
-  /\b(?:captcha|recaptcha|hcaptcha|i.?m not a robot|verify (?:that )?you are (?:a )?human)\b|验证码|人机验证/i;
-const CHALLENGE =
-  /\b(?:just a moment|checking your browser|attention required|bot (?:check|detection)|unusual traffic|security check)\b|安全验证|访问验证/i;
-const DENIED =
-  /\b(?:access denied|forbidden|not authori[sz]ed|blocked|permission denied)\b|访问被拒绝|无权访问|禁止访问/i;
-const SIGN_IN =
-  /^\W*(?:sign|log)[ -]?in\b|\b(?:please (?:sign|log) in|(?:sign|log) in to (?:continue|view|your))\b|请先?登录|登录后/i;
-const FAULT =
-  /\b(?:page not found|not found|internal server error|service unavailable|bad gateway|gateway time-?out|something went wrong)\b|页面不存在|出错了/i;
+/** A part of a title, from its beginning to its end: “Forbidden” refuses, and “Forbidden City” is a palace. */
+const whole = (words: string, chinese: string) =>
+  new RegExp(`^(?:please )?(?:(?:error )?\\d{3} )?(?:${words})\\W*$|${chinese}`, 'i');
+const TITLES = {
+  captcha: whole(
+    '(?:re|h)?captcha|(?:human|robot) (?:check|verification)|robot or human|(?:are|verify (?:that )?) ?you(?: are)? (?:a )?(?:human|robot)',
+    '人机验证|滑动验证|^验证码$',
+  ),
+  bot_challenge: whole(
+    'just a moment|attention required|pardon our interruption|security check|(?:checking|verifying) your browser.*|bot (?:check|detection|verification)|unusual traffic',
+    '安全验证|访问验证',
+  ),
+  sign_in_wall: whole('(?:sign|log)[ -]?in(?: (?:page|required|(?:to|or|and) .*))?', '^请?先?登[录錄入]|登[录錄入]后'),
+  access_denied: whole(
+    'access (?:to this page )?(?:has been |is |was )?denied|forbidden|not authori[sz]ed|unauthori[sz]ed|(?:you have been |request )?blocked|permission denied',
+    '访问被拒绝|无权访问|禁止访问',
+  ),
+  error_page: whole(
+    '(?:page |file )?not found|internal server error|service (?:temporarily )?unavailable|bad gateway|gateway time-?out|something went wrong',
+    '页面不存在|出错了',
+  ),
+};
+
+/** The check itself speaks to the person. Others only say that one protects them, or send a code to a phone. */
+const CHECKS =
+  /\b(?:not a robot|(?:are you|you are|you['’]re) (?:a )?human|(?:complete|solve) (?:the|this) (?:captcha|security check)|press (?:&|and) hold)\b|人机验证|滑块|安全验证/i;
+const CHALLENGES = /\b(?:checking your browser|unusual traffic|security check|bot (?:check|detection))\b|访问验证/i;
 
 /** Titles that deserve a look at the page's text. */
-export const SUSPECT_PAGE_TITLE = new RegExp(
-  [CAPTCHA, CHALLENGE, DENIED, SIGN_IN, FAULT].map(({ source }) => `(?:${source})`).join('|'),
-  'i',
-);
+export const SUSPECT_PAGE_TITLE =
+  /captcha|human|robot|just a moment|attention required|interruption|security check|your browser|\bbot\b|unusual traffic|(?:sign|log)[ -]?in\b|denied|forbidden|authori[sz]ed|blocked|not found|error|unavailable|bad gateway|time-?out|went wrong|验证|登[录錄入]|访问|页面不存在|出错了/i;
 
 const SUGGESTED: Readonly<Record<Exclude<InAppBrowserPageClass, 'ordinary'>, PageWire['suggestedAction']>> = {
   access_denied: 'user_takeover',
@@ -45,13 +62,16 @@ const SUGGESTED: Readonly<Record<Exclude<InAppBrowserPageClass, 'ordinary'>, Pag
 };
 
 function classOf({ httpStatus, title, text }: BrowserPageSigns): InAppBrowserPageClass {
-  const says = (words: RegExp) => words.test(title) || (text.length < SHORT_PAGE && words.test(text));
   const isRefused = httpStatus === 401 || httpStatus === 403 || httpStatus === 429;
-  if (says(CAPTCHA)) return 'captcha';
-  if (CHALLENGE.test(title) || (isRefused && says(CHALLENGE))) return 'bot_challenge';
-  if (httpStatus === 401 || SIGN_IN.test(title)) return 'sign_in_wall';
-  if (isRefused || DENIED.test(title)) return 'access_denied';
-  return (httpStatus !== null && httpStatus >= 400) || FAULT.test(title) ? 'error_page' : 'ordinary';
+  const isShort = text.length < SHORT_PAGE;
+  const parts = title.split(/\s+[-–—|·•:]+\s+|[|_:]\s*/).map(part => part.trim());
+  const isEntitled = (kind: keyof typeof TITLES) => isShort && parts.some(part => TITLES[kind].test(part));
+  const isCheck = CHECKS.test(text) && text.length < (isRefused ? SHORT_PAGE : BARE_PAGE);
+  if (isCheck || isEntitled('captcha')) return 'captcha';
+  if (isEntitled('bot_challenge') || (isRefused && isShort && CHALLENGES.test(text))) return 'bot_challenge';
+  if (httpStatus === 401 || isEntitled('sign_in_wall')) return 'sign_in_wall';
+  if (isRefused || isEntitled('access_denied')) return 'access_denied';
+  return (httpStatus !== null && httpStatus >= 400) || isEntitled('error_page') ? 'error_page' : 'ordinary';
 }
 
 export function classifyBrowserPage(signs: BrowserPageSigns): BrowserPageFacts {
