@@ -30,6 +30,25 @@ const ORDERS_ZH = '(?:提交|确认)订单|确认收货|买单|缴费|还款|汇
 /** What is written in a field of these words is sent with Enter. A button of them may only open such a field. */
 export const MESSAGES = /(?<!搜索)消息|私信|回复|评论|\b(?:message|reply|comment)\b/i;
 
+/** Whole words of the languages in which people here shop and write most, after Chinese and English. */
+const inOthers = (words: string, asian: string) => new RegExp(`(?<!\\p{L})(?:${words})(?!\\p{L})|${asian}`, 'iu');
+const PAYS_IN_OTHERS = inOthers(
+  [
+    'kaufen|bestellen|bezahlen|spenden|überweisen|kopen|betalen',
+    'achete[rz]|paye[rz]|commandez|(?:passer|valider|confirmer) (?:la |ma |votre )?commande|comprar|compra (?:ya|ahora|ora)|pagar|pedir ahora|finalizar (?:la |o )?(?:compra|pedido)|donar|doar',
+    'acquista|paga|ordina|dona|kup|kupuję|zapłać|zamów|zamawiam|satın al|öde|купить|оплатить|заказать|перевести',
+  ].join('|'),
+  '購買|結帳|下單|儲值|轉[帳賬]|訂購|購入|支払|注文(?!履歴)|送金|구매|결제|주문하기|송금',
+);
+const SENDS_IN_OTHERS = inOthers(
+  [
+    'senden|absenden|abschicken|veröffentlichen|teilen|verzenden|versturen|delen',
+    'envoye[rz]|publier|publiez|partage[rz]|enviar|publicar|compartir|compartilhar|invia|pubblica|condividi',
+    'wyślij|opublikuj|gönder|paylaş|отправить|опубликовать|поделиться',
+  ].join('|'),
+  '發送|發[佈布]|發表|送信|投稿|보내기|게시하기',
+);
+
 /**
  * English words count as whole words: "display" pays for nothing. Words that invite as often as they bind, such as "Book now",
  * are not among them: only who sees the page can tell a link to the offers from the button that takes one.
@@ -43,7 +62,9 @@ const OUT_OF_BOUNDS_WORDS: readonly (readonly [OutOfBounds, RegExp])[] = [
       'i',
     ),
   ],
+  ['payment', PAYS_IN_OTHERS],
   ['publish', /发送|发布|发表|分享|\b(?<!^new )(?:send|publish|post|share|tweet)\b/i],
+  ['publish', SENDS_IN_OTHERS],
   ['upload', /上传|选择文件|\b(?:upload|choose (?:a )?files?|attach)\b/i],
   ['download', /下载|导出|\b(?:download|export)\b/i],
   // Nobody gets a deleted account back.

@@ -55,12 +55,13 @@ test('what pays, orders or transfers by its name asks wherever it stands, and wh
   const binds = [
     ...['Complete order', 'Complete booking', 'Place bid', 'Confirm your booking', 'Confirm and place order', 'Top up'],
     ...['Start my free trial', 'Send money', 'Make a payment', 'Buy it now', 'Pay now', 'Delete my account'],
-    ...['提交订单', '确认收货', '还款'],
+    ...['提交订单', '确认收货', '还款', '購買', '發送', '購入する'],
+    ...['Jetzt kaufen', 'Zahlungspflichtig bestellen', 'Acheter', 'Comprar ahora', 'Öde', 'Оплатить'],
   ];
   const free = [
     ...['Book flights', 'Rent a car', 'Order online', 'Book now', 'Order', 'Sign up', 'Order history', 'Sort order'],
     ...['In order to go on', 'New transfer', 'Payment methods', 'Reply', 'My bookings', 'Display'],
-    ...['我的订单', '立即预订', '预订须知'],
+    ...['我的订单', '立即预订', '预订须知', '注文履歴', 'Kaufberatung', 'Meine Bestellungen', 'Mitteilen', 'Episode'],
   ];
   const asked = (element: string) =>
     classifyInAppBrowserActionV1({ tool: 'browser.click', args: { element } }).decision === 'confirm_once';

@@ -12,7 +12,7 @@ import type { InspectFacts } from './pageAccess.ts';
 const ORDERS_ALONE = "(?:the )?(?:i['’]ll )?(?:order|book|reserve|bid|sell)(?: button)?";
 const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
-  `(?:order|book|reserve|bid|rent|sell)\\W{1,3}(?:for )?${PRICE}`,
+  `(?:order|book|reserve|bid|bet|rent|sell)\\W{1,3}(?:for )?${PRICE}`,
   'request to book|instant book|pre-?order|(?<!to )check\\s?out',
 ].join('|');
 const ORDERS_ZH =
