@@ -74,13 +74,18 @@ test('a person works in a terminal, and lets the assistant type there but for pa
     await page.waitForText('Type it yourself');
     // Nobody has read it sooner.
     await pause(600);
-    await view.click('.xterm');
+    await page.click('.PaneBar-views [role="tab"]');
+    await view.waitFor(() => document.hasFocus());
     await view.type('hunter2');
     await view.press('Enter');
     const answer = await wholeAnswer(page);
     assert.match(answer, /The terminal says/);
     assert.doesNotMatch(answer, /hunter2/);
     assert.doesNotMatch(application.output(), /hunter2/);
+    // Whoever went there by themselves goes on there.
+    await view.type('echo on $((50-8))');
+    await view.press('Enter');
+    await waitForLine(view, '^on 42$');
     const done = await page.evaluate(() => veskBrell.localRunner.listAppAccess());
     assert.deepEqual(done.ok && done.value.runs.flatMap(({ calls }) => calls.map(({ tool }) => tool)), [
       'app.terminal.send',
