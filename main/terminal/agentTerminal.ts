@@ -59,7 +59,7 @@ const quietOf = int(200, 5_000);
 export interface AgentTerminalOptions {
   host: Pick<
     LocalTerminalHost,
-    'sessions' | 'writeTo' | 'tellHand' | 'asksForSecret' | 'turnOf' | 'beginOwnLine' | 'letWait'
+    'sessions' | 'writeTo' | 'tellHand' | 'isAnswered' | 'isKeptOut' | 'turnOf' | 'beginOwnLine' | 'letWait'
   >;
   home?: string;
   clock?: Clock;
@@ -97,7 +97,7 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
     const ended = () => new LocalTerminalHostError('terminal_session_ended', 'Terminal ended.');
     if (!isLive(session)) throw ended();
     const result = { sessionId, outputTail: TAKEOVER_MARK, bytes: 0, quiet: false, needsUserTakeover: true };
-    if (takeover.isLocked) return result;
+    if (host.isKeptOut(session)) return result;
     if (turn !== 'free') {
       if (turn !== 'busy') host.letWait(session, turn);
       throw new LocalTerminalHostError('terminal_user_takeover_required', WAITS[turn]);
@@ -129,7 +129,7 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
       takeover.sending(false);
       host.tellHand(session);
     }
-    if (takeover.isLocked) return result;
+    if (host.isKeptOut(session)) return result;
     const outputTail = utf8Tail(shown(session, collected), SEND_TAIL_BYTES).text;
     return { ...result, outputTail, needsUserTakeover: false };
   }
@@ -153,8 +153,8 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
       if (!Number.isFinite(asked) || asked < 1) {
         throw new LocalTerminalHostError('terminal_invalid_input', 'tailBytes must be a positive number.');
       }
-      const { buffer, bytesTotal, takeover, exit } = session;
-      const text = takeover.isLocked ? TAKEOVER_MARK : shown(session, buffer.text(), stripAnsi !== false);
+      const { buffer, bytesTotal, exit } = session;
+      const text = host.isKeptOut(session) ? TAKEOVER_MARK : shown(session, buffer.text(), stripAnsi !== false);
       const tail = utf8Tail(text, Math.min(Math.floor(asked), TERMINAL_TAIL_LIMITS.maxTailBytes));
       const truncated = tail.cut || bytesTotal > buffer.byteLength;
       return { text: tail.text, bytesTotal, truncated, ...(exit && { exited: exit }) };
@@ -189,9 +189,8 @@ export function createAgentTerminal({ host, home = homedir(), ...options }: Agen
     /** Lets the assistant in again, once the person has answered the program. Nothing is typed. */
     resumeTakeover(sessionId: string): { resumed: true } {
       const session = found(sessionId);
-      const { takeover, bytesTotal } = session;
-      const isAnswered = takeover.isAnswered(bytesTotal, host.asksForSecret(session)) && takeover.line.text === '';
-      if (takeover.isLocked && !isAnswered) {
+      const { takeover } = session;
+      if (takeover.isLocked && !(host.isAnswered(session) && takeover.line.text === '')) {
         throw new LocalTerminalHostError(
           'terminal_user_takeover_required',
           'Complete authentication in the terminal before continuing.',

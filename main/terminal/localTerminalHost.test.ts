@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { recordingLog } from '../../shared/log.ts';
@@ -154,6 +154,43 @@ test('the assistant never sees what is typed at a password prompt, and waits unt
   assert.ok(!/hunter2|wrong/.test(text), text);
   assert.deepEqual(hands.filter(Boolean).slice(0, 2), ['assistant', 'person']);
   assert.ok(!log.lines.some(line => /hunter2|anna/.test(line)));
+});
+
+test('what only speaks of passwords asks for none, and a question that was given up is over', {
+  skip: !canRun || !existsSync('/bin/bash'),
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, hands, shows, printed } = desk;
+  const id = await open();
+  const wait = { waitMs: 5000, quietMs: 400 };
+  writeFileSync(join(folder, 'passwords.txt'), 'cat, then bird');
+  await agent.send(id, 'TERM=xterm bash --norc', wait);
+  for (const line of [
+    'echo Reset your password',
+    'yes password | head -50000',
+    'mkdir -p x/password',
+    'cd x/password',
+  ]) {
+    const { needsUserTakeover, outputTail } = await agent.send(id, line, wait);
+    assert.equal(needsUserTakeover, false, line);
+    assert.match(outputTail, /[$#] $/, line);
+  }
+  // Letter by letter, with a rest at the word, and once more by a key.
+  for (const keys of ['cd ../.. && cat password', 's.txt\r', 'echo one password', '\r', '\x1b[A', '\r']) {
+    for (const key of keys.startsWith('\x1b') ? [keys] : keys) host.write(id, key);
+    await new Promise(resolve => setTimeout(resolve, 300));
+  }
+  await shows(id, /bird[\s\S]*(?:one password\r\n[\s\S]*){2}[$#] $/);
+  assert.ok(!hands.includes('person'));
+  assert.match(agent.tail(id).text, /cat passwords\.txt/);
+
+  const shown = printed.get(id)!.length;
+  assert.ok((await agent.send(id, 'read -t 1 -sp "Password: " a; echo', wait)).needsUserTakeover);
+  await until(
+    'It is over',
+    () => /Password: \r\n.*[$#] $/.test(printed.get(id)!.slice(shown)) && hands.at(-1) === null,
+  );
+  assert.deepEqual(agent.resumeTakeover(id), { resumed: true });
 });
 
 test('a password that is typed half stays hidden, and nobody goes on before it is whole', {

@@ -61,6 +61,8 @@ export interface LocalTerminalHostOptions {
   reconcileIntervalMs?: number;
 }
 
+/** Output comes in pieces, and one may end with any word: whoever asks says nothing more. */
+const ASKS_FOR_MS = 100;
 /** Between two looks whether what was told to end has done so. */
 const END_LOOK_MS = 50;
 const SIZE_SEEN_MS = 200;
@@ -193,7 +195,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     if (session.own && (session.own.shownAt === null || !isDrawnAnew(session))) session.own.shownAt = steady.now();
     session.reportsMouse = reportsMouse(chunk, session.reportsMouse);
     session.takeover.noteOutput(chunk);
-    if (asksForSecret(session)) session.takeover.lock();
+    session.stopAsking?.();
+    session.stopAsking = asksForSecret(session) ? clock.after(ASKS_FOR_MS, () => lock(session)) : null;
     session.onOutput.tell(chunk, bytes);
     options.onOutput(session.sessionId, chunk);
     tellHand(session);
@@ -205,7 +208,18 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     return sized !== null && steady.now() - sized.at < SIZE_SEEN_MS && rowOf(session).before === sized.row;
   }
 
-  const asksForSecret = ({ buffer }: TerminalSession) => endsInSecretPrompt(buffer.end(PROMPT_RAW_CHARS));
+  const asksForSecret = (session: TerminalSession) =>
+    endsInSecretPrompt(session.buffer.end(PROMPT_RAW_CHARS)) && !session.takeover.line.isShownIn(rowOf(session));
+  function lock(session: TerminalSession) {
+    session.takeover.lock();
+    tellHand(session);
+  }
+  const isAnswered = (session: TerminalSession) => session.takeover.isAnswered(standOf(session));
+  const standOf = (session: TerminalSession) => ({
+    bytesTotal: session.bytesTotal,
+    isAsked: asksForSecret(session),
+    row: rowOf(session),
+  });
 
   /** The assistant was refused, and the person is told why. */
   function letWait(session: TerminalSession, waitsFor: 'line' | 'program') {
@@ -215,8 +229,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
   }
 
   function tellHand(session: TerminalSession) {
-    const { takeover, bytesTotal } = session;
-    const isAsked = takeover.isLocked && !takeover.isAnswered(bytesTotal, asksForSecret(session));
+    const { takeover } = session;
+    const isAsked = takeover.isLocked && !isAnswered(session);
     const isKept = !isAsked && typedAhead.isLong(session);
     const hand = session.exit ? null : isKept ? 'ahead' : takeover.hand(isAsked, session.waitsFor);
     if (hand === session.hand) return;
@@ -290,8 +304,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
 
   function sendTyped(session: TerminalSession, keys: string, isCommand = false): boolean {
     session.typed = { at: clock.now() };
-    const { bytesTotal } = session;
-    const before = { bytesTotal, isAsked: asksForSecret(session), row: rowOf(session), isCommand };
+    const before = { ...standOf(session), isCommand };
     if (!writeTo(session, keys)) return false;
     session.takeover.noteWritten(keys, before);
     if (session.waitsFor === 'line' && session.takeover.line.isEmpty) session.waitsFor = null;
@@ -319,7 +332,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
 
   /** The assistant's line goes out now. */
   function beginOwnLine(session: TerminalSession) {
-    if (!session.own?.isLast) session.takeover.begin(rowOf(session));
+    if (session.own?.isLast) session.takeover.line.meet(rowOf(session));
+    else session.takeover.begin(rowOf(session));
     const { own, bytesTotal: bytesBefore } = session;
     session.own = { isLast: true, group: own?.group ?? null, at: steady.now(), bytesBefore, shownAt: null };
     session.waitsFor = null;
@@ -467,7 +481,9 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     sessions,
     writeTo,
     tellHand,
-    asksForSecret,
+    isAnswered,
+    /** Also for what has only just come, and may be no question. */
+    isKeptOut: (session: TerminalSession): boolean => session.takeover.isLocked || asksForSecret(session),
 
     /** Resolves once no program of any terminal is left. */
     async dispose(): Promise<void> {

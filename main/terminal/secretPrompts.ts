@@ -4,7 +4,7 @@
  */
 import { stripTerminalControl } from './terminalText.ts';
 
-/** These count wherever output ends with them, with or without a mark. */
+/** These count with or without a mark. In a row that has ended without one they only tell of something. */
 const ALONE =
   'password|passphrase|verification code|authentication code|one[- ]time (?:code|password)|密码|口令|验证码';
 
@@ -75,7 +75,7 @@ const SECRET = String.raw`(?:(?<![\p{L}\p{N}])(?:${WORDS.join('|')})(?![\p{L}\p{
 const ASKED = String.raw`(?:[^\n]{0,300}[:：]|[^\S\n]*[?？])[^\S\n]*(?:[[(][^\n\])]{1,40}[\])][^\S\n]*)?`;
 /** A field drawn in a box, above its buttons. */
 const BOX = String.raw`[\s:：]*_+[\s_│┃|]*(?:<[^<>\n]{1,20}>[\s│┃|]*)+[\s─━└┘+-]*`;
-const PROMPT = new RegExp(String.raw`(?:(?:${ALONE})\s*[:：?？]?\s*|${SECRET}(?:${ASKED}|${BOX}))$`, 'iu');
+const PROMPT = new RegExp(String.raw`(?:(?:${ALONE})(?:\s*[:：?？]\s*|[^\S\n]*)|${SECRET}(?:${ASKED}|${BOX}))$`, 'iu');
 /** Whether to go on is no secret. What follows on the line may ask for one, right behind the key that was pressed. */
 const YES_OR_NO = /^.*[[(](?:y(?:es)?\/no?|j\/n|o\/n|s\/n|да\/нет)[\])]/i;
 const ANSWER = /^(\s*)[ynY](?=\p{Lu})/u;

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import type { Cancel } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import type {
   LocalTerminalSessionView,
@@ -66,6 +67,8 @@ export interface TerminalSession extends TerminalSize {
   readonly takeover: Takeover;
   /** Of all output so far. */
   bytesTotal: number;
+  /** What stands there may be a question for a secret, if it stays. */
+  stopAsking: Cancel | null;
   exit: TerminalExit | null;
   /** The assistant's lines, one after the other. */
   sendChain: Promise<unknown>;
@@ -98,6 +101,7 @@ export const createSession = (facts: NewSession, replayBytes: number): TerminalS
   onOutput: createListeners(),
   takeover: new Takeover(),
   bytesTotal: 0,
+  stopAsking: null,
   exit: null,
   sendChain: Promise.resolve(),
   hand: null,

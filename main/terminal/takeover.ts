@@ -61,11 +61,12 @@ export class Takeover {
 
   lock(): void {
     this.#isLocked = true;
-    const { text } = this.line;
-    if (this.#isAsked || text === '') return;
-    // Typed before it was asked for, or a key that something else has taken.
+    if (this.line.text !== '') this.#ask();
+  }
+  /** What stands there was typed before it was asked for, or is a key that something else has taken. */
+  #ask() {
+    if (!this.#isAsked) this.#before = this.line.text;
     this.#isAsked = true;
-    this.#before = text;
   }
 
   /** The assistant types, or has done so. */
@@ -85,7 +86,7 @@ export class Takeover {
   /** Each write of a person, and a command that was placed for one. */
   noteWritten(text: string, { bytesTotal, isAsked, row, isCommand }: Written): void {
     if (this.line.isEmpty) this.begin(row);
-    this.#isAsked ||= isAsked;
+    if (isAsked) this.#ask();
     let isWhole = this.#typed === '';
     const typed = text.replace(PASTED, (_all, pasted: string) => pasted.replace(/[\r\n]/g, ''));
     for (const key of typed.match(KEYS) ?? []) {
@@ -149,10 +150,14 @@ export class Takeover {
     }
   }
 
-  /** Whether the program has been answered, and went on. What is typed after that answers nothing, until it asks again. */
-  isAnswered(bytesTotal: number, asksStill: boolean): boolean {
-    const hasGoneOn = this.line.text === '' && this.#answeredAt !== null && bytesTotal > this.#answeredAt;
-    this.#isOver = !asksStill && (this.#isOver || hasGoneOn);
+  /**
+   * Whether the program has been answered, and went on, or has given up. What is typed after that answers nothing, until it
+   * asks again.
+   */
+  isAnswered({ bytesTotal, isAsked, row }: Omit<Written, 'isCommand'>): boolean {
+    const isPassed = this.#answeredAt !== null && bytesTotal > this.#answeredAt;
+    const hasGoneOn = this.line.text === '' && (isPassed || this.line.isAtShell(row));
+    this.#isOver = !isAsked && (this.#isOver || hasGoneOn);
     return this.#isOver;
   }
 

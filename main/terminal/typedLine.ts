@@ -7,7 +7,10 @@ const CLEAR_LINE = '\x15';
 const WRITE_NOTHING = ['\x04', '\f'];
 
 /** The time and the like change in a prompt. */
-const promptOf = (row: DrawnRow) => (endsAtCursor(row) ? row.before.trim().replace(/\d+/g, '0') : '');
+const lasting = (shown: string) => shown.trim().replace(/\d+/g, '0');
+const promptOf = (row: DrawnRow) => (endsAtCursor(row) ? lasting(row.before) : '');
+/** So much of what was typed and is shown is no accident. */
+const TELLING_CHARS = 6;
 
 /** The line that a person has begun in a terminal, as far as their keys tell, and otherwise what is shown of it. */
 export class TypedLine {
@@ -18,6 +21,8 @@ export class TypedLine {
   #isUnknown = false;
   /** What stood there when a line began. */
   readonly #prompts = new Set<string>();
+  /** Those of them that only shells have. */
+  readonly #shells = new Set<string>();
   /** The line before. The shell may not have answered its Return yet, and then it still stands there. */
   #last = '';
 
@@ -33,12 +38,27 @@ export class TypedLine {
     this.#text = '';
     this.#behind = 0;
     this.#isUnknown = false;
+    this.meet(row);
+  }
+  /** A line begins there, of whoever it is. */
+  meet(row: DrawnRow): void {
     const prompt = promptOf(row);
     const shown = row.before.trim();
     // A long one goes on in further rows.
     const isOld = this.#last !== '' && (shown.endsWith(this.#last) || this.#last.endsWith(shown));
-    if (prompt !== '' && !isOld) this.#prompts.add(prompt);
+    if (prompt === '' || isOld) return;
+    this.#prompts.add(prompt);
+    if (isShellPrompt(row)) this.#shells.add(prompt);
   }
+
+  /** What stands there was typed, or brought back by a key, and said by no program. */
+  isShownIn(row: DrawnRow): boolean {
+    const shown = lasting(row.before);
+    const end = this.#text.trimEnd().slice(-TELLING_CHARS);
+    const isTyped = end.length === TELLING_CHARS && row.before.trimEnd().endsWith(end);
+    return isTyped || [...this.#shells].some(prompt => shown.startsWith(prompt));
+  }
+  isAtShell = (row: DrawnRow): boolean => this.#shells.has(promptOf(row));
 
   /** Keys may have gone to a program that has ended, or have taken back what others wrote: then only the prompt is left. */
   isOpen(row: DrawnRow): boolean {
