@@ -4,7 +4,7 @@
  */
 import { defaulted, ifReads, isRecord, or, own, type Read, type Reader, record } from '../../shared/reading/read.ts';
 import { bool, int, is, like, object, oneOf, text } from '../../shared/reading/values.ts';
-import { folderPath, rootId, workspaceBindingId, workspaceProjectId } from './forms.ts';
+import { folderPath, rootId, workspaceBindingId } from './forms.ts';
 import { hostPreviewCaptureArgs } from './hostCapture.ts';
 
 /** Why this application doesn't do it. */
@@ -34,8 +34,11 @@ const sessionId = like(/^[A-Za-z0-9_.:-]{1,128}$/);
 const operationId = like(/^[A-Za-z0-9_.:-]{1,128}$/);
 const { logLimit } = LOCAL_RUNNER_V1_HOST_REQUEST_LIMITS;
 
+/** Of whatever form: left out, it would mean all projects. */
+const projectId = ifReads(text(200));
+
 const ARGUMENTS = {
-  'terminal.list': record({ projectId: ifReads(workspaceProjectId) }),
+  'terminal.list': record({ projectId }),
   'terminal.tail': record({
     sessionId,
     tailBytes: defaulted(int(1), () => LOCAL_RUNNER_V1_HOST_REQUEST_LIMITS.tailBytes),
@@ -45,7 +48,7 @@ const ARGUMENTS = {
     explicitPanelRequest: or(bool, false),
     input: text(2_001),
     sessionId: ifReads(sessionId),
-    projectId: ifReads(workspaceProjectId),
+    projectId,
     waitMs: defaulted(int(0), () => 10_000),
     quietMs: defaulted(int(0), () => 800),
   }),

@@ -3,6 +3,8 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { terminalRunLine } from '../../core-adapter/run-step-facts/agent-task/finishedRun.ts';
+import { pause, systemClock } from '../../shared/clock.ts';
+import { deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
@@ -29,6 +31,9 @@ export interface FolderCommandsOptions {
   log: Pick<Log, 'info'>;
 }
 
+const STARTS_WITHIN_MS = 5_000;
+const LOOK_MS = 50;
+
 const CANCELLED = refusal('terminal_run_cancelled', 'Cancelled.');
 const UNBOUND = ['terminal_project_unbound', 'This project is not bound to a folder on this computer.'] as const;
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
@@ -42,6 +47,15 @@ export function createFolderCommands(options: FolderCommandsOptions) {
       if (session.projectId === projectId && isLive(session) && (await host.isAtPrompt(session))) return session;
     }
     return undefined;
+  }
+  /** Written sooner, the command would stand there twice: as it came, and once more behind the prompt. */
+  async function waitForShell(sessionId: string) {
+    const until = deadlineIn(systemClock, STARTS_WITHIN_MS);
+    for (;;) {
+      const session = host.sessions.get(sessionId);
+      if (!session || !isLive(session) || (await host.isAtPrompt(session)) || timeLeft(systemClock, until) <= 0) return;
+      await pause(systemClock, LOOK_MS);
+    }
   }
 
   async function runCommand({
@@ -71,6 +85,7 @@ export function createFolderCommands(options: FolderCommandsOptions) {
     const sessionId = free?.sessionId ?? (opened as { session: { sessionId: string } }).session.sessionId;
     const line = terminalPromptLinePayload(terminalRunLine(command, folder));
     if (line === '') return TERMINAL_COMMAND_INVALID;
+    if (opened) await waitForShell(sessionId);
     if (!host.write(sessionId, line)) {
       return refusal('terminal_session_not_found', 'The terminal did not accept the command.');
     }

@@ -356,7 +356,9 @@ test('no program takes a placed command for its own input, nor does the next per
   assert.equal(host.sessionsOf('site').length, 1, 'somebody else is signed in by now');
   const placed = await desk.placing()('localTerminal:runCommand', place);
   assert.equal(placed.success && placed.created, true);
-  await shows(host.sessionsOf('site')[1]!.sessionId, /echo placed/);
+  const { sessionId: isNew } = host.sessionsOf('site')[1]!;
+  await shows(isNew, /[$#] [^\n]*echo placed/);
+  assert.equal(printed.get(isNew)!.split('echo placed').length, 2, 'it stands there once');
   assert.doesNotMatch(printed.get(id)!, /placed/);
   host.write(id, '\x03');
   await until('The shell has the keys again', () => host.isAtPrompt(host.sessions.get(id)!));
