@@ -327,7 +327,9 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     const { own } = session;
     if (own?.isLast) return seen.front && mayRead(seen.front) ? 'free' : 'busy';
     const isTyping = typed !== session.typed || (typed !== null && passedSince(clock, typed.at) < SEEN_MS);
-    return turnAt({ ...seen, line: takeover.line, isTyping, ownGroup: own?.group ?? null });
+    // Whatever runs there since the person's answer belongs to the same line.
+    const ownGroup = (own?.answeredAt != null ? seen.front?.group : own?.group) ?? null;
+    return turnAt({ ...seen, line: takeover.line, isTyping, ownGroup });
   }
 
   /** The assistant's line goes out now. */
@@ -335,7 +337,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     if (session.own?.isLast) session.takeover.line.meet(rowOf(session));
     else session.takeover.begin(rowOf(session));
     const { own, bytesTotal: bytesBefore } = session;
-    session.own = { isLast: true, group: own?.group ?? null, at: steady.now(), bytesBefore, shownAt: null };
+    const fresh = { at: steady.now(), bytesBefore, shownAt: null, answeredAt: null };
+    session.own = { isLast: true, group: own?.group ?? null, ...fresh };
     session.waitsFor = null;
   }
 

@@ -20,6 +20,8 @@ export interface OwnLine {
   bytesBefore: number;
   /** When anything was last shown since. */
   shownAt: number | null;
+  /** When the person last wrote an answer to it, and began no other line since. */
+  answeredAt: number | null;
 }
 
 /** What the person has typed while the assistant's command had the keys. */

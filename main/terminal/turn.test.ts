@@ -219,6 +219,28 @@ test('what the person types ahead goes to the shell, and to a command of the ass
   assert.ok(hands.includes('ahead'), 'the person is told where their keys are');
 });
 
+test('who has answered a command of the assistant types ahead again, and it may answer what that asks next', {
+  skip: !canRun,
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows, reads } = desk;
+  writeFileSync(join(folder, 'ask'), 'printf "Sure? "; read -r a; echo "<$a>"');
+  for (const line of ['sh ask; sleep 3; sh ask', `sh -c '. ./ask; sleep 3; . ./ask'`]) {
+    const id = await open();
+    await agent.send(id, line, WAIT);
+    await reads(id);
+    for (const key of 'no\r') host.write(id, key);
+    await shows(id, /<no>\r\n$/);
+    // They see that it goes on.
+    await new Promise(resolve => setTimeout(resolve, 1_200));
+    for (const key of 'echo m$((1))ne\r') host.write(id, key);
+    await shows(id, /<no>\r\nSure\? $/);
+    await agent.send(id, 'yes', WAIT);
+    await shows(id, /Sure\? yes\r\n<yes>\r\n# [^#]*\r\nm1ne\r\n# $/);
+    host.close(id);
+  }
+});
+
 test('the assistant is let in wherever a shell plainly waits', {
   skip: !canRun || !existsSync('/bin/bash'),
 }, async () => {

@@ -5,8 +5,8 @@
 import { type Cancel, type Clock, passedSince } from '../../shared/clock.ts';
 import type { DrawnRow } from './drawnRow.ts';
 import type { Front } from './processTree.ts';
-import { isLive, nothingAhead, type TerminalSession } from './session.ts';
-import { couldAsk, waitsForCommand } from './turn.ts';
+import { isLive, nothingAhead, type OwnLine, type TerminalSession } from './session.ts';
+import { couldAsk, mayRead, waitsForCommand } from './turn.ts';
 
 /** Who has rested so long has seen what stands there. Where a secret is asked for, what comes after a whole line may be one. */
 const REST_MS = 1_000;
@@ -49,6 +49,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   function write(session: TerminalSession, keys: string): boolean {
     const { ahead, own } = session;
+    if (own && own.answeredAt !== null) noteAnswer(session, own);
     const givesUp = GIVES_UP.test(keys);
     if (givesUp) forget(session);
     if (givesUp || keys === SUSPENDS || (!own?.isLast && !isAhead(session))) return send(session, keys);
@@ -63,6 +64,13 @@ export function createTypedAhead(options: TypedAheadOptions) {
       void look(session);
     }
     return true;
+  }
+
+  /** Who has seen how it goes on after their answer types ahead again. */
+  function noteAnswer({ takeover }: TerminalSession, own: OwnLine) {
+    const isNext = takeover.line.isEmpty;
+    if (isNext) own.isLast = passedSince(clock, own.answeredAt!) >= REST_MS;
+    own.answeredAt = isNext ? null : clock.now();
   }
 
   const forget = (session: TerminalSession) => void (session.ahead = nothingAhead());
@@ -99,6 +107,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
     if (front && !isWaiting && ahead.fresh.length > 0 && isForCommand(session, front, isSecret)) {
       own.isLast = false;
       own.group = front.group;
+      // Where each key counts by itself, nobody knows when an answer ends.
+      own.answeredAt = front.isByKey ? null : clock.now();
       ahead.isTalking = true;
       send(session, ahead.fresh.splice(0).join(''));
       return;
@@ -124,7 +134,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const stoodMs = ahead.freshAt - (own.shownAt ?? own.at);
     if (isSecret) return stoodMs >= REACTS_MS;
     if (ahead.isFollowing && !ahead.isTalking) return false;
-    if (front.group === own.group && (ahead.isTalking || front.is === 'program')) return true;
+    const isKnown = ahead.isTalking || (front.is === 'program' && mayRead(front));
+    if (front.group === own.group && isKnown) return true;
     const shown = () => buffer.end(Math.min(SCREEN_CHARS, bytesTotal - own.bytesBefore));
     const hasScreen = takeover.hasScreen || (front.isByKey === true && shown().includes(HOME));
     return couldAsk({ front, row: rowOf(session), stoodMs, ranMs: ahead.freshAt - own.at, hasScreen });
@@ -138,7 +149,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const now = clock.now();
     // What their first line has begun is never the assistant's.
     const ownGroup = ahead.isFollowing ? (own?.group ?? null) : group;
-    session.own = { isLast: false, group: ownGroup, at: now, bytesBefore, shownAt: null };
+    session.own = { isLast: false, group: ownGroup, at: now, bytesBefore, shownAt: null, answeredAt: null };
     Object.assign(ahead, { isFollowing: true, isTalking: false, keptAt: now, waitsSince: null });
     if (ahead.kept.length === 0) forget(session);
     send(session, keys, isCommand);
