@@ -22,7 +22,7 @@ import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import { BrowserKeys } from './BrowserKeys.tsx';
 import './BrowserTools.css';
-import { activeTab, browser, forgetRefused, onAddressAsked, refusedAddress } from './browserStore.ts';
+import { activeTab, browser, forgetRefused, isJustOpened, onAddressAsked, refusedAddress } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
 import { useBrowserMenu } from './useBrowserMenu.ts';
 
@@ -87,14 +87,15 @@ function AddressField({ tab }: { tab: InAppBrowserTabState | null }) {
   const [typed, setTyped] = useState<string | null>(null);
   const url = tab?.url ?? '';
   const isBlank = tab !== null && url === '' && tab.openedBy === 'user';
+  const tabId = tab?.tabId ?? '';
   useEffect(() => {
     const focus = () => {
       field.current?.focus();
       field.current?.select();
     };
-    if (isBlank) focus();
+    if (isBlank && isJustOpened(tabId)) focus();
     return onAddressAsked(focus);
-  }, [isBlank]);
+  }, [isBlank, tabId]);
 
   // What is typed next takes the place of the address, also when the page has just changed that by itself.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new address alone undoes the selection.

@@ -137,3 +137,23 @@ test('whoever names a group writes on while a page in it changes its title', asy
   );
   await page.close();
 });
+
+test('only who has just opened a tab writes its address', async () => {
+  const page = await pages.open({ scene: 'browser-new', width: 1700 });
+  await page.waitFor(() => document.querySelector('.Address input') !== null);
+  await page.type('a', '.Composer-field');
+  for (const chat of ['c1', 'c0']) await page.click(`[data-conversation="${chat}"]`);
+  await page.waitFor(() => document.querySelector('.Address input') !== null);
+  await page.drawn();
+  await page.type('b');
+  assert.equal(await page.evaluate(() => document.querySelector('textarea')!.value), 'ab');
+
+  const snapshot = (await page.evaluate(async () => fake.answers['inAppBrowser:snapshot']!() as never)) as {
+    tabs: object[];
+  };
+  const tabs = [...snapshot.tabs, { ...snapshot.tabs[0], tabId: 'new' }];
+  const next = { ...snapshot, revision: 2, tabs, activeTabId: 'new' };
+  await page.emit('inAppBrowser:event' as never, { kind: 'snapshot', snapshot: next } as never);
+  await page.waitFor(() => document.activeElement?.matches('.Address input'));
+  await page.close();
+});

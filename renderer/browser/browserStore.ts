@@ -42,9 +42,18 @@ export const askForAddress = addressAsked.tell;
 const others = createListeners<[Exclude<InAppBrowserEvent, { kind: 'snapshot' | 'focus_address' }>]>();
 export const onBrowserEvent = others.add;
 
+const met = new Set<string>();
+/** Only who has just opened a tab is about to write its address: true once for each, and for none that was there before. */
+export function isJustOpened(tabId: string): boolean {
+  const isNew = !met.has(tabId);
+  met.add(tabId);
+  return isNew;
+}
+
 function take(snapshot: InAppBrowserSnapshot) {
   const before = browser.get();
   if (snapshot.revision < before.revision) return;
+  if (before === NOTHING) for (const { tabId } of snapshot.tabs) met.add(tabId);
   browser.set(snapshot);
   const { tabId, shown } = refusedAddress.get();
   if (tabId !== '' && snapshot.tabs.find(tab => tab.tabId === tabId)?.url !== shown) forgetRefused();
