@@ -41,6 +41,10 @@ export interface TypedAhead {
   isFollowing: boolean;
   /** Meanwhile the person answers what is in front. */
   isTalking: boolean;
+  /** The last look at which what is in front could be seen to ask, and waited. */
+  askedAt: number | null;
+  /** They answer a question that has just gone. */
+  isLate: boolean;
 }
 export const nothingAhead = (): TypedAhead => ({
   kept: [],
@@ -52,6 +56,8 @@ export const nothingAhead = (): TypedAhead => ({
   lostSince: null,
   isFollowing: false,
   isTalking: false,
+  askedAt: null,
+  isLate: false,
 });
 
 /** One shell, from its start until the window has closed it. */

@@ -241,6 +241,27 @@ test('who has answered a command of the assistant types ahead again, and it may 
   }
 });
 
+test('an answer that comes just too late runs no half line that was typed ahead', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows, printed } = desk;
+  writeFileSync(join(folder, 'ask'), 'printf "Sure? "; read -r a; echo "<$a>"');
+  const id = await open();
+  const sent = agent.send(id, 'sh ask', WAIT);
+  await shows(id, /Sure\? $/);
+  for (const key of 'echo m$((1))ne') host.write(id, key);
+  await sent;
+  // They read it.
+  await new Promise(resolve => setTimeout(resolve, 1_200));
+  const answered = agent.send(id, 'no', WAIT);
+  await shows(id, /<no>\r\n# /);
+  for (const key of 'y\r') host.write(id, key);
+  await answered;
+  await shows(id, /# echo m\$\(\(1\)\)ne$/);
+  host.write(id, '\r');
+  await shows(id, /\r\nm1ne\r\n# $/);
+  assert.doesNotMatch(printed.get(id)!, /m1ney/);
+});
+
 test('the assistant is let in wherever a shell plainly waits', {
   skip: !canRun || !existsSync('/bin/bash'),
 }, async () => {

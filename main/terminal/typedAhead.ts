@@ -58,6 +58,11 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const restMs = isWhole && asksForSecret(session) ? REST_BEFORE_SECRET_MS : REST_MS;
     const hasRested = ahead.kept.length === 0 || passedSince(clock, ahead.lastAt) >= restMs;
     ahead.lastAt = clock.now();
+    if (ahead.isLate && !hasRested) {
+      ahead.isLate = !ENDS_LINE.test(keys);
+      return true;
+    }
+    ahead.isLate = false;
     if (!hasRested && !ahead.isTalking && ahead.fresh.length === 0) ahead.kept.push(keys);
     else {
       if (ahead.fresh.push(keys) === 1) ahead.freshAt = ahead.lastAt;
@@ -104,7 +109,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
     ahead.waitsSince = isWaiting ? (ahead.waitsSince ?? at) : null;
     ahead.lostSince = front ? null : (ahead.lostSince ?? at);
     const isSecret = asksForSecret(session);
-    if (front && !isWaiting && ahead.fresh.length > 0 && isForCommand(session, front, isSecret)) {
+    const isFresh = ahead.fresh.length > 0;
+    const isAsked = front !== null && !isWaiting && isForCommand(session, front, isFresh ? ahead.freshAt : at);
+    if (isAsked && isFresh) {
       own.isLast = false;
       own.group = front.group;
       // Where each key counts by itself, nobody knows when an answer ends.
@@ -113,9 +120,14 @@ export function createTypedAhead(options: TypedAheadOptions) {
       send(session, ahead.fresh.splice(0).join(''));
       return;
     }
+    // On the prompt it would run with what was typed before.
+    if (isFresh && ahead.askedAt !== null && ahead.freshAt - ahead.askedAt < LATER_LOOK_MS + REACTS_MS) {
+      ahead.isLate = !ENDS_LINE.test(ahead.fresh.splice(0).join(''));
+    }
+    if (isAsked && front.asksFor) ahead.askedAt = at;
     if (ahead.kept.length === 0) ahead.keptAt = clock.now();
     ahead.kept.push(...ahead.fresh.splice(0));
-    if (isSecret) return;
+    if (isSecret || (ahead.isLate && passedSince(clock, ahead.lastAt) < REST_MS)) return;
     // It may only not have taken its last line yet, of which the terminal itself shows each letter: then no prompt follows.
     const isTaken = (own.shownAt !== null && row.before !== '') || at - own.at >= TAKEN_MS;
     // Something in the background may print on and on.
@@ -128,17 +140,18 @@ export function createTypedAhead(options: TypedAheadOptions) {
     if (isReady || isTheirs || isUnknown) follow(session, front?.group ?? null, isReady);
   }
 
-  function isForCommand(session: TerminalSession, front: Front, isSecret: boolean): boolean {
+  /** `at`: when it was typed. */
+  function isForCommand(session: TerminalSession, front: Front, at: number): boolean {
     const { ahead, takeover, buffer, bytesTotal } = session;
     const own = session.own!;
-    const stoodMs = ahead.freshAt - (own.shownAt ?? own.at);
-    if (isSecret) return stoodMs >= REACTS_MS;
+    const stoodMs = at - (own.shownAt ?? own.at);
+    if (asksForSecret(session)) return stoodMs >= REACTS_MS;
     if (ahead.isFollowing && !ahead.isTalking) return false;
     const isKnown = ahead.isTalking || (front.is === 'program' && mayRead(front));
     if (front.group === own.group && isKnown) return true;
     const shown = () => buffer.end(Math.min(SCREEN_CHARS, bytesTotal - own.bytesBefore));
     const hasScreen = takeover.hasScreen || (front.isByKey === true && shown().includes(HOME));
-    return couldAsk({ front, row: rowOf(session), stoodMs, ranMs: ahead.freshAt - own.at, hasScreen });
+    return couldAsk({ front, row: rowOf(session), stoodMs, ranMs: at - own.at, hasScreen });
   }
 
   /** One line at a time: the next may be for what this one begins. */
