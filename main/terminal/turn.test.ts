@@ -241,6 +241,26 @@ test('who has answered a command of the assistant types ahead again, and it may 
   }
 });
 
+test('a password that follows a word which was taken back answers its question', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows } = desk;
+  for (const keys of [
+    ['l', 's', '\x15'],
+    ['l', 's', '\x7f', '\x7f'],
+  ]) {
+    const id = await open();
+    void agent.send(id, 'sleep 1; printf "PIN: "; read -r a; echo "<$a>"', WAIT);
+    await shows(id, /a>"\r\n$/);
+    await new Promise(resolve => setTimeout(resolve, 800));
+    for (const key of keys) host.write(id, key);
+    await shows(id, /PIN: $/);
+    await new Promise(resolve => setTimeout(resolve, 600));
+    for (const key of '12\r') host.write(id, key);
+    await shows(id, /PIN: 12\r\n<12>\r\n/);
+    host.close(id);
+  }
+});
+
 test('an answer that comes just too late runs no half line that was typed ahead', { skip: !canRun }, async () => {
   await using desk = setUp();
   const { host, agent, open, shows, printed } = desk;

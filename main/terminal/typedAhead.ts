@@ -7,6 +7,7 @@ import type { DrawnRow } from './drawnRow.ts';
 import type { Front } from './processTree.ts';
 import { isLive, nothingAhead, type OwnLine, type TerminalSession } from './session.ts';
 import { couldAsk, mayRead, waitsForCommand } from './turn.ts';
+import { TypedLine } from './typedLine.ts';
 
 /** Who has rested so long has seen what stands there. Where a secret is asked for, what comes after a whole line may be one. */
 const REST_MS = 1_000;
@@ -29,6 +30,13 @@ const SUSPENDS = '\x1a';
 const HOME = '\x1b[H';
 /** Enough for a whole screen with its colours. */
 const SCREEN_CHARS = 64 * 1024;
+
+/** Whoever has taken back what they had begun goes on with something else. */
+function endsWhole(kept: readonly string[]): boolean {
+  const line = new TypedLine();
+  for (const key of kept) line.press(key);
+  return line.isEmpty;
+}
 
 export const isAhead = ({ ahead }: TerminalSession): boolean => ahead.kept.length + ahead.fresh.length > 0;
 
@@ -54,7 +62,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     if (givesUp) forget(session);
     if (givesUp || keys === SUSPENDS || (!own?.isLast && !isAhead(session))) return send(session, keys);
     if (!isLive(session)) return false;
-    const isWhole = ENDS_LINE.test(ahead.kept.at(-1) ?? '');
+    const isWhole = endsWhole(ahead.kept);
     const restMs = isWhole && asksForSecret(session) ? REST_BEFORE_SECRET_MS : REST_MS;
     const hasRested = ahead.kept.length === 0 || passedSince(clock, ahead.lastAt) >= restMs;
     ahead.lastAt = clock.now();
