@@ -110,7 +110,7 @@ async function goOn(step: 1 | -1, from?: number) {
     const next = (at + step * tries + 2 * regions.length) % regions.length;
     const places = regions[next]!;
     if (next === VIEW && places.length > 0) {
-      const entered = await ask(api.view.enter(false));
+      const entered = await ask(api.view.enter(false, ''));
       if (!isRefusal(entered) && entered.success) return;
     }
     const within = places.flatMap(focusableIn);

@@ -21,6 +21,8 @@ const PRESSES_MS = 500;
 const SEES_MS = 2_000;
 /** So soon after a press or a command it goes because of that. */
 const LEAVES_MS = 1_000;
+/** What was pressed may open a menu, which needs the keys. */
+const OPENS_MS = 300;
 const NEVER = Number.POSITIVE_INFINITY;
 
 /** Of the open chat. */
@@ -61,6 +63,7 @@ let answered: EventTarget | null = null;
 /** When the last card came, and when the person last pressed anything. */
 let askedAt = -NEVER;
 let actedAt = -NEVER;
+let downAt = -NEVER;
 /** When the person last did something by which that card may go: never while they type. */
 let leftAt = -NEVER;
 /** It has gone by itself: the rest is meant for nobody. */
@@ -72,7 +75,8 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 function goAt(at: number) {
   clearTimeout(timer);
   dueAt = at;
-  if (at < NEVER) timer = setTimeout(go, at - performance.now());
+  const from = terminalBeforeField() ? downAt + OPENS_MS : at;
+  if (at < NEVER) timer = setTimeout(go, Math.max(at, from) - performance.now());
 }
 function go() {
   if (isComposing) return goAt(NEVER);
@@ -85,11 +89,11 @@ function go() {
   if (isFree) leadToField();
 }
 const terminalBeforeField = () => (isSecret(chatField()) ? null : askingTerminal());
-/** Or to the terminal that asks for a password. */
-export function leadToField() {
+/** Or to the terminal that asks for a password. `key` was typed on the way, and follows there. */
+export function leadToField(key = '') {
   const terminal = terminalBeforeField();
   focus(terminal ?? fieldInReach());
-  if (terminal) void ask(api.view.enter(true));
+  if (terminal) void ask(api.view.enter(true, key));
 }
 /** A terminal has its answer: whoever was brought there goes on where they were. */
 export function leaveTerminal() {
@@ -121,7 +125,7 @@ function restedAt(): number {
     return hasWritten ? keyAt + SURELY_RESTS_MS : Math.max(keyAt, chosenAt) + THINKS_MS;
   }
   if (pressedAt > keyAt) return pressedAt;
-  return keyAt + (!isSecret(chatField()) && askingTerminal() ? SURELY_RESTS_MS : RESTS_MS);
+  return keyAt + (terminalBeforeField() ? SURELY_RESTS_MS : RESTS_MS);
 }
 
 export const isTypedIntoVoid = () => isVoid;
@@ -164,7 +168,7 @@ function isMeant(at: number): boolean {
 export const followTyping = {
   pointerdown({ target, timeStamp }: PointerEvent) {
     isVoid = false;
-    actedAt = timeStamp;
+    [actedAt, downAt] = [timeStamp, timeStamp];
     leftAt = target instanceof Element && target.closest('.Ask-count, .Ask-actions') ? NEVER : timeStamp;
     const isAtMessage = target === messageField();
     chosenAt = isOther(target) || (isAtMessage && isMeant(timeStamp)) ? timeStamp : null;

@@ -14,7 +14,7 @@ export async function enterView(): Promise<void> {
   for (let looks = 0; looks < LOOKS; looks++) {
     await pause(systemClock, LOOK_MS, signal);
     if (signal.aborted) return;
-    const entered = await ask(api.view.enter(false));
+    const entered = await ask(api.view.enter(false, ''));
     if (!isRefusal(entered) && entered.success) break;
   }
   input.abort();

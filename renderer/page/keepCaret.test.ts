@@ -706,7 +706,9 @@ const CASES: Readonly<Record<string, Case>> = {
         await hasFocus(page, '.Pane');
         await page.type(PASSWORD);
         await page.press('Enter');
+        const before = await times(page, 'view:enter');
         await page.click(pressed);
+        await until('The view has the keys', async () => (await times(page, 'view:enter')) > before);
       }
       await rest();
       await page.click('[role="tab"]');

@@ -14,6 +14,7 @@ import {
   leadToField,
   messageField,
 } from './chatField.ts';
+import { enterView } from './enterView.ts';
 import { CONTROL, WRITES_BLANKS } from './strayPresses.ts';
 
 const CHAT = '.Transcript-scroller';
@@ -175,7 +176,11 @@ export function keepCaret(page: Document): void {
     },
     click({ target, detail }: PointerEvent) {
       goBack();
-      if (detail > 0) leaveText(target as Element);
+      if (detail === 0) return;
+      leaveText(target as Element);
+      // Its place has the focus already, and its view does not.
+      const isBeside = (target as Element).closest(`.Pane${OF_TERMINAL}`) === page.activeElement;
+      if (isBeside && !isSelected()) void enterView();
     },
     keydown(event: KeyboardEvent) {
       if (!beside || event.key in FROM_EMPTY || MODIFIER.test(event.key)) return;
@@ -219,7 +224,8 @@ export function keepCaret(page: Document): void {
       [...key].length === 1 && key !== ' ' && !altKey && (!(ctrlKey || metaKey) || latinKey(event) === 'v');
     if (!isLetter || isWriting(target)) return;
     // Its next blank would press what has the focus, such as “New chat”, and the rest would be a message there.
-    if (asksForSecret() && !target.closest(`${OVER}, ${OF_TERMINAL}`)) return leadToField();
+    if (asksForSecret() && !target.closest(OVER) && !target.matches('.Pane'))
+      return leadToField(ctrlKey || metaKey ? '' : key);
     if (target.closest(KEEPS_KEYS)) return;
     focus(target === page.body && afterText?.closest('.Pane') ? afterText : field);
   });

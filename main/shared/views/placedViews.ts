@@ -12,7 +12,13 @@ export interface PlacedView {
  * The views that pages keep a place for, by the id under which their subject opened them. `enter` gives the keys to one, and `leave`
  * takes them back.
  */
-export function createPlacedViews({ enter, leave }: { enter(isBrought: boolean): boolean; leave(): boolean }) {
+export function createPlacedViews({
+  enter,
+  leave,
+}: {
+  enter(isBrought: boolean, key: string): boolean;
+  leave(): boolean;
+}) {
   const views = new Map<string, PlacedView>();
   return {
     /** Answers what takes it back. A newer view of the same id replaces the older one. */
@@ -23,7 +29,7 @@ export function createPlacedViews({ enter, leave }: { enter(isBrought: boolean):
     handlers: {
       'view:place': async (_event: unknown, id: string, placement: ViewPlacement): Promise<ViewPlacedAnswer> =>
         (await views.get(id)?.place(placement)) ?? { success: false },
-      'view:enter': (_event: unknown, isBrought: boolean) => ({ success: enter(isBrought) }),
+      'view:enter': (_event: unknown, isBrought: boolean, key: string) => ({ success: enter(isBrought, key) }),
       'view:leave': () => ({ success: leave() }),
     },
   };

@@ -14,9 +14,9 @@ const log = logger.of('views');
 
 /** The views that the main window's page keeps a place for. */
 export const placedViews = createPlacedViews({
-  enter(isBrought) {
+  enter(isBrought, key) {
     const window = mainWindow();
-    return window !== null && keysOf(window).toView(isBrought);
+    return window !== null && keysOf(window).toView(isBrought, key);
   },
   leave() {
     const window = mainWindow();

@@ -7,10 +7,10 @@ import type { WebContents } from 'electron';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { latinKey } from '../../../shared/latinKey.ts';
 
-type Page = Pick<WebContents, 'on' | 'focus' | 'isDestroyed'>;
+type Page = Pick<WebContents, 'on' | 'focus' | 'isDestroyed' | 'sendInputEvent'>;
 
 export interface KeysWindow {
-  readonly webContents: Page & Pick<WebContents, 'sendInputEvent' | 'paste'>;
+  readonly webContents: Page & Pick<WebContents, 'paste'>;
   isFocused(): boolean;
   on(event: 'focus' | 'blur', listener: () => void): unknown;
 }
@@ -71,7 +71,10 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
       own.sendInputEvent({ type: 'keyDown', keyCode: 'V', modifiers: [control ? 'control' : 'meta'] });
       // With this key the menu pastes, and no page.
       if (meta) own.paste();
-    } else for (const type of ['keyDown', 'char'] as const) own.sendInputEvent({ type, keyCode: key });
+    } else press(own, key);
+  }
+  function press(page: Page, keyCode: string) {
+    for (const type of ['keyDown', 'char'] as const) page.sendInputEvent({ type, keyCode });
   }
 
   own.on('focus', () => void (holder = null));
@@ -151,11 +154,12 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
     /** They write in a view right now, of which the window's own page hears nothing. */
     isInView: () => holder !== null && window.isFocused(),
     /** Into the view that can be seen. `isBrought`: not by their own choice. False where there is none. */
-    toView(isBrought: boolean): boolean {
+    toView(isBrought: boolean, key = ''): boolean {
       const page = [...shown].at(-1);
       // Who writes there already was brought by nobody.
       entered = !isBrought || page === undefined || page === holder ? null : page;
       if (page) goOn(page);
+      if (page && key !== '' && window.isFocused()) press(page, key);
       return page !== undefined;
     },
     /** Back from there, unless they have made it their own. False where they write elsewhere. */

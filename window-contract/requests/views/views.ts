@@ -38,8 +38,11 @@ export const viewRequests = {
       isObscured: bool,
     }),
   ),
-  /** The person goes on in the view that can be seen. `isBrought`: not by their own choice. False where there is none. */
-  'view:enter': request<[isBrought: boolean], { success: boolean }>()(bool),
+  /**
+   * The person goes on in the view that can be seen. `isBrought`: not by their own choice. `key`: what they have just typed
+   * is for it, too, or is empty. False where there is none.
+   */
+  'view:enter': request<[isBrought: boolean, key: string], { success: boolean }>()(bool, text(2, 0)),
   /** Back to the page, where they were brought into the view and have pressed nothing there. False where it isn't so. */
   'view:leave': request<[], { success: boolean }>()(),
 };
