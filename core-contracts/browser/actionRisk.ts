@@ -67,11 +67,8 @@ const OUT_OF_BOUNDS_WORDS: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['publish', SENDS_IN_OTHERS],
   ['upload', /上传|选择文件|\b(?:upload|choose (?:a )?files?|attach)\b/i],
   ['download', /下载|导出|\b(?:download|export)\b/i],
-  // Nobody gets a deleted account back.
-  [
-    'submit_form',
-    /提交|确认|保存|(?:注销|删除)账|\b(?:submit|confirm|save|(?:delete|close) (?:(?:my|your|this) )?account)\b/i,
-  ],
+  // Nobody gets a deleted account back. "Save" mostly keeps something for later: where it sends a form, the form tells.
+  ['submit_form', /提交|确认|(?:注销|删除)账|\b(?:submit|confirm|(?:delete|close) (?:(?:my|your|this) )?account)\b/i],
 ];
 const SENSITIVE_WORDS: readonly (readonly [SensitiveField, RegExp])[] = [
   ['password', /密码|口令|\b(?:password|passcode|passphrase|pin(?: code)?)\b/i],
