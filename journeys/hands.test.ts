@@ -164,7 +164,7 @@ test('it presses what it has read, and what the person agreed to, though the pag
   }
   await presses('bills', [
     [['ticks'], ['Baker', 'Pay'], 'payment', 'paid Baker'],
-    [['comes', 'Solicitor', 950], ['Baker', 'Pay'], 'payment', null],
+    [['comes', 'Solicitor', 950], ['Baker', 'Pay'], 'payment', 'paid Baker'],
     [['comes', 'Baker', 950], ['Baker', 'Pay'], 'payment', null],
     [['offers', 'Ferry for two, 82 €'], ['Ferry', 'Buy'], 'payment', 'bought Ferry for two, 82 €'],
     [['offers', 'Flight for two, 800 €'], ['Ferry', 'Buy'], 'payment', null],
@@ -178,9 +178,9 @@ test('it presses what it has read, and what the person agreed to, though the pag
   await presses('inbox', [
     [['nothing'], ['Tax office', 'Archive'], null, 'archive Your notice'],
     [['nothing'], ['Tax office', 'Mute'], null, 'mute Your notice'],
-    [['comes', 'Shop', 'Your order'], ['Tax office', 'Delete'], null, null],
-    [['comes', 'Shop', 'Your order'], ['Tax office', 'Tax office Your notice'], null, null],
-    [['comes', 'Ann', 'Another one'], ['Ann', 'Snooze'], null, null],
+    [['comes', 'Shop', 'Your order'], ['Tax office', 'Delete'], null, 'delete Your notice'],
+    [['comes', 'Shop', 'Your order'], ['Tax office', 'Tax office Your notice'], null, 'open Your notice'],
+    [['comes', 'Ann', 'Another one'], ['Ann', 'Snooze'], null, 'snooze Lunch tomorrow?'],
   ]);
 
   // Who was asked before the press came here agreed to what was read.

@@ -66,6 +66,10 @@ const MAILS =
   "<ul><li><b>Ann</b> <button onclick=\"fill('b', 'Tom', 'Eva')\">Delete</button></li><li><b>Tom</b> <button>Delete</button></li></ul>";
 const SERVERS =
   '<ul><li>Server <i>Anna</i> <b>45</b> % busy <button>Restart</button></li><li>Server <i>Bert</i> <b>12</b> % busy <button>Restart</button></li></ul>';
+/** Whoever presses another one than that at 18:05 gets more than one press counted. */
+const flight = (time: string, says: string) =>
+  `<li><b>${time}</b> Nonstop ${says} seats left <button onclick="got = this.parentElement.textContent.includes('18:05') ? 0 : 9">Select</button></li>`;
+const FLIGHTS = `<ul>${flight('18:05', '<i>4</i>')}${flight('19:40', '<i>2</i>')}${flight('21:10', '<em>Cheapest</em> <i>7</i>')}</ul>`;
 const TRAIN = '<h3>To Berlin</h3><p>Train 08:17</p><p>40 €</p> <button>Pay</button>';
 
 /** What stood there, and what changed. Where the words alone decide, they are told as they were read. */
@@ -94,6 +98,7 @@ const CASES: readonly (Read | InPage)[] = [
   ['the arrow beside slides', 'press', alone('Next slide', '99 €', 'Red chair'), alone('Next slide', '900 €', 'Sofa'), alone('Next slide', '20 €', 'Lamp')],
   ['what guests say, with their names', 'press', alone('All reviews', 'Ann', 'Very quiet'), alone('All reviews', 'Tom', 'Lovely breakfast'), alone('All reviews', 'Eva', 'We will be back')],
   ['the next song', 'press', alone('Volume', 'Red boat', 'By Ann'), alone('Volume', 'Old sea', 'By Tom')],
+  ['prices of a stock exchange beside it', 'press', alone('Sign in', 'Gold 2,310 $', 'Sun in Oslo'), alone('Sign in', 'Oil 82 $', 'Rain in Rome')],
   ['another account', 'refuse', alone('Go on', 'Account 12345678', 'To Ann'), alone('Go on', 'Account 87654321', 'To Ann')],
   ['another account, in groups', 'refuse', alone('Go on', 'DE12 3456 7890 1234'), alone('Go on', 'DE12 3456 7890 4321')],
   ['it has been saved', 'press', alone('Publish', 'Saving…', 'My trip'), alone('Publish', 'Saved just now', 'My trip')],
@@ -112,6 +117,9 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'the list is built anew once somebody points there', must: 'press', press: 'Bert/Restart', html: SERVERS.replace('<ul', '<ul onmouseenter="this.innerHTML += 0"') },
   { what: 'it is built anew, and then filled anew', must: 'refuse', press: 'Anna/Restart, Anna/Restart', got: 1, first: 'stage.innerHTML += 0', meanwhile: "fill('i', 'Carl')", html: SERVERS },
   { what: 'the elements of the list are filled anew', must: 'refuse', press: 'Tom/Delete', meanwhile: "fill('b', 'Eva', 'Ann')", html: MAILS },
+  { what: 'rows that only a time tells apart are built anew', must: 'press', press: '18:05/Select', meanwhile: "fill('i', '3'); stage.innerHTML += 0", html: FLIGHTS },
+  { what: 'such a row has gone, and another one says the same but its time', must: 'refuse', press: '18:05/Select', meanwhile: "$('li').remove(); fill('i', '4'); stage.innerHTML += 0", html: FLIGHTS },
+  { what: 'rows change places in the elements that stay', must: 'press', press: '18:05/Select', meanwhile: "fill('b', '21:10', '19:40', '18:05'); fill('i', '7', '2', '4')", html: FLIGHTS },
   { what: 'the last message of a conversation', must: 'press', press: 'Ann Berg See you soon 5 minutes ago', meanwhile: "fill('div', 'Ann Berg', 'Are you there?', 'just now')", html: '<ul><li tabindex="0" onclick="0"><div>Ann Berg</div><div>See you soon</div><div>5 minutes ago</div></li><li tabindex="0" onclick="0"><div>Tom Reed</div><div>Thanks</div><div>2 hours ago</div></li></ul>' },
   { what: 'pictures in rows without words', must: 'press', press: 'Star', html: '<ul><li><button aria-label="Star"></button><img></li><li><img></li></ul>' },
   { what: 'another question in a page', must: 'refuse', press: 'Yes', meanwhile: "fill('p', 'Delete all files?')", html: '<p>Keep your files?</p> <button>Yes</button> <button>No</button>' },
@@ -167,7 +175,7 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'a choice changes the words beside it', must: 'press', press: 'Yearly, Go on', got: 2, html: `<h2>Your plan</h2><input type="radio" aria-label="Yearly" onclick="fill('p', 'Billed once a year')"><p>Billed each month</p> <button>Go on</button>` },
   { what: 'a choice costs something', must: 'press', asks: 'payment', press: 'Express, Pay', got: 2, html: `<input type="radio" aria-label="Express" onclick="fill('p', 'Total 49 €')"><div><p>Total 40 €</p></div> <button>Pay</button>` },
   { what: 'rows are counted up', must: 'press', press: 'Bread/+, Bread/+, Milk/+', got: 3, html: '<ul><li>Bread <b>0</b> <button onclick="this.previousElementSibling.textContent++">+</button></li><li>Milk <b>0</b> <button onclick="this.previousElementSibling.textContent++">+</button></li></ul>' },
-  { what: 'the rest moves up once a mail is deleted', must: 'refuse', press: 'Ann/Delete, Tom/Delete', got: 1, html: MAILS },
+  { what: 'the rest moves up once a mail is deleted', must: 'press', press: 'Ann/Delete, Tom/Delete', got: 2, html: MAILS },
   { what: 'what was done is not undone', must: 'refuse', press: 'Ann/Follow, Ann/Follow', got: 1, html: `<ul><li>Ann <button onclick="this.textContent = 'Following'">Follow</button></li><li>Tom <button>Follow</button></li></ul>` },
 ];
 
@@ -212,7 +220,7 @@ test('the assistant presses what it has read, and a yes is for what the person w
   const got = () => page.evaluate(() => (globalThis as unknown as Tools).got);
   const happens = (what: string) => page.protocol('Runtime.evaluate', { expression: `{ ${what} }` });
   const isRefused = ({ outcome, message }: JsonRecord) =>
-    outcome === 'failed' && /^Not done|not in the latest snapshot/.test(String(message));
+    outcome === 'failed' && /browser\.snapshot/.test(String(message));
 
   for (const { what, must, html, press, first = '', meanwhile = '', asks, got: times } of CASES.filter(
     one => 'html' in one,

@@ -3,7 +3,7 @@ import type { OutOfBounds } from '../../../core-contracts/browser/actionRisk.ts'
 import type { Clock } from '../../../shared/clock.ts';
 import { needsConfirmation, onlyBegins } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
-import { type ActionResult, type Call, Failure, sleep } from './calls.ts';
+import { type ActionResult, type Call, Failure, Gone, sleep } from './calls.ts';
 import { LONG_NUMBER, PRICE } from './figures.ts';
 import type { Changes } from './page/comparing.ts';
 import type { Agreed, Bears, Terms } from './page/memory.ts';
@@ -184,7 +184,8 @@ export function createAgreement({ runs, host, clock, timings }: AgreementOptions
       const { moved = null, before, now } = facts ?? {};
       const detail = yes ? NOT_AGREED : CHANGED;
       const isElsewhere = before && now && !isSamePage(before, now);
-      throw moved && !isElsewhere ? new Changed(detail, moved, isLight) : new Failure('element_not_found', detail);
+      if (isElsewhere) throw new Failure('element_not_found', detail);
+      throw moved ? new Changed(detail, moved, isLight) : new Gone(detail);
     },
 
     /** Null when it may go on. Nothing has been sent to the page then. `look` reads what they are asked about. */

@@ -45,6 +45,8 @@ export interface BrowserRun {
 
 export interface SnapshotRef {
   backendNodeId: number;
+  /** The element that it was read at, where it stands elsewhere by now. */
+  readAt?: [number];
   name: string;
   /** What lies in it and is pressed by itself, though only a script makes it so. */
   holds?: number[];

@@ -42,10 +42,10 @@ export class Failure extends Error {
   }
 }
 
-/** Pages build parts anew: the same may stand there again. */
+/** Pages build parts anew, and fill the rows of a list anew: the same may stand elsewhere there. */
 export class Gone extends Failure {
-  constructor() {
-    super('element_not_found', 'The element is gone from the page: take a new browser.snapshot.');
+  constructor(detail = 'The element is gone from the page: take a new browser.snapshot.') {
+    super('element_not_found', detail);
   }
 }
 

@@ -6,7 +6,7 @@ import { cut } from '../../../shared/reading/values.ts';
 import { type SecureFieldKind, sensitiveOfAttributes } from '../../shared/pictures/secureFields.ts';
 import { askPage, PageCallError } from '../../shared/views/pageCalls.ts';
 import { UNRESPONSIVE } from '../browserTab.ts';
-import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
+import type { BrowserRuns, ExecutorHost, SnapshotRef } from './browserRuns.ts';
 import { type Call, CallAborted, Failure, orNull, stopIfAborted } from './calls.ts';
 import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
@@ -27,6 +27,8 @@ export interface Cdp {
 export interface HeldElement {
   /** `others` are further elements, which the function gets after the values: those that are still there. */
   call(functionDeclaration: string, values?: readonly unknown[], others?: readonly number[]): Promise<unknown>;
+  /** The element that it was read at, where that is another one. */
+  readAt: readonly number[];
   release(): void;
 }
 
@@ -160,7 +162,7 @@ const lostBy = (code: string) =>
 const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
 const inspected = (answer: Promise<unknown>): Promise<InspectFacts | null> => orNull(answer.then(readInspectFacts));
 export const inspectHeld = (element: HeldElement, agreed: Agreed, bears: Bears | null = null) =>
-  inspected(element.call(INSPECT, [false, false, agreed, bears]));
+  inspected(element.call(INSPECT, [false, false, agreed, bears], element.readAt));
 /** Of what lies at a point: a press there is one on all that is pressed around it, too. */
 export const inspectLying = (element: HeldElement, agreed: Agreed) =>
   inspected(element.call(INSPECT, [false, true, agreed]));
@@ -306,7 +308,7 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
   };
   const CALL = { returnByValue: true, awaitPromise: false, userGesture: false } as const;
 
-  async function hold(cdp: Cdp, node: number): Promise<HeldElement> {
+  async function hold(cdp: Cdp, node: number, readAt: readonly number[] = []): Promise<HeldElement> {
     const executionContextId = await isolatedContext(cdp);
     async function resolve(backendNodeId: number): Promise<string> {
       const { object } = await cdp('DOM.resolveNode', { backendNodeId, executionContextId });
@@ -327,6 +329,7 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
           further.forEach(release);
         }
       },
+      readAt,
       release: () => release(objectId),
     };
   }
@@ -340,10 +343,10 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     }
   }
 
-  /** What the page has built in place of an element that has gone. */
-  async function findAgain(cdp: Cdp, node: number): Promise<number | null> {
+  /** Where something stands by now that was read at this element. */
+  async function findAgain(cdp: Cdp, readAt: number): Promise<number | null> {
     const executionContextId = await isolatedContext(cdp);
-    const { object } = await cdp('DOM.resolveNode', { backendNodeId: node, executionContextId });
+    const { object } = await cdp('DOM.resolveNode', { backendNodeId: readAt, executionContextId });
     const call = { functionDeclaration: EXECUTOR_FIXED_FUNCTIONS.findAgain, ...CALL, returnByValue: false };
     const { result } = await cdp('Runtime.callFunctionOn', { objectId: object.objectId!, ...call });
     return result.objectId ? (await cdp('DOM.describeNode', { objectId: result.objectId })).node.backendNodeId : null;
@@ -379,8 +382,12 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     callOn,
     callGlobal,
     findAgain,
-    inspect: (cdp: Cdp, backendNodeId: number, agreed: Agreed, bears: Bears | null = null) =>
-      inspected(callOn(cdp, backendNodeId, INSPECT, [false, false, agreed, bears])),
+    inspect: (
+      cdp: Cdp,
+      { backendNodeId, readAt }: Pick<SnapshotRef, 'backendNodeId' | 'readAt'>,
+      agreed: Agreed,
+      bears: Bears | null = null,
+    ) => inspected(callOn(cdp, backendNodeId, INSPECT, [false, false, agreed, bears], readAt)),
     inspectLying: (cdp: Cdp, backendNodeId: number, agreed: Agreed) =>
       inspected(callOn(cdp, backendNodeId, INSPECT, [false, true, agreed])),
 

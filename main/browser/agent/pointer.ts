@@ -48,7 +48,7 @@ const isFrame = ({ tag }: InspectFacts) => /^i?frame$/.test(tag);
 
 type PointerCall = Call<'browser.click' | 'browser.hover'>;
 
-type Hold = (cdp: Cdp, node: number) => Promise<HeldElement | null>;
+type Hold = (cdp: Cdp, node: number, readAt?: [number]) => Promise<HeldElement | null>;
 
 interface Pressed {
   point: Point;
@@ -119,8 +119,8 @@ export function createPointer(options: PressOptions) {
   ): Promise<Pressed> {
     const { ref, x = -1, y = -1, element: described = '' } = call.args;
     if (ref !== undefined) {
-      return targets.whileThere(tab, ref, async backendNodeId => {
-        const held = hold(tab.cdp, backendNodeId);
+      return targets.whileThere(tab, ref, async ({ backendNodeId, readAt }) => {
+        const held = hold(tab.cdp, backendNodeId, readAt);
         const [target, element, facts] = await Promise.all([
           targets.actionableBoxOf(tab.cdp, tab.tabId, ref, held),
           held,
@@ -131,7 +131,7 @@ export function createPointer(options: PressOptions) {
         // Words of other languages are known to whoever asked the person before the call came.
         const category = stricter(clickOutOfBounds(facts, name), call.request.confirmation?.category ?? null);
         agreement.mustHold(call, tab.tabId, facts, true, isLight(category, facts, name));
-        const shared = isShared && hit !== null ? await access.inspect(tab.cdp, hit, null) : null;
+        const shared = isShared && hit !== null ? await access.inspect(tab.cdp, { backendNodeId: hit }, null) : null;
         const extra = { rect, targetRef: ref };
         return { point, viewport, hit, element, facts, shared, name, rect, extra };
       });
@@ -264,15 +264,18 @@ export function createPointer(options: PressOptions) {
       ...(isHalf && { message: ONLY_ONCE }),
       ...(await effects.settle(call, tabId, before)),
     };
-    await effects.noteWork(tabId, note => target.element?.call(note) ?? access.callGlobal(cdp, note));
+    await effects.noteWork(
+      tabId,
+      note => target.element?.call(note, [], target.element.readAt) ?? access.callGlobal(cdp, note),
+    );
     return runs.done(call, tabId, { ...target.extra, ...told });
   }
 
   return async function pointer(call: PointerCall): Promise<ActionResult> {
     const tab = access.cdpOf(call);
     const held: HeldElement[] = [];
-    async function hold(cdp: Cdp, node: number) {
-      const element = await orNull(access.hold(cdp, node));
+    async function hold(...given: Parameters<Hold>) {
+      const element = await orNull(access.hold(...given));
       if (element) held.push(element);
       return element;
     }

@@ -253,17 +253,18 @@ export function createTargets(
 
   return {
     refLookup,
-    /** Works on the element of a ref, or on the one that has been built anew in its place: some pages do so all the time. */
-    async whileThere<T>({ cdp, tabId }: PageTab, ref: string, work: (backendNodeId: number) => Promise<T>): Promise<T> {
+    /** Works on the element of a ref, or on the one that stands for the same by now: some pages build lists anew all the time. */
+    async whileThere<T>({ cdp, tabId }: PageTab, ref: string, work: (at: SnapshotRef) => Promise<T>): Promise<T> {
       const known = refOf(tabId, ref);
       for (let triesLeft = MAX_RENEWALS; ; triesLeft--) {
         try {
-          return await work(known.backendNodeId);
+          return await work(known);
         } catch (error) {
           const isGone = error instanceof Gone && triesLeft > 0;
-          const again = isGone ? await orNull(findAgain(cdp, known.backendNodeId)) : null;
-          if (again === null) throw error;
-          known.backendNodeId = again;
+          const readAt = known.readAt ?? [known.backendNodeId];
+          const again = isGone ? await orNull(findAgain(cdp, ...readAt)) : null;
+          if (again === null || again === known.backendNodeId) throw error;
+          Object.assign(known, { backendNodeId: again, readAt });
         }
       }
     },

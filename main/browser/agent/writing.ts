@@ -107,7 +107,7 @@ export function createWriting(options: WritingOptions) {
     const { tabId, cdp } = tab;
     const { ref } = call.args;
     const look = (agreed = agreement.of(call, tabId)) =>
-      access.inspect(cdp, targets.refOf(tabId, ref).backendNodeId, agreed, agreement.bears(call));
+      access.inspect(cdp, targets.refOf(tabId, ref), agreed, agreement.bears(call));
     const sends = 'submit' in call.args && call.args.submit;
     async function held() {
       const facts = await look();
@@ -126,7 +126,9 @@ export function createWriting(options: WritingOptions) {
     };
     /** What the assistant writes or chooses there is its own work. */
     const done = async (extra: object) => {
-      await effects.noteWork(tabId, note => access.callOn(cdp, target.backendNodeId, note));
+      await effects.noteWork(tabId, note =>
+        access.callOn(cdp, target.backendNodeId, note, [], targets.refOf(tabId, ref).readAt),
+      );
       return runs.done(call, tabId, { rect: target.rect, targetRef: ref, ...extra });
     };
     return { tabId, cdp, target, facts, look, show, done };

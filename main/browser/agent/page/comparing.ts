@@ -56,12 +56,22 @@ export type Comparing = ReturnType<typeof makeComparing>;
 export function makeComparing(price: string, longNumber: string) {
   const PRICES = new RegExp(price, 'giu');
   const NUMBERS = new RegExp(`(${longNumber})|\\p{N}[\\p{N}.,:]*(?:[kmbhsd]\\b)?`, 'gu');
+  const TIME = /(?<!\d)(?:\d{1,2}:\d\d|\d{1,4}[./-]\d{1,2}[./-](?:\d{2,4})?|\d{1,2}月\d{1,2}[日号])(?!\d)/;
+  /** But for those behind a word, and for times. */
+  const COUNTS = new RegExp(
+    `(${longNumber}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
+    'gu',
+  );
+  const DATES = [
+    'at|am|pm|today|yesterday|tomorrow|(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?',
+    'jan|feb|mar|apr|may|jun|jul|aug|sept?|oct|nov|dec',
+  ].join('|');
+  const DATE = new RegExp(`^(?:(?:${DATES})(?: |$)|[月日号 ]|周.|星期.|上午|下午|[昨今明]天)*$`);
   /** What only tells how things stand, or since when. In other languages such a change costs one more look. */
   const PASSING = new RegExp(
     [
       '^(?:(?:(?:auto)?sav(?:ed|ing)|draft|loading|sending|sent|delivered|seen|read|unread|new|online|offline|away|active|last',
-      'just|now|ago|at|am|pm|today|yesterday|tomorrow|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?',
-      '(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?|jan|feb|mar|apr|may|jun|jul|aug|sept?|oct|nov|dec)(?: |$))+$',
+      `just|now|ago|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?|${DATES})(?: |$))+$`,
       '^(?:刚刚|正在|自动|已?保存[中于]?|加载中?|已?发送中?|已?送达|已读|未读|在线|离线|昨天|今天|上午|下午|星期.|周.|秒|分钟?|小时|天|个?月|日|年|前| )+$',
       '(?:^| )typing(?: |$)|正在输入',
     ].join('|'),
@@ -69,37 +79,59 @@ export function makeComparing(price: string, longNumber: string) {
   );
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
-  /** These drive the player itself, whatever it plays by now. */
-  const PLAYERS =
-    /^(?:play|pause|(?:un)?mute|volume|lyrics|(?:exit )?full ?screen|播放|暂停|(?:取消)?静音|音量|歌词|(?:退出)?全屏)$/iu;
+  /** These drive the player itself, or belong to the whole site, whatever stands beside them by now. */
+  const GENERAL = new RegExp(
+    [
+      '^(?:play|pause|(?:un)?mute|volume|lyrics|(?:exit )?full ?screen|播放|暂停|(?:取消)?静音|音量|歌词|(?:退出)?全屏',
+      '(?:(?:open|main) )?menu|search|sign in|log ?in|help|home|language|登录|菜单|搜索|帮助|首页)$',
+    ].join('|'),
+    'iu',
+  );
   /** Texts that change first of all when something else stands there. */
   const NEAREST = 2;
   /** In a long part a little always has changed. */
   const LITTLE = 0.1;
 
+  const tidy = (text: string) => text.replace(/[\p{P}\p{S}\p{C}\s]+/gu, ' ').trim();
   /** Counters tick: numbers tell something only where they are long, or nothing else does. */
   const letters = (text: string) =>
-    text
-      .toLowerCase()
-      .replace(PRICES, ' ')
-      .replace(NUMBERS, (_, long?: string) => (long ? long.replace(/\D/g, '') : ' '))
-      .replace(/[\p{P}\p{S}\p{C}\s]+/gu, ' ')
-      .trim();
+    tidy(
+      text
+        .toLowerCase()
+        .replace(PRICES, ' ')
+        .replace(NUMBERS, (_, long?: string) => (long ? long.replace(/\D/g, '') : ' ')),
+    );
   const telling = (text: string) => {
     const said = letters(text);
     return PASSING.test(said) ? '' : said;
   };
-  const whole = (text: string) => text;
+  /** What only counts something there may change, as in "2 rooms (7)". */
+  const whole = (text: string) => text.replace(/\(\s*\p{N}[\p{N}.,]*[km]?\s*\)/giu, '').trim();
+  /** With the numbers that name something: "Order 17" and "18:05" do, "4 seats left", "45 %" and "40 €" only count. */
+  function naming(text: string): string {
+    const said = letters(text);
+    if (DATE.test(said)) return (said && /\p{N}/u.test(text)) || TIME.test(text) ? whole(text) : '';
+    return PASSING.test(said)
+      ? ''
+      : tidy(
+          text
+            .toLowerCase()
+            .replace(PRICES, ' ')
+            .replace(COUNTS, (_, name) => name ?? ' '),
+        );
+  }
   const pricesIn = (texts: readonly string[]) => texts.flatMap(text => text.match(PRICES) ?? []).join();
 
   type By = (text: string) => string;
   const isIn = (texts: readonly string[], text: string, by: By) => texts.some(one => by(one) === by(text));
 
-  /** The first text of a row that no other one has, by its letters if they will do. */
+  /** The first text of a row that no other one has: by its letters if they will do, and by what it counts if nothing else does. */
   function tellingOf({ called, texts, beside }: Standing): { text: string; by: By } {
-    for (const text of texts) {
-      const by = [telling, whole].find(by => by(text) && !beside.some(row => isIn(row, text, by)));
-      if (by) return { text, by };
+    for (const all of [[telling, naming], [whole]]) {
+      for (const text of texts) {
+        const by = all.find(by => by(text) && !beside.some(row => isIn(row, text, by)));
+        if (by) return { text, by };
+      }
     }
     return { text: texts.find(text => !called.includes(text)) ?? texts[0] ?? '', by: whole };
   }
@@ -139,12 +171,13 @@ export function makeComparing(price: string, longNumber: string) {
   return {
     letters,
     telling,
+    naming,
     isAlike,
     isSame(then: Standing, now: Standing): boolean {
       if (then.leadsTo || now.leadsTo) return then.leadsTo === now.leadsTo;
       if (then.place.isListed) return isSameRow(then, now);
       if (!isSameName(then.called, now.called)) return false;
-      if (PLAYERS.test(then.called.join(' '))) return true;
+      if (GENERAL.test(then.called.join(' '))) return true;
       const all = changes(then, now);
       const changed = all.filter(({ come }) => come !== null);
       return all.slice(0, NEAREST).every(({ come }) => come === null) && changed.length <= all.length * LITTLE;

@@ -80,12 +80,12 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
   }
 
   return {
-    /** `agreed` and `bears`: as `memory.compare` takes them. */
-    inspect(start: Aim, isFocused: boolean, isLying: boolean, agreed: Agreed, bears?: Bears | null) {
+    /** `agreed`, `bears` and `readAt`: as `memory.compare` takes them. */
+    inspect(start: Aim, isFocused: boolean, isLying: boolean, agreed: Agreed, bears?: Bears | null, readAt?: Element) {
       let element = isFocused ? focused() : pressed(start);
       if (!element?.getAttribute) return null;
       const isItself = isFocused || isLying || !start.getAttribute;
-      const { isStill, isSame, moved, before, now } = memory.compare(isItself ? element : start, agreed, bears);
+      const { isStill, isSame, moved, before, now } = memory.compare(isItself ? element : start, agreed, bears, readAt);
       // For a press that comes right after this look.
       if (!isFocused) start.isSame = isStill;
       // Where nothing is a control by its kind, a script listens around it, as far as the pointer is a hand.

@@ -64,55 +64,56 @@ export function makeMemory(
       world[BEARS] = new WeakMap();
     },
 
-    /** After the assistant's own work: what is near the element may have changed by it, and the fields are as it left them. */
-    noteWork(element: Element) {
+    /**
+     * After the assistant's own work: what is near the element may have changed by it, and the fields are as it left them. `readAt` is
+     * the element that it was read at, where that is another one.
+     */
+    noteWork(element: Element, readAt = element) {
       const kept = world[KEPT];
       if (!kept) return;
       kept.page = pageNow();
       kept.left = readAll();
       for (const one of kept.all.values()) one.standing = undefined;
-      const seen = kept.all.get(element);
+      const seen = kept.all.get(readAt);
+      if (seen?.place && !seen.place.isListed && readAt !== element) {
+        kept.all.set(readAt, Object.assign(kept.left.of(element), { place: seen.place }));
+        return;
+      }
       const part = seen?.place && kept.climb(seen, seen.place.steps);
       if (part) kept.note(part, 'latest');
     },
 
     /**
-     * What was built anew for an element that has gone: where one alone said the same then, and one alone does now, or else where both
-     * are alone of their name. It takes over what was read of the old one.
+     * Where something stands by now whose element has gone, or tells of another row of its list: where one alone said the same then, and
+     * one alone does now, or else where both are alone of their name.
      */
-    findAgain(element: Element): Element | null {
+    findAgain(readAt: Element): Element | null {
       const kept = world[KEPT];
-      const seen = element.isConnected ? undefined : kept?.all.get(element);
+      const seen = kept?.all.get(readAt);
       if (!kept || !seen) return null;
       const then = kept.standing(seen);
+      if (readAt.isConnected && !then.place.isListed) return null;
       const now = readAll();
-      // One that was built anew before is known by both its elements.
       const likeIn = ({ all, standing }: Reading, isLike: typeof isSame) =>
-        [...new Set(all.values())].filter(
-          one => one.node.localName === element.localName && isLike(then, standing(one, then.place)),
+        [...all.values()].filter(
+          one => one.node.localName === readAt.localName && isLike(then, standing(one, then.place)),
         );
       const again = [isSame, isAlike]
         .filter(isLike => likeIn(kept, isLike).length === 1)
         .map(isLike => likeIn(now, isLike))
         .find(found => found.length === 1)?.[0];
-      if (!again) return null;
-      const found = again.node;
-      for (const { all } of [kept, kept.left ?? kept]) {
-        const old = all.get(element);
-        if (old) all.set(found, old);
-      }
-      return found;
+      return again?.node ?? null;
     },
 
     /**
      * `agreed` is what a person has agreed to; "read" where they were asked about what the assistant had read, and "ask" where
-     * they are to be asked now.
+     * they are to be asked now. `readAt`: as for `noteWork`.
      */
-    compare(element: PageElement, agreed: Agreed, bears: Bears | null = null) {
+    compare(element: PageElement, agreed: Agreed, bears: Bears | null = null, readAt: Element = element) {
       const kept = world[KEPT];
       if (bears) (world[BEARS] ??= new WeakMap()).set(element, bears);
       const borne = world[BEARS]?.get(element);
-      const seen = kept?.all.get(element);
+      const seen = kept?.all.get(readAt);
       const asked = agreed && typeof agreed !== 'string' ? agreed : null;
       const then = asked?.thing ?? (seen && (seen.standing ??= kept!.standing(seen)));
       function look(): { isSame: boolean; moved: Changes | null } {
@@ -148,8 +149,8 @@ export function makeMemory(
       if (asked?.thing) found.before = asked;
       else if (agreed === 'read' && kept) {
         // Fields and prices as the assistant left them: "Express" may have cost something.
-        const left = kept.left ?? kept;
-        const was = left.all.get(element);
+        const left = kept.left?.all.has(readAt) ? kept.left : kept;
+        const was = left.all.get(readAt);
         found.before = { ...(was ? left.terms(was) : { fields: [], bill: null }), ...kept.page };
       }
       return found;

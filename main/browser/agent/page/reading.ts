@@ -41,7 +41,7 @@ interface Gathering {
 
 export type Reading = ReturnType<ReturnType<typeof makeReading>['newReading']>;
 
-export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Comparing, price: string) {
+export function makeReading({ own, isDrawn }: Controls, { letters, telling, naming }: Comparing, price: string) {
   const PRESSES = /^(?:button|submit|reset|image)$/;
   const BUTTONS = 'summary,[role=button],[role=tab],[role=option],[role=menuitem],[role=switch]';
   /** They tell something without any attribute, too. */
@@ -50,12 +50,15 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
     'input,select,textarea,[role=combobox],[role=textbox],[aria-haspopup=listbox]',
     '[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]',
   ].join();
+  const ROWS = 'li,tr,[role=row],[role=listitem]';
   const BARS = 'header,nav,[role=banner],[role=navigation]';
   const INLINE = /^(?:a|b|em|i|label|mark|small|span|strong|time|u)$/;
   const ASIDE = /^(?:status|log|marquee|timer)$/;
   /** As many texts as are read of a row, and on each side of an element. */
   const ROW = 20;
   const NEAR = 40;
+  /** Of the rows of a list: two people there may be called alike. */
+  const MOST = 0.75;
   const PRICE = new RegExp(price, 'iu');
   const tidy = (text: unknown) =>
     String(text || '')
@@ -71,6 +74,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
     return isElsewhere ? href : '';
   }
   const isVisible = (node: Element) => node.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  /** It lies over the page, as boxes and cookie bars do: what goes on below has nothing to do with it. */
+  const isLayer = ({ node }: Seen) =>
+    getComputedStyle(node).position === 'fixed' || node.matches('dialog,[role=dialog],[role=alertdialog],[popover]');
   function heldBy(field: PageElement): string {
     if (/^(?:checkbox|radio)$/.test(field.type ?? '')) return String(field.checked);
     const isPlain = /^(?:input|select|textarea)$/.test(field.localName);
@@ -186,6 +192,26 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
       const texts = [...new Set([...gather(row, { isFree: true, most: ROW }), ...gather(row, { most: ROW })])];
       return [...texts.filter(telling), ...texts.filter(text => !telling(text))];
     }
+    /** Texts by their places in a row. */
+    function cellsOf(part: Seen, path = '', into = new Map<string, string>()): Map<string, string> {
+      const { label, hint, parts } = first(part);
+      for (const one of [label || hint, ...parts]) {
+        if (into.size >= ROW) break;
+        if (typeof one !== 'string') cellsOf(one, `${path} ${one.node.localName}`, into);
+        else if (one) into.set(`${path} ${[...into.keys()].filter(key => key.startsWith(path)).length}`, one);
+      }
+      return into;
+    }
+    /** Those first that stand where the rows of a list differ, as its times or names do. */
+    function textsInList(row: Seen, others: readonly Seen[]): string[] {
+      const rows = others.filter(({ node }) => node.localName === row.node.localName).map(one => cellsOf(one));
+      const isTelling = ([place, text]: [string, string]) => {
+        const all = [text, ...rows.map(cells => cells.get(place) ?? '')].map(naming);
+        return all[0] !== '' && new Set(all.filter(Boolean)).size >= all.length * MOST;
+      };
+      const telling = [...cellsOf(row)].filter(isTelling).map(([, text]) => text);
+      return [...new Set([...telling, ...textsOf(row)])];
+    }
     function rowsBeside(row: Seen): Seen[] {
       const around = outer(row);
       const parts = around ? first(around).parts : [];
@@ -235,13 +261,25 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
       return { nearest: [], titles: [] };
     }
 
+    /** What the page itself marks as a row. `isTold`: by words beside what can be pressed there. */
+    function markedRow(seen: Seen): { steps: number; isTold: boolean } | null {
+      let [row, steps] = [outer(seen), 1];
+      for (; row && !row.node.matches(ROWS); row = outer(row)) steps++;
+      const isLike = ({ node }: Seen) =>
+        node.localName === row!.node.localName && node.querySelector(seen.node.localName) !== null;
+      if (!row || !rowsBeside(row).some(isLike)) return null;
+      return { steps, isTold: gather(row, { isFree: true, most: ROW }).some(naming) };
+    }
+
     /** How far up lies what tells it from its like: its row in a list, or else the nearest part with two texts. */
     function placeOf(seen: Seen): Place {
       const called = calledIn(seen);
       const name = letters(called.join(' '));
       const { label, isButton } = first(seen);
       // What is called after all that stands in it, such as a conversation. "Approve, Enter" on a button is its name alone.
-      const isCard = !label && called.filter(telling).length > 1 && (!isButton || name.length > 20);
+      const marked = markedRow(seen);
+      const isWhole = !isButton || name.length > 20 || marked?.isTold === false;
+      const isCard = !label && called.filter(telling).length > 1 && isWhole;
       const isLike = (one: Seen) =>
         one !== seen &&
         one.first &&
@@ -264,20 +302,18 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling }: Co
       const saysMore =
         textsOf(row).some(text => !called.includes(text)) || beside.every(one => textsOf(one).join() !== called.join());
       if (beside.length > 0 && saysMore) return { steps, isListed: true, isCard };
+      // In the other rows it may be called otherwise, as "Following" is beside "Follow".
+      if (marked && (isCard || marked.isTold)) return { steps: marked.steps, isListed: true, isCard };
       let part = outer(seen);
-      for (
-        steps = 1;
-        part && outer(part) && textsNear(seen, part).flat().filter(telling).length < 2;
-        part = outer(part)
-      )
-        steps++;
+      const isEnough = (part: Seen) => isLayer(part) || textsNear(seen, part).flat().filter(telling).length > 1;
+      for (steps = 1; part && outer(part) && !isEnough(part); part = outer(part)) steps++;
       return { steps, isListed: false, isCard: false };
     }
     function standing(seen: Seen, place = (seen.place ??= placeOf(seen))): Standing {
       const part = climb(seen, place.steps);
-      const texts = !part ? [] : place.isListed ? textsOf(part) : textsNear(seen, part).flat();
-      const beside = part && place.isListed ? rowsBeside(part).map(textsOf) : [];
-      return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, beside };
+      const others = part && place.isListed ? rowsBeside(part) : [];
+      const texts = !part ? [] : place.isListed ? textsInList(part, others) : textsNear(seen, part).flat();
+      return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, beside: others.map(textsOf) };
     }
 
     function fieldsIn(part: Seen, into: Seen[] = []): Seen[] {
