@@ -926,8 +926,9 @@ async function check({ scene = 'chat', message, secret, run }: Case) {
     if (wanted instanceof RegExp) assert.match(fields[at]!, wanted, told);
     else if (wanted !== undefined) assert.equal(fields[at], wanted, told);
   }
-  // No password is kept in a draft, or comes to Core.
-  assert.doesNotMatch(await page.evaluate(() => JSON.stringify(fake.asked)), /~/);
+  // No password is kept in a draft, or comes to Core. A letter that is for the terminal is handed on there.
+  const asked = await page.evaluate(() => fake.asked.filter(([channel]) => channel !== 'view:enter'));
+  assert.doesNotMatch(JSON.stringify(asked), /~/);
   await page.close();
 }
 
