@@ -112,9 +112,9 @@ export function ConversationList({ list: found, isSearch }: { list: readonly Con
     focus((isGone ? (order[at + 1] ?? order[at - 1]) : one)?.id);
   }
 
-  function renamed(one: Conversation, title: string | null) {
+  function renamed(one: Conversation, title: string | null, isByKey: boolean) {
     setRenaming(null);
-    focus(one.id);
+    if (isByKey) focus(one.id);
     if (title) void renameChat(one, titleOf(one), title);
   }
 

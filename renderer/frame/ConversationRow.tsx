@@ -28,7 +28,7 @@ export interface RowDeeds {
   offerMenu(one: Conversation): void;
   rename(one: Conversation): void;
   /** Null leaves the title as it is. */
-  renamed(one: Conversation, title: string | null): void;
+  renamed(one: Conversation, title: string | null, isByKey: boolean): void;
 }
 
 /** There are many of them, and each is drawn again only when something of its own changes. */
@@ -43,7 +43,7 @@ export const ConversationRow = memo((props: ConversationRowProps) => {
       <li className="ConversationRow">
         <TitleField
           title={isUntitled(conversation) ? '' : title}
-          onDone={title => deeds.current.renamed(conversation, title)}
+          onDone={(title, isByKey) => deeds.current.renamed(conversation, title, isByKey)}
         />
       </li>
     );

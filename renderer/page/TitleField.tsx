@@ -6,8 +6,8 @@ import './TitleField.css';
 
 export interface TitleFieldProps {
   title: string;
-  /** Null leaves it as it is. */
-  onDone(title: string | null): void;
+  /** Null leaves it as it is. `isByKey`: they go on where they were, and not where they have pressed. */
+  onDone(title: string | null, isByKey: boolean): void;
 }
 
 /** The title of a chat while it is written, where the title stands else. */
@@ -21,11 +21,11 @@ export function TitleField({ title, onDone }: TitleFieldProps) {
     field.current?.select();
   }, []);
   const isDone = useRef(false);
-  const finish = (next: string | null) => {
+  const finish = (next: string | null, isByKey: boolean) => {
     // Leaving the field by a key also takes the focus from it, which would finish a second time.
     if (isDone.current) return;
     isDone.current = true;
-    onDone(next?.trim() && next.trim() !== title ? next.trim() : null);
+    onDone(next?.trim() && next.trim() !== title ? next.trim() : null, isByKey);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
@@ -34,7 +34,7 @@ export function TitleField({ title, onDone }: TitleFieldProps) {
     if (event.key !== 'Enter' && event.key !== 'Escape') return;
     // What gets the focus next would take the key for its own.
     event.preventDefault();
-    finish(event.key === 'Enter' ? value : null);
+    finish(event.key === 'Enter' ? value : null, true);
     before.current?.focus({ preventScroll: true });
   };
   return (
@@ -46,7 +46,7 @@ export function TitleField({ title, onDone }: TitleFieldProps) {
       maxLength={200}
       onChange={event => setValue(event.target.value)}
       onKeyDown={onKeyDown}
-      onBlur={() => finish(value)}
+      onBlur={() => finish(value, false)}
     />
   );
 }

@@ -4,18 +4,23 @@ import { api, ask, isRefusal } from '../state/bridge.ts';
 const LOOKS = 10;
 const LOOK_MS = 50;
 
-/** Gives the keys to the native view that comes into sight, unless the person does something else by then. */
-export async function enterView(): Promise<void> {
+/**
+ * Gives the keys to the native view that comes into sight, unless the person does something else by then. False where none
+ * has come.
+ */
+export async function enterView(): Promise<boolean> {
   const input = new AbortController();
   const { signal } = input;
   for (const type of ['pointerdown', 'keydown']) {
     addEventListener(type, () => input.abort(), { capture: true, signal });
   }
-  for (let looks = 0; looks < LOOKS; looks++) {
+  let isEntered = false;
+  for (let looks = 0; looks < LOOKS && !isEntered; looks++) {
     await pause(systemClock, LOOK_MS, signal);
-    if (signal.aborted) return;
+    if (signal.aborted) return true;
     const entered = await ask(api.view.enter(false, ''));
-    if (!isRefusal(entered) && entered.success) break;
+    isEntered = !isRefusal(entered) && entered.success;
   }
   input.abort();
+  return isEntered;
 }

@@ -700,6 +700,7 @@ const CASES: Readonly<Record<string, Case>> = {
     scene: 'terminal-password',
     message: 'a b c',
     async run(page) {
+      await page.answer('view:enter', { success: true });
       await page.perform({ emit: ['localTerminal:hand', { sessionId: 'term_1', hand: 'person' }] });
       for (const pressed of ['.TerminalBody-folder span', '.TerminalBody-folder button', '.PageHeader-title', FIELD]) {
         // Its view has the keys by then.
@@ -717,6 +718,16 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type('a b c');
       assert.equal(await times(page, 'chat:send'), 0);
       assert.notEqual(await times(page, 'view:enter'), 0);
+    },
+  },
+  'the text of a terminal that did not open': {
+    scene: 'terminal-refused',
+    message: 'a b c',
+    async run(page) {
+      await page.answer('view:enter', { success: false });
+      await page.click('.TerminalBody-notice .Notice-text');
+      await hasFocus(page, FIELD);
+      await page.type('a b c');
     },
   },
   'words of an answer are selected, then Backspace, letters and Enter': {
@@ -795,6 +806,19 @@ const CASES: Readonly<Record<string, Case>> = {
       assert.match(before, /Travelling with pets/);
       await page.click({ role: 'link', name: 'Travelling with pets' }, { button: 'right' });
       assert.equal(await selected(page), before);
+    },
+  },
+  'a title is left by a press on some text': {
+    message: 'a b c',
+    async run(page) {
+      await page.answer('contextMenu:popup', 'rename');
+      await page.click('[data-conversation="c1"]', { button: 'right' });
+      await hasFocus(page, '.TitleField');
+      await page.type('Cake');
+      await page.click('.PageHeader-title');
+      await page.waitFor(() => document.querySelector('.TitleField') === null);
+      await hasFocus(page, FIELD);
+      await page.type('a b c');
     },
   },
   'a file with unsaved text is opened again and saved': {

@@ -138,6 +138,10 @@ export function keepCaret(page: Document): void {
       focus(afterText);
     });
   }
+  async function enterPane() {
+    // A terminal that did not open has none.
+    if (!(await enterView()) && page.activeElement?.matches('.Pane')) focus(fieldInReach());
+  }
   const listen = (listeners: object) => {
     for (const [type, listener] of Object.entries(listeners)) page.addEventListener(type, listener, true);
   };
@@ -180,7 +184,7 @@ export function keepCaret(page: Document): void {
       leaveText(target as Element);
       // Its place has the focus already, and its view does not.
       const isBeside = (target as Element).closest(`.Pane${OF_TERMINAL}`) === page.activeElement;
-      if (isBeside && !isSelected()) void enterView();
+      if (isBeside && !isSelected()) void enterPane();
     },
     keydown(event: KeyboardEvent) {
       if (!beside || event.key in FROM_EMPTY || MODIFIER.test(event.key)) return;
