@@ -231,8 +231,6 @@ test('who has answered a command of the assistant types ahead again, and it may 
     await reads(id);
     for (const key of 'no\r') host.write(id, key);
     await shows(id, /<no>\r\n$/);
-    // They see that it goes on.
-    await new Promise(resolve => setTimeout(resolve, 1_200));
     for (const key of 'echo m$((1))ne\r') host.write(id, key);
     await shows(id, /<no>\r\nSure\? $/);
     await agent.send(id, 'yes', WAIT);

@@ -79,10 +79,10 @@ export function createTypedAhead(options: TypedAheadOptions) {
     return true;
   }
 
-  /** Who has seen how it goes on after their answer types ahead again. */
+  /** What comes after their answer is typed ahead again. A new password is asked for twice, and may be typed sooner than that. */
   function noteAnswer({ takeover }: TerminalSession, own: OwnLine) {
     const isNext = takeover.line.isEmpty;
-    if (isNext) own.isLast = passedSince(clock, own.answeredAt!) >= REST_MS;
+    if (isNext) own.isLast = !takeover.isLocked || passedSince(clock, own.answeredAt!) >= REST_MS;
     own.answeredAt = isNext ? null : clock.now();
   }
 
