@@ -55,11 +55,12 @@ export type Comparing = ReturnType<typeof makeComparing>;
 /** `price` and `longNumber` are patterns. */
 export function makeComparing(price: string, longNumber: string) {
   const PRICES = new RegExp(price, 'giu');
-  const NUMBERS = new RegExp(`(${longNumber})|\\p{N}[\\p{N}.,:]*(?:[kmbhsd]\\b)?`, 'gu');
+  const SEAT = '(?<![\\p{N}.,:])\\d{1,3}[A-HJL](?!\\p{L})';
+  const NUMBERS = new RegExp(`(${longNumber}|${SEAT})|\\p{N}[\\p{N}.,:]*(?:[kmbhsdKMB]\\b)?`, 'gu');
   const TIME = /(?<!\d)(?:\d{1,2}:\d\d|\d{1,4}[./-]\d{1,2}[./-](?:\d{2,4})?|\d{1,2}月\d{1,2}[日号])(?!\d)/;
   /** But for those behind a word, and for times. */
   const COUNTS = new RegExp(
-    `(${longNumber}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
+    `(${longNumber}|${SEAT}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
     'gu',
   );
   const DATES = [
@@ -93,13 +94,13 @@ export function makeComparing(price: string, longNumber: string) {
   const LITTLE = 0.1;
 
   const tidy = (text: string) => text.replace(/[\p{P}\p{S}\p{C}\s]+/gu, ' ').trim();
-  /** Counters tick: numbers tell something only where they are long, or nothing else does. */
+  /** Counters tick: numbers tell something only where they are long, name a seat, or nothing else does. */
   const letters = (text: string) =>
     tidy(
       text
-        .toLowerCase()
         .replace(PRICES, ' ')
-        .replace(NUMBERS, (_, long?: string) => (long ? long.replace(/\D/g, '') : ' ')),
+        .replace(NUMBERS, (_, name?: string) => name?.replace(/[\s-]/g, '') ?? ' ')
+        .toLowerCase(),
     );
   const telling = (text: string) => {
     const said = letters(text);
@@ -111,14 +112,8 @@ export function makeComparing(price: string, longNumber: string) {
   function naming(text: string): string {
     const said = letters(text);
     if (DATE.test(said)) return (said && /\p{N}/u.test(text)) || TIME.test(text) ? whole(text) : '';
-    return PASSING.test(said)
-      ? ''
-      : tidy(
-          text
-            .toLowerCase()
-            .replace(PRICES, ' ')
-            .replace(COUNTS, (_, name) => name ?? ' '),
-        );
+    if (PASSING.test(said)) return '';
+    return tidy(text.replace(PRICES, ' ').replace(COUNTS, (_, name?: string) => name ?? ' ')).toLowerCase();
   }
   const pricesIn = (texts: readonly string[]) => texts.flatMap(text => text.match(PRICES) ?? []).join();
 

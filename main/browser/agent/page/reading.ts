@@ -74,6 +74,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     return isElsewhere ? href : '';
   }
   const isVisible = (node: Element) => node.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  const isPageBar = (node: Element) =>
+    node.matches(BARS) && !node.matches('section > *') && !node.closest('article,aside,form,dialog');
   /** It lies over the page, as boxes and cookie bars do: what goes on below has nothing to do with it. */
   const isLayer = ({ node }: Seen) =>
     getComputedStyle(node).position === 'fixed' || node.matches('dialog,[role=dialog],[role=alertdialog],[popover]');
@@ -357,7 +359,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         const saysMore = PRICE.test(text) && letters(text) !== letters(said);
         // So much as a whole page tells of more than is paid.
         if (saysMore && text.length <= 2000) bill = text;
-        if (saysMore || text.length > 2000) break;
+        // What the page costs below its bar isn't what a button there asks for.
+        if (saysMore || text.length > 2000 || isPageBar(part.node)) break;
       }
       return { fields: fields.map(field => first(field).value!), bill };
     }
