@@ -6,5 +6,5 @@ import type { Tab } from '../page/panes.ts';
 export function HandBar({ tab: { kind, ref } }: { tab: Tab }) {
   const view = useOffered().views.find(one => one.kind === kind);
   const hand = view?.hand?.(ref);
-  return hand && <HandLine hand={hand} />;
+  return hand && <HandLine hand={hand} asksStill={() => view?.hand?.(ref)?.isSecret === true} />;
 }

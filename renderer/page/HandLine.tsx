@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { quoted } from '../../shared/shownText.ts';
 import { Button } from '../design/Button.tsx';
 import { PointerIcon } from '../design/icons.tsx';
@@ -11,16 +11,25 @@ import type { Hand } from './slots.ts';
 
 const WHO = { assistant: 'handAssistant', person: 'handPerson', waits: 'handWaits' } as const;
 
+export interface HandLineProps {
+  hand: Hand;
+  /** Whether a secret is asked for there, also out of sight. */
+  asksStill?(): boolean;
+}
+
 /** Says who has the hand, and changes it: over a view, and above the message field for the desktop. */
-export function HandLine({ hand: { who, says, doing, isSecret, takeOver, handBack, stop, end } }: { hand: Hand }) {
+export function HandLine({ hand, asksStill = () => false }: HandLineProps) {
+  const { who, says, doing, isSecret, takeOver, handBack, stop, end } = hand;
   const t = useWords(frameWords);
   const say = useText();
   const title = says ? say(says) : t[WHO[who]];
   const quote = coreQuote(say(doing), useLanguage());
+  const latest = useRef(asksStill);
+  latest.current = asksStill;
   useEffect(() => {
     if (!isSecret) return;
     goToAnswer(true);
-    return leaveTerminal;
+    return () => leaveTerminal(latest.current());
   }, [isSecret]);
   return (
     <section

@@ -64,6 +64,8 @@ let answered: EventTarget | null = null;
 let askedAt = -NEVER;
 let actedAt = -NEVER;
 let downAt = -NEVER;
+/** When a terminal that asks for a password was hidden: whoever did that may still type it. */
+let hiddenAt = -NEVER;
 /** When the person last did something by which that card may go: never while they type. */
 let leftAt = -NEVER;
 /** It has gone by itself: the rest is meant for nobody. */
@@ -95,8 +97,9 @@ export function leadToField(key = '') {
   focus(terminal ?? fieldInReach());
   if (terminal) void ask(api.view.enter(true, key));
 }
-/** A terminal has its answer: whoever was brought there goes on where they were. */
-export function leaveTerminal() {
+/** A terminal has its answer, or is hidden: whoever was brought there goes on where they were. */
+export function leaveTerminal(asksStill: boolean) {
+  if (asksStill) hiddenAt = performance.now();
   goToAnswer();
   setTimeout(async () => {
     if (askingTerminal()) return;
@@ -111,6 +114,7 @@ export function goToAnswer(isNew = false) {
   if (isNew) {
     [chosenAt, pressedAt] = [null, -NEVER];
     askedAt = performance.now();
+    hiddenAt = -NEVER;
   }
   if (!mayBeSecret()) {
     heldBack.delete(chatOf(messageField()));
@@ -142,7 +146,9 @@ export const besideSecret = createStore({ isTold: false });
 /** What was written then, by chat: it still stands there when nothing is asked any more. */
 const heldBack = new Map<string, string>();
 const chatOf = (message: HTMLElement | null) => message?.dataset['chat'] ?? '';
-const isBesideSecret = () => chosenAt !== null && document.activeElement === messageField() && asksForSecret();
+const isBesideSecret = () =>
+  document.activeElement === messageField() &&
+  ((chosenAt !== null && asksForSecret()) || performance.now() < hiddenAt + 2 * THINKS_MS);
 const isHeldBack = () => {
   const message = messageField();
   const held = heldBack.get(chatOf(message));

@@ -720,6 +720,20 @@ const CASES: Readonly<Record<string, Case>> = {
       assert.notEqual(await times(page, 'view:enter'), 0);
     },
   },
+  'a terminal that asks for a password is hidden': {
+    scene: 'terminal-password',
+    message: PASSWORD,
+    async run(page) {
+      await page.answer('view:enter', { success: true });
+      await page.perform({ emit: ['localTerminal:hand', { sessionId: 'term_1', hand: 'person' }] });
+      await hasFocus(page, '.Pane');
+      await page.click(button('Hide the side pane'));
+      await rest(1_300);
+      await page.type(`${PASSWORD}\n`);
+      await page.waitForText('A password goes where it is asked for');
+      await rest(1_500);
+    },
+  },
   'the text of a terminal that did not open': {
     scene: 'terminal-refused',
     message: 'a b c',
