@@ -94,10 +94,12 @@ export function makeMemory(
       const then = kept.standing(seen);
       if (readAt.isConnected && !then.place.isListed) return null;
       const now = readAll();
+      // What lies around a row begins with the same words.
+      const kindOf = (node: Element) =>
+        [node.localName, node.getAttribute('role'), node.hasAttribute('tabindex')].join(' ');
+      const kind = kindOf(readAt);
       const likeIn = ({ all, standing }: Reading, isLike: typeof isSame) =>
-        [...all.values()].filter(
-          one => one.node.localName === readAt.localName && isLike(then, standing(one, then.place)),
-        );
+        [...all.values()].filter(one => kindOf(one.node) === kind && isLike(then, standing(one, then.place)));
       const again = [isSame, isAlike]
         .filter(isLike => likeIn(kept, isLike).length === 1)
         .map(isLike => likeIn(now, isLike))
