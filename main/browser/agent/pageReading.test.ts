@@ -10,6 +10,7 @@ import { createEchoes } from './echoes.ts';
 import { type AxNode, coveredMessage, hiddenMarker, snapshotVisibility } from './inAppBrowserVisibility.ts';
 import { parseKey } from './keyParsing.ts';
 import { readInspectFacts } from './pageAccess.ts';
+import { isSecureField } from './secureScan.ts';
 import { visiblePoint } from './targets.ts';
 
 type Box = [x: number, y: number, width: number, height: number];
@@ -163,6 +164,23 @@ test('an outline names what can be acted on, and keeps what only the person fill
   const many = Array.from({ length: 5000 }, (_, at) => ax(at + 10, 'link', `Link ${at}`, { parentId: '1' }));
   const long = renderAxSnapshot([ax(1, 'RootWebArea', '', { childIds: many.map(one => one.nodeId) }), ...many], 60_000);
   assert.ok(long.text.length <= 60_000 && long.text.endsWith('text)') && long.refs.size <= 4000);
+});
+
+test('a field is the person’s by its kind or its name, and an address for mails is not', () => {
+  const fields: [attributes: Record<string, string>, isSecret: boolean][] = [
+    [{ type: 'password' }, true],
+    [{ type: 'text', name: 'card-number' }, true],
+    [{ type: 'email', placeholder: 'Password' }, true],
+    [{ type: 'email', id: 'forgot-password-email' }, false],
+    [{ type: 'text', name: 'city' }, false],
+  ];
+  for (const [attributes, isSecret] of fields) {
+    assert.equal(
+      isSecureField(name => attributes[name]),
+      isSecret,
+      JSON.stringify(attributes),
+    );
+  }
 });
 
 test('keys are sent as a keyboard sends them', () => {

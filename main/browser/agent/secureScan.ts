@@ -23,7 +23,9 @@ export function isSecureField(attribute: (name: string) => string | null | undef
   const [type = '', autocomplete = '', role = ''] = ['type', 'autocomplete', 'role'].map(name => attribute(name) ?? '');
   if (sensitiveOfAttributes({ type, autocomplete, role })) return true;
   if (/^(?:submit|button|reset|image|checkbox|radio|file|hidden|search)$/i.test(type)) return false;
-  const names = ['aria-label', 'placeholder', 'name', 'id'].map(name => (attribute(name) ?? '').replace(/[-_]+/g, ' '));
+  // A forgotten password is asked about by mail.
+  const own = type.toLowerCase() === 'email' ? [] : ['name', 'id'];
+  const names = ['aria-label', 'placeholder', ...own].map(name => (attribute(name) ?? '').replace(/[-_]+/g, ' '));
   return [label, ...names].some(name => inAppBrowserSensitiveFieldOfNameV1(name) !== null);
 }
 

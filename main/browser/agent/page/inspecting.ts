@@ -127,7 +127,8 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
         disabled: Boolean(one.disabled) || said(one, 'aria-disabled') === 'true',
         words: oneLine(words || said(one, 'aria-label') || said(one, 'alt'), 120),
         told: toldOf(one, words.trim() !== ''),
-        hint: ['aria-label', 'placeholder', 'title', 'name', 'id']
+        // "forgot-password-email" is none of its words.
+        hint: ['aria-label', 'placeholder', 'title', ...(type === 'email' ? [] : ['name', 'id'])]
           .map(name => said(one, name))
           .filter(Boolean)
           .join(' ')
