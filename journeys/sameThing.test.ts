@@ -70,6 +70,8 @@ const SERVERS =
 const flight = (time: string, says: string) =>
   `<li><b>${time}</b> Nonstop ${says} seats left <button onclick="got = this.parentElement.textContent.includes('18:05') ? 0 : 9">Select</button></li>`;
 const FLIGHTS = `<ul>${flight('18:05', '<i>4</i>')}${flight('19:40', '<i>2</i>')}${flight('21:10', '<em>Cheapest</em> <i>7</i>')}</ul>`;
+const task = (name: string) => `<div><p>${name}</p> <button>Take</button></div>`;
+const COLUMNS = `<div><h3>Doing</h3>${task('Plan the party')}</div><div><h3>Done</h3>${task('Write')}${task('Clean')}</div>`;
 const TRAIN = '<h3>To Berlin</h3><p>Train 08:17</p><p>40 €</p> <button>Pay</button>';
 
 /** What stood there, and what changed. Where the words alone decide, they are told as they were read. */
@@ -123,6 +125,8 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'rows change places in the elements that stay', must: 'press', press: '18:05/Select', meanwhile: "fill('b', '21:10', '19:40', '18:05'); fill('i', '7', '2', '4')", html: FLIGHTS },
   { what: 'the last message of a conversation', must: 'press', press: 'Ann Berg See you soon 5 minutes ago', meanwhile: "fill('div', 'Ann Berg', 'Are you there?', 'just now')", html: '<ul><li tabindex="0" onclick="0"><div>Ann Berg</div><div>See you soon</div><div>5 minutes ago</div></li><li tabindex="0" onclick="0"><div>Tom Reed</div><div>Thanks</div><div>2 hours ago</div></li></ul>' },
   { what: 'a conversation moves up with its last message', must: 'press', press: 'Tom Reed Thanks', meanwhile: "fill('i', 'On my way'); $('ul').prepend($('li:last-child')); stage.innerHTML += 0", html: '<div><ul><li><div role="button" tabindex="0"><b>Ann Berg</b> See you soon</div> <u>2 min</u></li><li><div role="button" tabindex="0"><b>Tom Reed</b> <i>Thanks</i></div> <u>9 min</u></li></ul></div>' },
+  { what: 'the only card of its column has gone to another one', must: 'press', press: 'Plan the party/Take', meanwhile: "fill('p', 'Write', 'Clean', 'Plan the party')", html: COLUMNS },
+  { what: 'another card is the only one of the column', must: 'refuse', press: 'Plan the party/Take', meanwhile: "fill('p', 'Call Ann')", html: COLUMNS },
   { what: 'pictures in rows without words', must: 'press', press: 'Star', html: '<ul><li><button aria-label="Star"></button><img></li><li><img></li></ul>' },
   { what: 'another question in a page', must: 'refuse', press: 'Yes', meanwhile: "fill('p', 'Delete all files?')", html: '<p>Keep your files?</p> <button>Yes</button> <button>No</button>' },
   { what: 'another question after what was told in between', must: 'refuse', press: 'Yes', meanwhile: "turn('p', 900, 'Counting your files', 'Delete all files?')", html: '<p>Keep your files?</p> <button>Yes</button> <button>No</button>' },

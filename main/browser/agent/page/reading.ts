@@ -287,9 +287,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         one.first &&
         one.node.localName === seen.node.localName &&
         letters(calledIn(one, called.length + 1).join(' ')) === name;
-      const held = new Set<Seen>();
+      /** How many of them each part holds. */
+      const held = new Map<Seen, number>();
       for (const one of isCard ? [] : [...all.values()].filter(isLike)) {
-        for (let at: Seen | null = one; at && !held.has(at); at = outer(at)) held.add(at);
+        for (let at: Seen | null = one; at; at = outer(at)) held.set(at, (held.get(at) ?? 0) + 1);
       }
       let [row, steps] = [seen, 0];
       const isAlone = (part: Seen) => (isCard ? first(part).parts.length === 1 : !held.has(part));
@@ -303,6 +304,13 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       // In a grid without rows nothing but the button itself lies around it alone.
       const saysMore =
         textsOf(row).some(text => !called.includes(text)) || beside.every(one => textsOf(one).join() !== called.join());
+      if (beside.some(one => (held.get(one) ?? 0) > 1)) {
+        // It is the only one of its column, whose title tells nothing of it.
+        const isTold = (part: Seen) => gather(part, { isFree: true, most: ROW }).some(naming);
+        let [item, up] = [outer(seen), 1];
+        for (; item && item !== row && !isTold(item); item = outer(item)) up++;
+        return { steps: up, isListed: true, isCard };
+      }
       if (beside.length > 0 && saysMore) return { steps, isListed: true, isCard };
       // In the other rows it may be called otherwise, as "Following" is beside "Follow".
       if (marked && (isCard || marked.isTold)) return { steps: marked.steps, isListed: true, isCard };
