@@ -239,6 +239,26 @@ test('who has answered a command of the assistant types ahead again, and it may 
   }
 });
 
+test('a line that is begun before the next question comes is no answer to it', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows } = desk;
+  writeFileSync(join(folder, 'ask'), 'printf "Sure? "; read -r a; echo "<$a>"');
+  const id = await open();
+  const sent = agent.send(id, 'sh ask; sleep 1; sh ask', WAIT);
+  await shows(id, /Sure\? $/);
+  for (const key of 'echo f$((1))rst\r') host.write(id, key);
+  await sent;
+  await new Promise(resolve => setTimeout(resolve, 1_200));
+  for (const key of 'no\r') host.write(id, key);
+  await shows(id, /<no>\r\n/);
+  for (const key of 'echo $((6*7))\r') {
+    host.write(id, key);
+    await new Promise(resolve => setTimeout(resolve, 200));
+  }
+  await agent.send(id, 'yes', WAIT);
+  await shows(id, /Sure\? yes\r\n<yes>\r\n# [^#]*\r\nf1rst\r\n# [^#]*\r\n42\r\n# $/);
+});
+
 test('a password that follows a word which was taken back answers its question', { skip: !canRun }, async () => {
   await using desk = setUp();
   const { host, agent, open, shows } = desk;

@@ -57,7 +57,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   function write(session: TerminalSession, keys: string): boolean {
     const { ahead, own } = session;
-    if (own && own.answeredAt !== null) noteAnswer(session, own);
+    const isNext = own !== null && own.answeredAt !== null && noteAnswer(session, own);
     const givesUp = GIVES_UP.test(keys);
     if (givesUp) forget(session);
     if (givesUp || keys === SUSPENDS || (!own?.isLast && !isAhead(session))) return send(session, keys);
@@ -71,7 +71,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
       return true;
     }
     ahead.isLate = false;
-    if (!hasRested && !ahead.isTalking && ahead.fresh.length === 0) ahead.kept.push(keys);
+    if (!hasRested && !isNext && !ahead.isTalking && ahead.fresh.length === 0) ahead.kept.push(keys);
     else {
       if (ahead.fresh.push(keys) === 1) ahead.freshAt = ahead.lastAt;
       void look(session);
@@ -80,10 +80,13 @@ export function createTypedAhead(options: TypedAheadOptions) {
   }
 
   /** What comes after their answer is typed ahead again. A new password is asked for twice, and may be typed sooner than that. */
-  function noteAnswer({ takeover }: TerminalSession, own: OwnLine) {
+  function noteAnswer({ takeover, ahead }: TerminalSession, own: OwnLine): boolean {
     const isNext = takeover.line.isEmpty;
     if (isNext) own.isLast = !takeover.isLocked || passedSince(clock, own.answeredAt!) >= REST_MS;
+    if (isNext) ahead.askedAt = null;
+    if (isNext && own.isLast) ahead.isTalking = false;
     own.answeredAt = isNext ? null : clock.now();
+    return isNext;
   }
 
   const forget = (session: TerminalSession) => void (session.ahead = nothingAhead());
