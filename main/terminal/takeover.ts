@@ -15,7 +15,7 @@ const PASTED = /\x1b\[200~([\s\S]*?)(?:\x1b\[201~|$)/g;
 /** One press each, as the emulator hands it on. */
 const KEYS = /\x1b(?:\[[\d;]*[A-Za-z~]|O[A-Za-z])|[\s\S]/gu;
 /** Whether to go on, or which of a few ways to take, is no secret. Hidden, each such letter would be gone from all output. */
-const CHOICE = /^(?:y|n|yes|no|\d)$/i;
+export const CHOICE = /^(?:y|n|yes|no|\d)$/i;
 /** Less than that gives nothing away by itself. */
 const TELLING_CHARS = 3;
 

@@ -279,6 +279,31 @@ test('a password that follows a word which was taken back answers its question',
   }
 });
 
+test('whoever has left half a line goes on with it, though a question stands there, and answers by a plain yes or no', {
+  skip: !canRun,
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows } = desk;
+  const rest = () => new Promise(resolve => setTimeout(resolve, 1_200));
+  const asks = 'sleep 1; printf "Sure? "; read -r a; echo "<$a>"';
+  for (const [ways, ends] of [
+    [['rst\r', 'no\r'], /<no>\r\n# [^#]*f1rst\r\n# $/],
+    [['n\r'], /<n>\r\n# echo f\$\(\(1\)\)$/],
+  ] as const) {
+    const id = await open();
+    void agent.send(id, asks, WAIT);
+    await shows(id, /a>"\r\n$/);
+    for (const key of 'echo f$((1))') host.write(id, key);
+    await shows(id, /Sure\? $/);
+    for (const keys of ways) {
+      await rest();
+      for (const key of keys) host.write(id, key);
+    }
+    await shows(id, ends);
+    host.close(id);
+  }
+});
+
 test('an answer that comes just too late runs no half line that was typed ahead', { skip: !canRun }, async () => {
   await using desk = setUp();
   const { host, agent, open, shows, printed } = desk;

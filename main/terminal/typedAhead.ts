@@ -6,6 +6,7 @@ import { type Cancel, type Clock, passedSince } from '../../shared/clock.ts';
 import type { DrawnRow } from './drawnRow.ts';
 import type { Front } from './processTree.ts';
 import { isLive, nothingAhead, type OwnLine, type TerminalSession } from './session.ts';
+import { CHOICE } from './takeover.ts';
 import { couldAsk, mayRead, waitsForCommand } from './turn.ts';
 import { TypedLine } from './typedLine.ts';
 
@@ -36,6 +37,23 @@ function endsWhole(kept: readonly string[]): boolean {
   const line = new TypedLine();
   for (const key of kept) line.press(key);
   return line.isEmpty;
+}
+
+/**
+ * Whoever has left a line half written may go on with it, though a question stands there by now: only what is plainly an answer is
+ * one. Null until that can be told.
+ */
+function answersBeside(kept: readonly string[], fresh: readonly string[]): boolean | null {
+  if (endsWhole(kept)) return true;
+  const end = fresh.findIndex(keys => ENDS_LINE.test(keys));
+  return end < 0
+    ? null
+    : CHOICE.test(
+        fresh
+          .slice(0, end + 1)
+          .join('')
+          .trim(),
+      );
 }
 
 export const isAhead = ({ ahead }: TerminalSession): boolean => ahead.kept.length + ahead.fresh.length > 0;
@@ -122,7 +140,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const isSecret = asksForSecret(session);
     const isFresh = ahead.fresh.length > 0;
     const isAsked = front !== null && !isWaiting && isForCommand(session, front, isFresh ? ahead.freshAt : at);
-    if (isAsked && isFresh) {
+    const isAnswer = !isFresh || isSecret || front?.isByKey ? true : answersBeside(ahead.kept, ahead.fresh);
+    if (isAsked && isAnswer === null) return;
+    if (isAsked && isFresh && isAnswer) {
       own.isLast = false;
       own.group = front.group;
       // Where each key counts by itself, nobody knows when an answer ends.
@@ -132,7 +152,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
       return;
     }
     // On the prompt it would run with what was typed before.
-    if (isFresh && ahead.askedAt !== null && ahead.freshAt - ahead.askedAt < LATER_LOOK_MS + REACTS_MS) {
+    if (isFresh && !isAsked && ahead.askedAt !== null && ahead.freshAt - ahead.askedAt < LATER_LOOK_MS + REACTS_MS) {
       ahead.isLate = !ENDS_LINE.test(ahead.fresh.splice(0).join(''));
     }
     if (isAsked && front.asksFor) ahead.askedAt = at;
