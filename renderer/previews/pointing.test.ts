@@ -151,7 +151,8 @@ test('words that were not sent are there again when their page is', () => {
   choose('a');
   assert.equal(value(), 'Shorter, and');
   pointing.act({ ownerId: POINTING_OWNER, type: 'cancel' });
-  pointing.hear({ type: 'selection', selection });
+  assert.equal(pointing.get().phase, 'off');
+  choose('a');
   assert.equal(value(), '');
   pointing.act({ ownerId: POINTING_OWNER, type: 'input', text: 'Longer' });
   choose('b');

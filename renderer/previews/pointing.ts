@@ -255,7 +255,11 @@ export function createPointing(options: PointingOptions) {
       const { phase, page } = store.get();
       if (event.type === 'input') typed = event.text;
       if (event.type === 'submit') void submit(event.text);
-      if (event.type === 'cancel' && phase === 'asking') backToPointing();
+      if (event.type === 'cancel' && phase === 'asking') {
+        // They go on in the chat: the page would take the next words for itself, and a blank would choose there.
+        typed = '';
+        end();
+      }
       if (event.type === 'stop' && phase === 'changing' && page) options.stop(page.chat);
     },
   };

@@ -46,6 +46,8 @@ export function makeView() {
     },
 
     scrollIntoCenter(element: Element & { labels?: NodeListOf<HTMLElement> | null }) {
+      // It takes no press wherever it is brought, and the slides would stay where they are pushed.
+      if (element.closest('[inert]')) return;
       const { width, height } = element.getBoundingClientRect();
       const shown = width * height < 2 && element.labels?.[0] ? element.labels[0] : element;
       shown.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
