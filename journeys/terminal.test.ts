@@ -84,6 +84,11 @@ test('a person works in a terminal, and lets the assistant type there but for pa
     assert.doesNotMatch(application.output(), /hunter2/);
     // Whoever went there by themselves goes on there.
     await view.type('echo on $((50-8))');
+    // The window's own key is none of the shell's.
+    await view.press('Control+j');
+    await page.waitFor(() => !document.querySelector('.ViewPlace')?.checkVisibility());
+    await page.press('Control+j');
+    await view.waitFor(() => document.hasFocus());
     await view.press('Enter');
     await waitForLine(view, '^on 42$');
     const done = await page.evaluate(() => veskBrell.localRunner.listAppAccess());

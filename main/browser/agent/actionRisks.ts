@@ -14,6 +14,7 @@ const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
   `(?:order|book|reserve|bid|bet|rent|sell)\\W{1,3}(?:for )?${PRICE}`,
   'request to book|instant book|pre-?order|(?<!to )check\\s?out',
+  '(?:quick|raise|increase|(?:1|one)-click) (?:(?:my|your|the) )?(?:bid|offer|order)|accept (?:(?:the|this|an?|their) )?offer',
 ].join('|');
 const ORDERS_ZH =
   '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|卖出|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';

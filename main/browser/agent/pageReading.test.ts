@@ -231,13 +231,25 @@ test('what an input would set off is asked for, unless as much was allowed', () 
 test('words that invite ask on a button, and never on a link to another page or where one only chooses', () => {
   const binds = [
     ...['Book now', 'Reserve', 'Order', 'Order (40 €)', 'Rent €3.99', 'I’ll reserve', 'Request to book', 'Check out'],
-    ...['Reserve a table', 'the Order button', 'Book for 2 nights', 'Pre-order', '立即预订', '出价', '订票', '结账'],
+    ...[
+      'Reserve a table',
+      'the Order button',
+      'Book for 2 nights',
+      'Pre-order',
+      'Quick bid',
+      'Raise my bid',
+      'Accept offer',
+      '立即预订',
+      '出价',
+      '订票',
+      '结账',
+    ],
   ];
   const free = [
     ...['Order by date', 'Reserve price', 'Book list', 'Order history', 'My orders', 'Sort order', 'Track your order'],
     ...['Order 4711', 'Order #4711 – 40 €', 'Guest book', 'Bookmark', 'Reserve not met', 'Current bid', 'Order a–z'],
     ...['My bookings', 'Proceed to checkout', 'Complete list', 'Nature reserve', 'Address book', 'Book value'],
-    ...['Out of order'],
+    ...['Out of order', 'By post, 3.50 €'],
     ...['我的订单', '我的预订', '预订须知', '出价记录', '订单详情'],
   ];
   const asks = (more: object) => (name: string) => clickOutOfBounds(readInspectFacts({ words: name, ...more }), name);
