@@ -286,13 +286,16 @@ test('whoever has left half a line goes on with it, though a question stands the
   const { host, agent, open, shows } = desk;
   const rest = () => new Promise(resolve => setTimeout(resolve, 1_200));
   const asks = 'sleep 1; printf "Sure? "; read -r a; echo "<$a>"';
-  for (const [ways, ends] of [
-    [['rst\r', 'no\r'], /<no>\r\n# [^#]*f1rst\r\n# $/],
-    [['n\r'], /<n>\r\n# echo f\$\(\(1\)\)$/],
+  // Many programs edit the answer themselves, and take each key.
+  const byKey = `bash -c 'sleep 1; read -e -p "Sure? " a; echo "<$a>"'`;
+  for (const [asked, ways, ends] of [
+    [asks, ['rst\r', 'no\r'], /<no>\r\n# [^#]*f1rst\r\n# $/],
+    [asks, ['n\r'], /<n>\r\n# echo f\$\(\(1\)\)$/],
+    [byKey, ['\r', 'no\r'], /<no>\r\n# [^#]*f1\r\n# $/],
   ] as const) {
     const id = await open();
-    void agent.send(id, asks, WAIT);
-    await shows(id, /a>"\r\n$/);
+    void agent.send(id, asked, WAIT);
+    await shows(id, /a>"'?\r\n$/);
     for (const key of 'echo f$((1))') host.write(id, key);
     await shows(id, /Sure\? $/);
     for (const keys of ways) {

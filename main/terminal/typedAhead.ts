@@ -43,8 +43,10 @@ function endsWhole(kept: readonly string[]): boolean {
  * Whoever has left a line half written may go on with it, though a question stands there by now: only what is plainly an answer is
  * one. Null until that can be told.
  */
-function answersBeside(kept: readonly string[], fresh: readonly string[]): boolean | null {
+function answersBeside(kept: readonly string[], fresh: readonly string[], isByKey: boolean): boolean | null {
   if (endsWhole(kept)) return true;
+  // Its first key tells: a sign alone, or what moves in a list.
+  if (isByKey) return CHOICE.test(fresh[0]!) || /^[\x1b ]/.test(fresh[0]!);
   const end = fresh.findIndex(keys => ENDS_LINE.test(keys));
   return end < 0
     ? null
@@ -140,7 +142,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const isSecret = asksForSecret(session);
     const isFresh = ahead.fresh.length > 0;
     const isAsked = front !== null && !isWaiting && isForCommand(session, front, isFresh ? ahead.freshAt : at);
-    const isAnswer = !isFresh || isSecret || front?.isByKey ? true : answersBeside(ahead.kept, ahead.fresh);
+    const isAnswer = !isFresh || isSecret || answersBeside(ahead.kept, ahead.fresh, front?.isByKey === true);
     if (isAsked && isAnswer === null) return;
     if (isAsked && isFresh && isAnswer) {
       own.isLast = false;
