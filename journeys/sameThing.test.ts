@@ -156,6 +156,7 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'another price in crowns', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '400 kr')", html: TRAIN.replace('€', 'kr') },
   { what: 'a price that nobody can read any more', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', 'as agreed')", html: TRAIN },
   { what: 'a fee comes', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "add('p', '<i>, fee 20 €</i>')", html: TRAIN },
+  { what: 'another sum behind a count and a price', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('b', '2', '€ 19.00', '€ 380.00')", html: '<p>Seats <b>2</b> <b>€ 19.00</b> <b>€ 38.00</b></p><button>Pay</button>' },
   { what: 'another price on the button itself', must: 'refuse', asks: 'payment', press: 'Pay 40 €', meanwhile: "fill('button', 'Pay 400 €')", html: '<h3>To Berlin</h3><button>Pay 40 €</button>' },
   { what: 'another account gets it', must: 'refuse', asks: 'payment', press: 'Transfer', meanwhile: "fill('p', 'Account 87654321')", html: '<h3>Your transfer</h3><p>Account 12345678</p><b>To Ann</b><i>Rent</i><u>40 €</u> <button>Transfer</button>' },
   { what: 'another audience', must: 'refuse', asks: 'publish', press: 'Share', meanwhile: "$('select').value = 'All'", html: '<h3>My trip</h3><select aria-label="Who"><option>Friends</option><option>All</option></select> <button>Share</button>' },

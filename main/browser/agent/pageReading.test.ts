@@ -312,6 +312,7 @@ test('a yes is for the prices and times that stood there, though countdowns and 
     ['Bread 40 €', 'Bread 40 £', false],
     ['机票 ¥812.00', '机票 ￥815.00', true],
     ['机票 812 元', '机票 912 元', false],
+    ['A house for one euro 5', 'A house for one euro 4', true],
     ['12 people are looking, 40 €', '9 people are looking, 40 €', true],
     // The question was open for 27 seconds.
     ['40 €, held for 09:58', '40 €, held for 09:31', true],

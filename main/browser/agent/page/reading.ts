@@ -351,6 +351,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         !fields.some(field => isWritten(field) && (first(field).value!.trim() !== '' || isEditor(field)))
       );
     }
+    /** As one text, in which a number beside a price belongs to no other one: "2", "€ 19", "€ 38". */
+    const billOf = (texts: string[]) => texts.map(text => (PRICE.test(text) ? `| ${text} |` : text)).join(' ');
     /** What a yes is given for beside the element itself: the fields of its form, or around it, and the nearest prices. */
     function terms(seen: Seen): { fields: string[]; bill: string | null } {
       // Nothing is agreed to by going elsewhere.
@@ -360,10 +362,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       for (let part: Seen | null = seen; !form && part && !fields.some(isWritten); part = outer(part)) {
         fields = fieldsIn(part);
       }
-      const said = gather(seen, { most: ROW }).join(' ');
+      const said = billOf(gather(seen, { most: ROW }));
       let bill = PRICE.test(said) ? said : '';
       for (let part = outer(seen); part; part = outer(part)) {
-        const text = gather(part, { most: 300 }).join(' ');
+        const text = billOf(gather(part, { most: 300 }));
         const saysMore = PRICE.test(text) && letters(text) !== letters(said);
         // So much as a whole page tells of more than is paid.
         if (saysMore && text.length <= 2000) bill = text;
