@@ -58,6 +58,9 @@ let isComposing = false;
 let pressedAt = -NEVER;
 /** When the person went by themselves to the message, or to another field. */
 let chosenAt: number | null = null;
+/** When they last did so by keyboard, and whether that has led them back from the message. */
+let wentAt = -NEVER;
+let isLedBack = false;
 /** The field of a card that has the caret. */
 let answered: EventTarget | null = null;
 /** When the last card came, and when the person last pressed anything. */
@@ -170,6 +173,14 @@ function isMeant(at: number): boolean {
   besideSecret.set({ isTold: true });
   return isAgain;
 }
+/** Whoever comes by keyboard has as long as they like to come again, but does nothing else in between. */
+function mayStay(at: number): boolean {
+  if (chosenAt !== wentAt || isLedBack || !asksForSecret()) return true;
+  isLedBack = true;
+  pressedAt = at;
+  besideSecret.set({ isTold: true });
+  return false;
+}
 
 export const followTyping = {
   pointerdown({ target, timeStamp }: PointerEvent) {
@@ -212,6 +223,7 @@ export const followTyping = {
     // A busy page hears keys before all else.
     goToAnswer();
     if (timeStamp >= dueAt) go();
+    isLedBack &&= /^(?:Tab|F6|Shift)$/.test(key);
     const isLeaving = key === 'Escape';
     if (!isLeaving && (target === messageField() || isOther(target))) keyAt = timeStamp;
     pressedAt = -NEVER;
@@ -220,7 +232,7 @@ export const followTyping = {
     leftAt = isLeaving ? NEVER : isCommand ? timeStamp : -NEVER;
     if (isCommand) isVoid = false;
     if (isVoid) return goAt(timeStamp + SEES_MS);
-    if (key === 'Tab' || key === 'F6') chosenAt = timeStamp;
+    if (key === 'Tab' || key === 'F6') chosenAt = wentAt = timeStamp;
     // With Enter it is sent by then.
     else if (isLeaving || (key === 'Enter' && !shiftKey && !isComposing && !isBesideSecret())) chosenAt = null;
     goToAnswer();
@@ -231,7 +243,7 @@ export const followTyping = {
     answered = target instanceof Element && target.matches('.Ask form input') ? target : null;
     // One that was asked for before the card came takes the focus as late as it likes.
     if (isOther(target)) chosenAt = actedAt > askedAt ? timeStamp : null;
-    else if (target !== messageField()) chosenAt = null;
+    else if (target !== messageField() || !mayStay(timeStamp)) chosenAt = null;
     goToAnswer();
   },
   blur({ target }: FocusEvent) {

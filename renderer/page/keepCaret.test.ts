@@ -409,6 +409,27 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type(PASSWORD, FIELD);
     },
   },
+  'the keyboard leads to the message': {
+    message: 'Which',
+    secret: PASSWORD + PASSWORD,
+    async run(page) {
+      await serversAsk(page, 'a');
+      await goesTo(page, SECRET);
+      const goOn = async () => {
+        do await page.press('Tab');
+        while (!(await page.evaluate(() => document.activeElement!.matches('.Ask-actions button:last-child'))));
+        await page.press('Tab');
+      };
+      await goOn();
+      await page.type(PASSWORD);
+      await goOn();
+      // Whoever comes once more means it.
+      await goOn();
+      await hasFocus(page, FIELD);
+      await rest();
+      await page.type('Which');
+    },
+  },
   'a press elsewhere halfway': {
     message: 'Which',
     secret: PASSWORD + PASSWORD + PASSWORD,
