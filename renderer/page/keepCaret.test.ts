@@ -765,14 +765,16 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type('a b c');
     },
   },
-  'words of an answer are selected, then Backspace, letters and Enter': {
+  'words of an answer are selected, then Backspace, a blank, letters and Enter': {
     scene: 'chat',
     message: '',
     async run(page) {
       await page.type('a b d');
-      await page.click('.Reply p', { count: 2 });
-      assert.notEqual(await selected(page), '');
-      await page.press('Backspace');
+      for (const key of ['Backspace', 'Backspace', ' ']) {
+        await page.click('.Reply p', { count: 2 });
+        assert.notEqual(await selected(page), '');
+        await page.press(key);
+      }
       await page.type('c');
       await page.click('.Reply p', { count: 2 });
       await page.click('[data-shown] .Reply-actions button', { button: 'right' });

@@ -87,10 +87,11 @@ function readOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaElem
 }
 
 /** Words of the chat are selected, and no field has the caret. */
-function writeOn(event: KeyboardEvent, field: HTMLElement | null) {
+function writeOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaElement | null) {
   const selection = getSelection();
   const isOfChat = selection?.anchorNode?.parentElement?.closest(CHAT) != null;
-  if (!field || !isOfChat || selection.isCollapsed) return;
+  const isScroll = event.key === ' ' && field?.value === '';
+  if (!field || !isOfChat || selection.isCollapsed || isScroll) return;
   focus(field);
   // The page has told the message of no Enter.
   if (event.key === 'Enter') {
@@ -223,7 +224,8 @@ export function keepCaret(page: Document): void {
     const field = fieldInReach();
     if (field && target === field) return readOn(event, field, beside);
     // What was copied there is pasted into the message.
-    if (['Enter', 'Backspace', 'Delete'].includes(key) && target.matches(`body, ${CHAT}`)) return writeOn(event, field);
+    if ([' ', 'Enter', 'Backspace', 'Delete'].includes(key) && target.matches(`body, ${CHAT}`))
+      return writeOn(event, field);
     const isLetter =
       [...key].length === 1 && key !== ' ' && !altKey && (!(ctrlKey || metaKey) || latinKey(event) === 'v');
     if (!isLetter || isWriting(target)) return;
