@@ -159,6 +159,19 @@ test('what is selected is copied whole, also where its end is far out of sight',
   await page.close();
 });
 
+test('what is selected is copied from out of sight, too, while an input method has the caret', async () => {
+  const page = await pages.open({ scene: 'chat-many' });
+  await shown(page);
+  await page.protocol('Input.imeSetComposition', { text: '你', selectionStart: 1, selectionEnd: 1 });
+  await page.protocol('Input.insertText', { text: '你' });
+  await page.click('.Transcript-row:last-child p', { count: 2 });
+  await page.waitFor(() => document.activeElement!.matches('.Composer-field'));
+  for (let turn = 0; turn < 5; turn++) await wheel(page, -900);
+  await page.press('Control+c');
+  assert.match((await paste(page)).text, /^\w+$/);
+  await page.close();
+});
+
 test('a list or table is copied with the words that can be pressed in it', async () => {
   const page = await pages.open({ scene: 'chat' });
   await shown(page);

@@ -6,6 +6,7 @@ import { ArrowDownIcon } from '../design/icons.tsx';
 import { OVER } from '../design/openerNow.ts';
 import { Spinner } from '../design/Spinner.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
+import { chosenText, unselect } from '../page/chosenText.ts';
 import { createLivingRows, LivingRow, type LivingRows } from '../page/livesOn.tsx';
 import { useStore } from '../state/createStore.ts';
 import { PlainMessage } from './PlainMessage.tsx';
@@ -89,7 +90,7 @@ export function Transcript({ chatId }: { chatId: string }) {
 
   const goAlong = () => {
     // What is selected would hold it.
-    if (selected) getSelection()?.removeAllRanges();
+    if (selected) unselect();
     list.scrollToEnd();
   };
   const toEnd = () => {
@@ -170,9 +171,10 @@ function useSelectedRows(scroller: RefObject<HTMLElement | null>, messages: read
       return (row && latest.current[Number(row.dataset['index'])]?.id) ?? null;
     };
     const note = () => {
-      const selection = getSelection();
-      const isHere = selection?.isCollapsed === false && selection.containsNode(scroller.current!, true);
-      const ends = isHere ? [keyOf(selection.anchorNode), keyOf(selection.focusNode)] : null;
+      const range = chosenText();
+      const ends = range?.intersectsNode(scroller.current!)
+        ? [keyOf(range.startContainer), keyOf(range.endContainer)]
+        : null;
       setSelected(known => (String(known) === String(ends) ? known : ends));
     };
     const onSelect = (event: Event) => {

@@ -4,6 +4,7 @@
  */
 import { isAnythingInUse } from '../design/covers.ts';
 import { conversations } from '../state/stores.ts';
+import { chosenText } from './chosenText.ts';
 
 const TYPING_MS = 30_000;
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -45,7 +46,7 @@ function holdsWriting(): boolean {
   return written.size > 0 || performance.now() - lastWritten < TYPING_MS;
 }
 
-const isTextSelected = () => document.hasFocus() && getSelection()?.isCollapsed === false;
+const isTextSelected = () => document.hasFocus() && chosenText() !== null;
 
 export const isBusy = (): boolean =>
   conversations.get().running.size > 0 ||

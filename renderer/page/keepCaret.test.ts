@@ -785,23 +785,40 @@ const CASES: Readonly<Record<string, Case>> = {
       assert.equal((await page.asked('chat:send'))[0]![0], 'a b c');
     },
   },
-  'words of an answer are copied, then an input method writes': {
+  'words of an answer are selected or copied, then an input method writes': {
     scene: 'chat',
     async run(page) {
       await page.press('Control+a');
       await page.press('Control+c');
       await hasFocus(page, FIELD);
+      const marked = () => page.evaluate(() => [...CSS.highlights.values()].flatMap(one => [...one]).join());
+      const compose = async (text: string) => {
+        await page.protocol('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+        await page.protocol('Input.insertText', { text });
+        assert.equal(await marked(), '');
+      };
+      await compose('你');
       await page.click('.Reply p', { count: 2 });
-      const word = await selected(page);
+      await hasFocus(page, FIELD);
+      const word = await marked();
+      assert.match(word, /^\w+$/);
+      await compose('好');
+      // It can be copied all the same, by its menu, too, and grows with the next press.
+      await page.click('.Reply p', { count: 2 });
+      await hasFocus(page, FIELD);
       await page.press('Control+c');
       await hasFocus(page, FIELD);
-      const marked = () => page.evaluate(() => CSS.highlights.size);
-      assert.equal(await marked(), 1);
-      await page.protocol('Input.imeSetComposition', { text: '你', selectionStart: 1, selectionEnd: 1 });
-      await page.protocol('Input.insertText', { text: '你' });
-      assert.equal(await marked(), 0);
       await page.press('Control+v');
-      assert.equal((await written(page)).trim(), `你${word}`);
+      assert.equal((await written(page)).trim(), `你好${word}`);
+      await page.click('.Reply p', { count: 2 });
+      await hasFocus(page, FIELD);
+      await page.click('.Reply p', { button: 'right' });
+      assert.equal(await selected(page), word);
+      await page.click('.Reply p', { count: 3 });
+      await hasFocus(page, FIELD);
+      assert.ok(
+        (await marked()).startsWith(await page.evaluate(() => document.querySelector('.Reply p')!.textContent)),
+      );
     },
   },
   'the text below a form that one has begun to fill in': {

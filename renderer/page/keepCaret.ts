@@ -14,6 +14,7 @@ import {
   leadToField,
   messageField,
 } from './chatField.ts';
+import { chosenText, mark, selectedRange, selectMarked, unmark } from './chosenText.ts';
 import { enterView } from './enterView.ts';
 import { CONTROL, WRITES_BLANKS } from './strayPresses.ts';
 
@@ -100,10 +101,6 @@ function writeOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaEle
   }
 }
 
-/** What was copied stays marked while the message has the caret: an input method needs it before the first key. */
-const COPIED = 'copied';
-const unmark = () => CSS.highlights.delete(COPIED);
-
 export function keepCaret(page: Document): void {
   let isByMouse = false;
   /** Due once the press is over. */
@@ -114,11 +111,10 @@ export function keepCaret(page: Document): void {
   let beside: Element | null = null;
   /** Where text was pressed: what is selected with Shift begins there. */
   let pressedText: Range | null = null;
+  /** An input method needs the caret before the first key. Nobody else does while words are selected. */
+  let hasComposed = false;
+  const composes = () => hasComposed || page.documentElement.lang.startsWith('zh');
   const isSelected = () => getSelection()?.isCollapsed === false;
-  const selectedRange = () => {
-    const selection = getSelection();
-    return selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
-  };
   const isAtText = () => page.activeElement?.matches('body, section') === true && !isSelected();
   // What was dragged, pressed by its label, or can do nothing has taken the focus all the same.
   const goBack = () => {
@@ -127,12 +123,23 @@ export function keepCaret(page: Document): void {
     const isUsed = isWriting(activeElement) || isSelected() || (over && !over.contains(caret));
     if (!isUsed) focus(caret);
   };
+  /** Words of the chat stay selected, and the message has the caret. */
+  function writeBeside() {
+    const range = chosenText();
+    const within = range?.commonAncestorContainer;
+    const isOfChat = (within instanceof Element ? within : within?.parentElement)?.closest(CHAT) != null;
+    if (!isOfChat || !page.activeElement?.matches(`body, ${CHAT}`)) return;
+    pressedText = range;
+    mark();
+    focus(fieldInReach());
+  }
   /** Who has pressed text, and selected nothing, writes next: an input method needs the field before the first key. */
   function leaveText(pressed: Element) {
     const isBeside = afterText === messageField() && pressed.closest('.Pane') !== null;
     if (!afterText || pressed.closest(APART) || (pressed.closest('.Pane') && !isBeside)) return;
     // What was selected is let go after this.
     setTimeout(() => {
+      if (isSelected() && composes()) writeBeside();
       if (!isAtText()) return;
       if (isBeside) beside = scrollerOf(pressed);
       pressedText = selectedRange();
@@ -149,7 +156,8 @@ export function keepCaret(page: Document): void {
   listen(followTyping);
   listen({
     pointerdown({ target, button }: PointerEvent) {
-      unmark();
+      if (target === messageField()) unmark();
+      else selectMarked();
       isByMouse = true;
       caret = null;
       afterText = null;
@@ -196,17 +204,14 @@ export function keepCaret(page: Document): void {
       }
     },
     input: unmark,
-    copy() {
+    compositionstart() {
+      hasComposed = true;
+    },
+    copy({ target }: ClipboardEvent) {
+      const isInField = target instanceof HTMLTextAreaElement && target.selectionStart !== target.selectionEnd;
+      if (!isInField) selectMarked();
       // Only then does the browser take it.
-      setTimeout(() => {
-        const range = selectedRange();
-        const within = range?.commonAncestorContainer;
-        const isOfChat = (within instanceof Element ? within : within?.parentElement)?.closest(CHAT) != null;
-        if (!range || range.collapsed || !isOfChat || !page.activeElement?.matches(`body, ${CHAT}`)) return;
-        pressedText = range;
-        CSS.highlights.set(COPIED, new Highlight(range));
-        focus(fieldInReach());
-      });
+      setTimeout(writeBeside);
     },
     focusout({ target, relatedTarget }: FocusEvent) {
       if (relatedTarget || !isByMouse || !(target instanceof HTMLElement)) return;
