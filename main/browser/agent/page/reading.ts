@@ -7,7 +7,8 @@ import type { Controls, PageElement } from './controls.ts';
 interface Read {
   parts: (string | Seen)[];
   isButton: boolean;
-  isTitle: boolean;
+  /** Of a title, as 2 of `h2`; else 0. */
+  rank: number;
   /** It tells how things stand, whatever it says. */
   isAside: boolean;
   leadsTo: string;
@@ -27,6 +28,13 @@ export interface Seen {
   standing?: Standing | undefined;
 }
 
+interface Around {
+  above: string[];
+  below: string[];
+  /** What stands above its titles, under no other one. */
+  open: string[];
+  titles: string[];
+}
 interface Gathering {
   most: number;
   look?: (seen: Seen) => Read;
@@ -34,8 +42,6 @@ interface Gathering {
   isFree?: boolean;
   /** What is written, and no names that only some hear. */
   isWritten?: boolean;
-  /** Titles alone. */
-  isTitle?: boolean;
   isBack?: boolean;
 }
 
@@ -57,9 +63,20 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   /** As many texts as are read of a row, and on each side of an element. */
   const ROW = 20;
   const NEAR = 40;
+  /** Whoever has read more than that above a button, or a title, reads no further. */
+  const ENOUGH = 2;
   /** Of the rows of a list: two people there may be called alike. */
   const MOST = 0.75;
+  const MUCH = 300;
   const PRICE = new RegExp(price, 'iu');
+  /** It may stand in another column than the button. */
+  const TOTALS = new RegExp(
+    `(?:(?<!\\p{L})(?:(?:sub)?total\\p{L}*|gesamt\\p{L}*|summ?[ae]|to pay|amount due|razem|toplam|итого)(?!\\p{L})|[合总總][计計额額]|[应應實实]付|합계)[^\\p{N}]{0,40}?${price}`,
+    'giu',
+  );
+  const LETTER = /subscribe|订阅/i;
+  const BID = /\bbid\b|出价|竞价/i;
+  const SUM = /^\D{0,4}\d[\d.,\s]*\D{0,4}$/;
   const tidy = (text: unknown) =>
     String(text || '')
       .replace(/\s+/g, ' ')
@@ -84,7 +101,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     const isPlain = /^(?:input|select|textarea)$/.test(field.localName);
     return String(isPlain ? field.value : field.innerText).slice(0, 1000);
   }
-  function around(node: Element): PageElement | null {
+  function outerOf(node: Element): PageElement | null {
     try {
       const { parentElement, getRootNode, ownerDocument } = own(node);
       const found =
@@ -105,7 +122,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     }
     function outer(seen: Seen): Seen | null {
       if (seen.outer === undefined) {
-        const found = around(seen.node);
+        const found = outerOf(seen.node);
         seen.outer = found && of(found);
       }
       return seen.outer;
@@ -123,7 +140,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const found: Read = {
         parts: [],
         isButton: isPress || (!isBare && node.matches(BUTTONS)),
-        isTitle: /^h[1-6]$/.test(localName) || said('role') === 'heading',
+        rank:
+          said('role') === 'heading' ? Number(said('aria-level')) || 2 : Number(/^h([1-6])$/.exec(localName)?.[1] ?? 0),
         isAside: /^(?:output|marquee)$/.test(localName) || ASIDE.test(said('role')),
         leadsTo: leadsTo(node),
         label: said('aria-label'),
@@ -171,11 +189,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     function gather(part: string | Seen, how: Gathering, into: string[] = []): string[] {
       if (into.length >= how.most) return into;
       if (typeof part === 'string') {
-        if (!how.isTitle) into.push(part);
+        into.push(part);
         return into;
       }
-      const { label, hint, parts, isButton, isTitle, isAside } = (how.look ?? first)(part);
-      if (how.isTitle && isTitle) return gather(part, { ...how, isTitle: false }, into);
+      const { label, hint, parts, isButton, isAside } = (how.look ?? first)(part);
       if (how.isFree && (isButton || isAside)) return into;
       const texts = how.isWritten || !(label || hint) ? parts : [label || hint, ...parts];
       for (let at = 0; at < texts.length && into.length < how.most; at++) {
@@ -215,52 +232,84 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       return [...new Set([...telling, ...textsOf(row)])];
     }
     function rowsBeside(row: Seen): Seen[] {
-      const around = outer(row);
-      const parts = around ? first(around).parts : [];
+      const list = outer(row);
+      const parts = list ? first(list).parts : [];
       const place = parts.indexOf(row);
       return parts
         .slice(Math.max(0, place - ROW), place + ROW)
         .filter(one => typeof one !== 'string' && one !== row) as Seen[];
     }
-    /** Those before it and those after it, the nearest first. */
-    function textsNear(seen: Seen, part: Seen, isTitle = false): [before: string[], after: string[]] {
-      const { name, hint } = latest(seen);
-      const [before, after]: [string[], string[]] = [name !== undefined && hint && !isTitle ? [hint] : [], []];
-      const how = { look: latest, isFree: true, isTitle, most: NEAR };
-      for (let at: Seen | null = seen; at && at !== part; at = outer(at)) {
-        const { parts } = latest(outer(at)!);
-        const place = parts.indexOf(at);
-        for (let one = place - 1; one >= 0 && before.length < NEAR; one--) {
-          gather(parts[one]!, { ...how, isBack: true }, before);
-        }
-        for (let one = place + 1; one < parts.length && after.length < NEAR; one++) gather(parts[one]!, how, after);
+    /** The title that a part begins with. */
+    function titleOf(part: string | Seen, look: typeof first): Seen | null {
+      let at: string | Seen | undefined = part;
+      while (at && typeof at !== 'string') {
+        const { rank, parts } = look(at);
+        if (rank > 0) return at;
+        at = parts.find(one => gather(one, { look, most: 1 }).length > 0);
       }
-      return [before, after];
+      return null;
     }
     /**
-     * What one reads before pressing it: two texts above it, or below it where there is none, and what goes on beside it; and the
-     * titles above it.
+     * What belongs to it, the nearest first: all above it that stands under the titles that it stands under itself, and what comes
+     * below it, unless enough was told above.
      */
-    function near(seen: Seen, { steps }: Place): Near {
-      const whole = climb(seen, steps);
-      const upToTwo = (texts: string[]) => {
-        const second = texts.filter(telling)[1];
-        return second === undefined ? texts : texts.slice(0, texts.indexOf(second) + 1);
-      };
-      for (let part = outer(seen); part; part = outer(part)) {
-        const [before, after] = textsNear(seen, part);
-        const { parts } = latest(outer(seen)!);
-        const next = parts[parts.indexOf(seen) + 1];
-        const goesOn = next !== undefined && (typeof next === 'string' || INLINE.test(next.node.localName));
-        const beside = goesOn ? gather(next, { look: latest, isFree: true, most: 1 }) : [];
-        const isBelow = !before.some(telling);
-        if (isBelow && !after.some(telling)) continue;
-        // What the page shows below its bar has nothing to do with the buttons there.
-        const titled = seen.node.closest(BARS)?.contains(part.node) ? part : whole;
-        const titles = titled ? textsNear(seen, titled, true)[0] : [];
-        return { nearest: isBelow ? upToTwo(after) : [...upToTwo(before), ...beside], titles };
+    function around(seen: Seen, part: Seen, how: Gathering = { look: latest, isFree: true, most: NEAR }): Around {
+      const { look = first, most } = how;
+      const { name, hint } = latest(seen);
+      const above = name !== undefined && hint ? [hint] : [];
+      const [below, titles]: [string[], string[]] = [[], []];
+      /** Of the last title above it, and what stands before that: under which one is not known yet. */
+      let rank = 0;
+      let open: string[] = [];
+      let isEnough = false;
+      for (let at: Seen | null = seen; at && at !== part; at = outer(at)) {
+        const { parts } = look(outer(at)!);
+        const place = parts.indexOf(at);
+        for (let one = place - 1; one >= 0 && above.length + open.length < most; one--) {
+          const texts = gather(parts[one]!, { ...how, isBack: true });
+          const title = titleOf(parts[one]!, look);
+          const titled = title ? gather(title, how) : [];
+          const isAlone = title !== null && titled.length === texts.length;
+          if (title && rank > 0 && (!isAlone || look(title).rank >= rank)) {
+            // The title of something else.
+            if (isAlone) open = [];
+            continue;
+          }
+          titles.push(...titled);
+          if (isAlone) {
+            above.push(...open, ...texts);
+            open = [];
+            rank = look(title).rank;
+          } else (rank > 0 ? open : above).push(...texts);
+        }
+        isEnough ||= rank > 0 || above.filter(telling).length > ENOUGH;
+        for (let one = place + 1; one < parts.length && !isEnough && below.length < most; one++) {
+          isEnough = below.some(telling) && titleOf(parts[one]!, look) !== null;
+          if (!isEnough) gather(parts[one]!, how, below);
+        }
       }
-      return { nearest: [], titles: [] };
+      return { above, below, open, titles };
+    }
+    function textsAround(seen: Seen, part: Seen): string[] {
+      const { above, below, open } = around(seen, part);
+      return [...above, ...below, ...open];
+    }
+    /** What one reads right before pressing it, with what goes on beside it, and the titles above it. */
+    function near(seen: Seen, { steps }: Place): Near {
+      // What the page shows below its bar has nothing to do with the buttons there.
+      const bar = seen.node.closest(BARS);
+      const isTold = bar !== null && textsAround(seen, of(bar)).some(telling);
+      const whole = isTold ? of(bar) : climb(seen, steps);
+      if (!whole) return { nearest: [], titles: [] };
+      const { above, below, titles } = around(seen, whole);
+      const texts = [...above, ...below];
+      const second = texts.filter(telling)[1];
+      const nearest = second === undefined ? texts : texts.slice(0, texts.indexOf(second) + 1);
+      const { parts } = latest(outer(seen)!);
+      const next = parts[parts.indexOf(seen) + 1];
+      const goesOn = next !== undefined && (typeof next === 'string' || INLINE.test(next.node.localName));
+      const beside = goesOn ? gather(next, { look: latest, isFree: true, most: 1 }) : [];
+      return { nearest: [...nearest, ...beside], titles };
     }
 
     /** What the page itself marks as a row. `isTold`: by words beside what can be pressed there. */
@@ -273,6 +322,13 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       return { steps, isTold: gather(row, { isFree: true, most: ROW }).some(naming) };
     }
 
+    /** How far up lies the nearest part that tells of it. */
+    function stepsToTold(seen: Seen): number {
+      let [part, steps] = [outer(seen), 1];
+      const isEnough = (part: Seen) => isLayer(part) || textsAround(seen, part).filter(telling).length > 1;
+      for (; part && outer(part) && !isEnough(part); part = outer(part)) steps++;
+      return steps;
+    }
     /** How far up lies what tells it from its like: its row in a list, or else the nearest part with two texts. */
     function placeOf(seen: Seen): Place {
       const called = calledIn(seen);
@@ -314,15 +370,12 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       if (beside.length > 0 && saysMore) return { steps, isListed: true, isCard };
       // In the other rows it may be called otherwise, as "Following" is beside "Follow".
       if (marked && (isCard || marked.isTold)) return { steps: marked.steps, isListed: true, isCard };
-      let part = outer(seen);
-      const isEnough = (part: Seen) => isLayer(part) || textsNear(seen, part).flat().filter(telling).length > 1;
-      for (steps = 1; part && outer(part) && !isEnough(part); part = outer(part)) steps++;
-      return { steps, isListed: false, isCard: false };
+      return { steps: stepsToTold(seen), isListed: false, isCard: false };
     }
     function standing(seen: Seen, place = (seen.place ??= placeOf(seen))): Standing {
       const part = climb(seen, place.steps);
       const others = part && place.isListed ? rowsBeside(part) : [];
-      const texts = !part ? [] : place.isListed ? textsInList(part, others) : textsNear(seen, part).flat();
+      const texts = !part ? [] : place.isListed ? textsInList(part, others) : textsAround(seen, part);
       return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, beside: others.map(textsOf) };
     }
 
@@ -352,8 +405,37 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       );
     }
     /** As one text, in which a number beside a price belongs to no other one: "2", "€ 19", "€ 38". */
-    const billOf = (texts: string[]) => texts.map(text => (PRICE.test(text) ? `| ${text} |` : text)).join(' ');
-    /** What a yes is given for beside the element itself: the fields of its form, or around it, and the nearest prices. */
+    const joined = (texts: string[]) => texts.map(text => (PRICE.test(text) ? `| ${text} |` : text)).join(' ');
+    /** The prices that belong to it, with the other figures there. */
+    function billOf(seen: Seen): string {
+      const said = joined(gather(seen, { most: ROW }));
+      const parts: Seen[] = [];
+      // A letter costs nothing where no price stands beside it.
+      const end = LETTER.test(said) ? stepsToTold(seen) : Number.POSITIVE_INFINITY;
+      for (let part = outer(seen); part && parts.length < end; part = outer(part)) {
+        parts.push(part);
+        // What the page costs below its bar isn't what a button there asks for.
+        if (isPageBar(part.node)) break;
+      }
+      function nearest(tell: (part: Seen) => string[]): string {
+        for (const part of parts) {
+          const text = joined(tell(part));
+          // So much as a whole page tells of more than is paid.
+          if (text.length > 2000) break;
+          if (PRICE.test(text) && letters(text) !== letters(said)) return text;
+        }
+        return '';
+      }
+      const own = nearest(part => {
+        const { above, below } = around(seen, part, { most: MUCH });
+        return [...above.reverse(), ...below];
+      });
+      const page = parts.at(-1);
+      const totals = page && !outer(page) ? (joined(gather(page, { most: 10 * MUCH })).match(TOTALS) ?? []) : [];
+      const beside = own || totals.length > 0 ? [own, ...totals] : [nearest(part => gather(part, { most: MUCH }))];
+      return [PRICE.test(said) ? said : '', ...beside].join(' ').trim();
+    }
+    /** What a yes is given for beside the element itself: the fields of its form, or around it, and the prices. */
     function terms(seen: Seen): { fields: string[]; bill: string | null } {
       // Nothing is agreed to by going elsewhere.
       if (first(seen).leadsTo) return { fields: [], bill: null };
@@ -362,17 +444,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       for (let part: Seen | null = seen; !form && part && !fields.some(isWritten); part = outer(part)) {
         fields = fieldsIn(part);
       }
-      const said = billOf(gather(seen, { most: ROW }));
-      let bill = PRICE.test(said) ? said : '';
-      for (let part = outer(seen); part; part = outer(part)) {
-        const text = billOf(gather(part, { most: 300 }));
-        const saysMore = PRICE.test(text) && letters(text) !== letters(said);
-        // So much as a whole page tells of more than is paid.
-        if (saysMore && text.length <= 2000) bill = text;
-        // What the page costs below its bar isn't what a button there asks for.
-        if (saysMore || text.length > 2000 || isPageBar(part.node)) break;
-      }
-      return { fields: fields.map(field => first(field).value!), bill };
+      const values = fields.map(field => first(field).value!);
+      // Whoever bids a sum of their own pays no more than that, however far the others go.
+      const isOwnSum = BID.test(calledIn(seen).join(' ')) && values.some(value => SUM.test(value));
+      return { fields: values, bill: isOwnSum ? '' : billOf(seen) };
     }
     return { all, of, note, climb, standing, near, isBlank, terms };
   }
