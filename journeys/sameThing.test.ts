@@ -101,6 +101,8 @@ const CASES: readonly (Read | InPage)[] = [
   ['the arrow beside slides', 'press', alone('Next slide', '99 €', 'Red chair'), alone('Next slide', '900 €', 'Sofa'), alone('Next slide', '20 €', 'Lamp')],
   ['what guests say, with their names', 'press', alone('All reviews', 'Ann', 'Very quiet'), alone('All reviews', 'Tom', 'Lovely breakfast'), alone('All reviews', 'Eva', 'We will be back')],
   ['the next song', 'press', alone('Volume', 'Red boat', 'By Ann'), alone('Volume', 'Old sea', 'By Tom')],
+  ['the next song beside what has a key', 'press', alone('Subtitles (c)', 'Red boat', 'By Ann'), alone('Subtitles (c)', 'Old sea', 'By Tom')],
+  ['the next song, which nobody meant', 'refuse', alone('Next', 'Red boat', 'By Ann'), alone('Next', 'Old sea', 'By Tom')],
   ['prices of a stock exchange beside it', 'press', alone('Sign in', 'Gold 2,310 $', 'Sun in Oslo'), alone('Sign in', 'Oil 82 $', 'Rain in Rome')],
   ['another account', 'refuse', alone('Go on', 'Account 12345678', 'To Ann'), alone('Go on', 'Account 87654321', 'To Ann')],
   ['another account, in groups', 'refuse', alone('Go on', 'DE12 3456 7890 1234'), alone('Go on', 'DE12 3456 7890 4321')],

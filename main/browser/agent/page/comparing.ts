@@ -84,7 +84,8 @@ export function makeComparing(price: string, longNumber: string) {
   const GENERAL = new RegExp(
     [
       '^(?:play|pause|(?:un)?mute|volume|lyrics|(?:exit )?full ?screen|播放|暂停|(?:取消)?静音|音量|歌词|(?:退出)?全屏',
-      '(?:(?:open|main) )?menu|search|sign in|log ?in|help|home|language|登录|菜单|搜索|帮助|首页)$',
+      '(?:(?:show|open|play) )?queue|(?:(?:en|dis)able )?(?:shuffle|repeat)|subtitles|captions|cast|mini ?player|播放队列|随机播放|循环播放|字幕|投屏',
+      '(?:(?:open|main) )?menu|search|sign in|log ?in|help|home|language|登录|菜单|搜索|帮助|首页)(?: ?\\(.{1,9}\\))?$',
     ].join('|'),
     'iu',
   );
