@@ -311,21 +311,27 @@ test('an answer that comes just too late runs no half line that was typed ahead'
   await using desk = setUp();
   const { host, agent, open, shows, printed } = desk;
   writeFileSync(join(folder, 'ask'), 'printf "Sure? "; read -r a; echo "<$a>"');
-  const id = await open();
-  const sent = agent.send(id, 'sh ask', WAIT);
-  await shows(id, /Sure\? $/);
-  for (const key of 'echo m$((1))ne') host.write(id, key);
-  await sent;
-  // They read it.
-  await new Promise(resolve => setTimeout(resolve, 1_200));
-  const answered = agent.send(id, 'no', WAIT);
-  await shows(id, /<no>\r\n# /);
-  for (const key of 'y\r') host.write(id, key);
-  await answered;
-  await shows(id, /# echo m\$\(\(1\)\)ne$/);
-  host.write(id, '\r');
-  await shows(id, /\r\nm1ne\r\n# $/);
-  assert.doesNotMatch(printed.get(id)!, /m1ney/);
+  for (const [late, ends] of [
+    ['y\r', /# echo m\$\(\(1\)\)ne$/],
+    // Whoever takes back what they had begun answers nothing.
+    ['\x15echo t$((1))me\r', /\r\nt1me\r\n# $/],
+  ] as const) {
+    const id = await open();
+    const sent = agent.send(id, 'sh ask', WAIT);
+    await shows(id, /Sure\? $/);
+    for (const key of 'echo m$((1))ne') host.write(id, key);
+    await sent;
+    // They read it.
+    await new Promise(resolve => setTimeout(resolve, 1_200));
+    const answered = agent.send(id, 'no', WAIT);
+    await shows(id, /<no>\r\n# /);
+    for (const key of late) host.write(id, key);
+    await answered;
+    await shows(id, ends);
+    host.write(id, '\r');
+    await shows(id, /\r\n[mt]1[mn]e\r\n(?:# \r\n)?# $/);
+    assert.doesNotMatch(printed.get(id)!, /m1ney/);
+  }
 });
 
 test('the assistant is let in wherever a shell plainly waits', {

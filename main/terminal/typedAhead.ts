@@ -8,7 +8,7 @@ import type { Front } from './processTree.ts';
 import { isLive, nothingAhead, type OwnLine, type TerminalSession } from './session.ts';
 import { CHOICE } from './takeover.ts';
 import { couldAsk, mayRead, waitsForCommand } from './turn.ts';
-import { TypedLine } from './typedLine.ts';
+import { CLEAR_LINE, TypedLine } from './typedLine.ts';
 
 /** Who has rested so long has seen what stands there. Where a secret is asked for, what comes after a whole line may be one. */
 const REST_MS = 1_000;
@@ -153,8 +153,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
       send(session, ahead.fresh.splice(0).join(''));
       return;
     }
-    // On the prompt it would run with what was typed before.
-    if (isFresh && !isAsked && ahead.askedAt !== null && ahead.freshAt - ahead.askedAt < LATER_LOOK_MS + REACTS_MS) {
+    // On the prompt it would run with what was typed before. Whoever takes that back answers nothing.
+    const isLate = ahead.askedAt !== null && ahead.freshAt - ahead.askedAt < LATER_LOOK_MS + REACTS_MS;
+    if (isFresh && !isAsked && isLate && ahead.fresh[0] !== CLEAR_LINE) {
       ahead.isLate = !ENDS_LINE.test(ahead.fresh.splice(0).join(''));
     }
     if (isAsked && front.asksFor) ahead.askedAt = at;

@@ -2,7 +2,7 @@ import { type DrawnRow, endsAtCursor, isShellPrompt } from './drawnRow.ts';
 
 const MAX_INPUT = 2000;
 const INTERRUPT = '\x03';
-const CLEAR_LINE = '\x15';
+export const CLEAR_LINE = '\x15';
 /** Ctrl+D ends what a program reads, and Ctrl+L only draws the line again. */
 const WRITE_NOTHING = ['\x04', '\f'];
 

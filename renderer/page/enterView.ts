@@ -1,5 +1,6 @@
 import { pause, systemClock } from '../../shared/clock.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
+import { asksForSecret } from './chatField.ts';
 
 const LOOKS = 10;
 const LOOK_MS = 50;
@@ -14,11 +15,13 @@ export async function enterView(): Promise<boolean> {
   for (const type of ['pointerdown', 'keydown']) {
     addEventListener(type, () => input.abort(), { capture: true, signal });
   }
+  // Whoever goes there for a password writes on in the chat.
+  const isBrought = asksForSecret();
   let isEntered = false;
   for (let looks = 0; looks < LOOKS && !isEntered; looks++) {
     await pause(systemClock, LOOK_MS, signal);
     if (signal.aborted) return true;
-    const entered = await ask(api.view.enter(false, ''));
+    const entered = await ask(api.view.enter(isBrought, ''));
     isEntered = !isRefusal(entered) && entered.success;
   }
   input.abort();
