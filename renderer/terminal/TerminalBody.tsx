@@ -3,7 +3,7 @@ import { IconButton } from '../design/IconButton.tsx';
 import { ExternalIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
-import { Nothing } from '../page/Answered.tsx';
+import { Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
@@ -68,17 +68,18 @@ function Session({ of, projectId, sessionId }: SessionProps) {
 /** Where it was opened. */
 function FolderRow({ projectId, displayPath }: { projectId: string; displayPath: string }) {
   const t = useWords(terminalWords);
+  const showing = useAction(() => api.localTerminal.revealFolder(projectId));
+  const isMissing = showing.refusal?.code === 'terminal_root_missing';
   return (
-    <div className="TerminalBody-folder">
-      <span title={displayPath}>{displayPath}</span>
-      <IconButton
-        isByView
-        size="small"
-        icon={ExternalIcon}
-        label={t.showFolder}
-        onClick={() => void api.localTerminal.revealFolder(projectId)}
-      />
-    </div>
+    <>
+      <div className="TerminalBody-folder">
+        <span title={displayPath}>{displayPath}</span>
+        <IconButton isByView size="small" icon={ExternalIcon} label={t.showFolder} onClick={() => void showing.run()} />
+      </div>
+      <Refused refusal={showing.refusal} known={isMissing && t.missing}>
+        {t.notShown}
+      </Refused>
+    </>
   );
 }
 

@@ -1,6 +1,7 @@
 export const terminalWords = {
   terminal: { zh: '终端', en: 'Terminal' },
   showFolder: { zh: '显示文件夹', en: 'Show the folder' },
+  notShown: { zh: '没能打开文件夹，请再试一次。', en: 'The folder couldn’t be opened. Please try again.' },
   assistantTypes: { zh: '正在这里输入命令', en: 'It types commands here' },
   typeYourself: { zh: '请你来输入，Vesk 看不到', en: 'Type it yourself, unseen by VeskBrell' },
   finishLine: { zh: '请先结束你的这一行：回车或 Ctrl+C', en: 'Finish your line: Return or Ctrl+C' },
