@@ -72,6 +72,13 @@ const flight = (time: string, says: string) =>
 const FLIGHTS = `<ul>${flight('18:05', '<i>4</i>')}${flight('19:40', '<i>2</i>')}${flight('21:10', '<em>Cheapest</em> <i>7</i>')}</ul>`;
 const task = (name: string) => `<div><p>${name}</p> <button>Take</button></div>`;
 const COLUMNS = `<div><h3>Doing</h3>${task('Plan the party')}</div><div><h3>Done</h3>${task('Write')}${task('Clean')}</div>`;
+/** Whoever presses another one than that of Dr. Reed gets more than one press counted. */
+const doctor = (name: string, first: string) =>
+  `<div><b>${name}</b> <u>2 free</u><p><button>${first}</button> <button onclick="got = this.closest('div').textContent.startsWith('Dr. Reed') ? 0 : 9">09:30</button></p></div>`;
+const DOCTORS = doctor('Dr. Berg', '08:00') + doctor('Dr. Reed', '09:00');
+const post = (text: string, likes: number) =>
+  `<div><div><p>${text}</p></div><div><button>♥ <i>${likes}</i></button> <button>💬 <u>2</u></button></div></div>`;
+const FEED = post('Lunch?', 3) + post('My bike', 12);
 const TRAIN = '<h3>To Berlin</h3><p>Train 08:17</p><p>40 €</p> <button>Pay</button>';
 
 /** What stood there, and what changed. Where the words alone decide, they are told as they were read. */
@@ -125,6 +132,10 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'rows that only a time tells apart are built anew', must: 'press', press: '18:05/Select', meanwhile: "fill('i', '3'); stage.innerHTML += 0", html: FLIGHTS },
   { what: 'such a row has gone, and another one says the same but its time', must: 'refuse', press: '18:05/Select', meanwhile: "$('li').remove(); fill('i', '4'); stage.innerHTML += 0", html: FLIGHTS },
   { what: 'rows change places in the elements that stay', must: 'press', press: '18:05/Select', meanwhile: "fill('b', '21:10', '19:40', '18:05'); fill('i', '7', '2', '4')", html: FLIGHTS },
+  { what: 'the same time with several doctors, built anew', must: 'press', press: 'Dr. Reed/09:30', meanwhile: "$('u').textContent = '3 free'; stage.innerHTML += 0", html: DOCTORS },
+  { what: 'the doctors change places, filled anew', must: 'press', press: 'Dr. Reed/09:30', meanwhile: "fill('b', 'Dr. Reed', 'Dr. Berg')", html: DOCTORS },
+  { what: 'this one goes, built anew', must: 'refuse', press: 'Dr. Berg/09:30', meanwhile: "$('div').remove(); stage.innerHTML += 0", html: DOCTORS },
+  { what: 'hearts of a feed tick', must: 'press', press: 'Lunch/♥ 3', meanwhile: "fill('i', '4', '13')", html: FEED },
   { what: 'the last message of a conversation', must: 'press', press: 'Ann Berg See you soon 5 minutes ago', meanwhile: "fill('div', 'Ann Berg', 'Are you there?', 'just now')", html: '<ul><li tabindex="0" onclick="0"><div>Ann Berg</div><div>See you soon</div><div>5 minutes ago</div></li><li tabindex="0" onclick="0"><div>Tom Reed</div><div>Thanks</div><div>2 hours ago</div></li></ul>' },
   { what: 'a conversation moves up with its last message', must: 'press', press: 'Tom Reed Thanks', meanwhile: "fill('i', 'On my way'); $('ul').prepend($('li:last-child')); stage.innerHTML += 0", html: '<div><ul><li><div role="button" tabindex="0"><b>Ann Berg</b> See you soon</div> <u>2 min</u></li><li><div role="button" tabindex="0"><b>Tom Reed</b> <i>Thanks</i></div> <u>9 min</u></li></ul></div>' },
   { what: 'the only card of its column has gone to another one', must: 'press', press: 'Plan the party/Take', meanwhile: "fill('p', 'Write', 'Clean', 'Plan the party')", html: COLUMNS },

@@ -367,7 +367,17 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         for (; item && item !== row && !isTold(item); item = outer(item)) up++;
         return { steps: up, isListed: true, isCard };
       }
-      if (beside.length > 0 && saysMore) return { steps, isListed: true, isCard };
+      if (beside.length > 0 && saysMore) {
+        // Several doctors offer the same times: nothing but their own part tells whose.
+        const isBare = !isCard && textsOf(row).every(text => called.includes(text));
+        for (let [group, up] = [outer(row), steps + 1]; isBare && group; group = outer(group), up++) {
+          const kind = group.node.localName;
+          if (rowsBeside(group).some(one => one.node.localName === kind && held.has(one))) {
+            return { steps: up, isListed: true, isCard };
+          }
+        }
+        return { steps, isListed: true, isCard };
+      }
       // In the other rows it may be called otherwise, as "Following" is beside "Follow".
       if (marked && (isCard || marked.isTold)) return { steps: marked.steps, isListed: true, isCard };
       return { steps: stepsToTold(seen), isListed: false, isCard: false };
