@@ -58,10 +58,11 @@ function readFigures(text: string) {
   }));
 }
 
-/** Of a countdown or a clock. "19:15" and "19:00" are two tables: a countdown that stands there is asked about anew. */
+/** Of a countdown or a clock. "19:15" and "19:00" are two tables, unless just as many seconds have gone by. */
 function hasRunOn(was: number, is: number, seconds: number): boolean {
   const moved = Math.abs(is - was);
-  const isCountdown = is < was && (was % 5 !== 0 || is % 5 !== 0) && Math.abs(moved - seconds) <= LATE_S;
+  const isRound = was % 5 === 0 && is % 5 === 0;
+  const isCountdown = is < was && Math.abs(moved - seconds) <= (isRound ? 1 : LATE_S);
   return isCountdown || Math.abs(moved * 60 - seconds) <= 60;
 }
 
@@ -83,15 +84,14 @@ export function isSameBill(before: string, now: string, seconds: number): boolea
 const isSamePage = (before: Terms, now: Terms) =>
   before.url === now.url || (before.entry !== null && before.entry === now.entry);
 
-function areSameTerms(before: Terms, now: Terms, seconds: number | null): boolean {
+const isSamePrice = (before: Terms, now: Terms) =>
+  before.bill === null || isSameBill(before.bill, now.bill ?? '', (now.at - before.at) / 1000);
+
+function areSameTerms(before: Terms, now: Terms): boolean {
   // The person may have filled in what was empty, and a list with a field in each row may have got another one.
   let next = 0;
   const isFilledAlike = before.fields.every(value => value === '' || (next = now.fields.indexOf(value, next) + 1) > 0);
-  return (
-    isSamePage(before, now) &&
-    isFilledAlike &&
-    (seconds === null || before.bill === null || isSameBill(before.bill, now.bill ?? '', seconds))
-  );
+  return isSamePage(before, now) && isFilledAlike;
 }
 
 export interface AgreementOptions {
@@ -119,8 +119,7 @@ export function createAgreement({ runs, host, clock, timings }: AgreementOptions
     const yes = yesOf(call, tabId);
     if (!yes) return isSame || !isRead;
     if (!before || !now) return isSame;
-    const since = questionOf(call)?.at ?? runs.snapshots.get(tabId)?.at ?? clock.now();
-    return isSame && areSameTerms(before, now, yes.category === 'payment' ? (clock.now() - since) / 1000 : null);
+    return isSame && areSameTerms(before, now) && (yes.category !== 'payment' || isSamePrice(before, now));
   }
 
   const watches = new WeakMap<Call, Watch>();
@@ -200,8 +199,12 @@ export function createAgreement({ runs, host, clock, timings }: AgreementOptions
       if (!open) return null;
       const facts = await look('ask');
       if (open === 'publish' && facts && onlyBegins(facts)) return null;
-      const terms = facts?.now ?? null;
-      run.asked.set(request.toolCallId, { site: siteIn(tabId), terms, at: clock.now() });
+      const { before = null, now: terms = null } = facts ?? {};
+      // The question is put in the assistant's words, which name the price that it has read.
+      if (open === 'payment' && before && terms && !isSamePrice(before, terms)) {
+        throw new Failure('element_not_found', CHANGED);
+      }
+      run.asked.set(request.toolCallId, { site: siteIn(tabId), terms });
       runs.mark(run, tabId, request.label, 'confirm');
       return { outcome: 'confirmation_required', tabRef: runs.tabRef(run, tabId), category: open };
     },

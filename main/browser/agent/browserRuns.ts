@@ -31,7 +31,7 @@ export interface BrowserRun {
   waiting: null | 'takeover' | 'sensitive_field' | 'handoff';
   stopRequested: boolean;
   /** What each step was about that the person was asked for, by its call: what they allow counts for nothing else. */
-  readonly asked: Map<string, { site: string; terms: Terms | null; at: number }>;
+  readonly asked: Map<string, { site: string; terms: Terms | null }>;
   /** Under way: calls that come meanwhile wait for its outcome. */
   handback: Promise<unknown> | null;
   steps: number;
@@ -55,7 +55,6 @@ export interface PageSnapshot {
   /** Another page counts its elements anew: without this a ref would name some other one there. */
   document: string | null;
   refs: ReadonlyMap<string, SnapshotRef>;
-  at: number;
 }
 
 export interface BrowserRunsOptions {

@@ -316,6 +316,7 @@ test('a yes is for the prices and times that stood there, though countdowns and 
     ['12 people are looking, 40 €', '9 people are looking, 40 €', true],
     // The question was open for 27 seconds.
     ['40 €, held for 09:58', '40 €, held for 09:31', true],
+    ['40 €, held for 09:55', '40 €, held for 09:25', false],
     ['40 €, held for 1 min 47 s', '40 €, held for 1 min 20 s', true],
     ['40 €, 5 minutes left', '40 €, 4 minutes left', true],
     ['40 €, updated 5 seconds ago', '40 €, updated 32 seconds ago', true],

@@ -65,7 +65,6 @@ export function createReadingTools(options: ReadingToolsOptions) {
     const { tabId, cdp } = access.cdpOf(call);
     runs.mark(call.run, tabId, call.request.label);
     await orNull(access.callGlobal(cdp, EXECUTOR_FIXED_FUNCTIONS.notePage));
-    const at = clock.now();
     const [{ nodes, frames, document }, layout] = await Promise.all([accessibilityTrees(cdp), targets.pageLayout(cdp)]);
     const all = [...nodes, ...[...frames.values()].flat()];
     const placeOf = (id: number | undefined) => {
@@ -90,7 +89,7 @@ export function createReadingTools(options: ReadingToolsOptions) {
         );
       },
     });
-    runs.snapshots.set(tabId, { document, refs, at });
+    runs.snapshots.set(tabId, { document, refs });
     const { title = '', url = '' } = host.executorTab(tabId)?.state ?? {};
     const head = `Page: ${oneLine(title, 200)}${url && ` (${oneLine(url, 300)})`}`;
     const result = runs.done(call, tabId, { text: cut(`${head}\n${text}`, snapshotChars) });

@@ -8,6 +8,8 @@ export interface Terms {
   /** The page's place in the history, which stays while only its address changes. */
   entry: string | null;
   url: string;
+  /** When it was read, in milliseconds. */
+  at: number;
   /** What stands in the fields of its form, or of the nearest part that has a text field. */
   fields: string[];
   /** The nearest part that tells a price. Null where nobody knows what it told. */
@@ -27,7 +29,7 @@ export type Bears = 'far' | 'near';
 export type Agreed = Terms | 'read' | 'ask' | null;
 
 interface Kept extends Reading {
-  page: Pick<Terms, 'entry' | 'url'>;
+  page: Pick<Terms, 'entry' | 'url' | 'at'>;
   /** As the assistant's own work has left it. */
   left?: Reading;
 }
@@ -44,7 +46,7 @@ export function makeMemory(
   const world = globalThis as unknown as { [KEPT]?: Kept; [BEARS]?: WeakMap<Element, Bears> };
   const navigation = (globalThis as { navigation?: { currentEntry: { key: string } | null } }).navigation;
   const root = () => own(document).documentElement;
-  const pageNow = () => ({ entry: navigation?.currentEntry?.key ?? null, url: location.href });
+  const pageNow = () => ({ entry: navigation?.currentEntry?.key ?? null, url: location.href, at: Date.now() });
   function readAll(): Reading {
     const reading = newReading();
     // What can't be read must not keep the assistant from all the rest.
@@ -149,7 +151,7 @@ export function makeMemory(
         found.now.isBlank = now.isBlank(root());
       }
       if (asked?.thing) found.before = asked;
-      else if (agreed === 'read' && kept) {
+      else if (!asked && kept) {
         // Fields and prices as the assistant left them: "Express" may have cost something.
         const left = kept.left?.all.has(readAt) ? kept.left : kept;
         const was = left.all.get(readAt);
