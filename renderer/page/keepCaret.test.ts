@@ -770,9 +770,13 @@ const CASES: Readonly<Record<string, Case>> = {
     message: '',
     async run(page) {
       await page.type('a b d');
-      for (const key of ['Backspace', 'Backspace', ' ']) {
-        await page.click('.Reply p', { count: 2 });
-        assert.notEqual(await selected(page), '');
+      for (const [key, place] of [
+        ['Backspace', '.Reply p'],
+        ['Backspace', '.PageHeader-title'],
+        [' ', '.Reply p'],
+      ] as const) {
+        await page.click(place, { count: 2 });
+        assert.equal(await page.evaluate(() => getSelection()!.isCollapsed), false);
         await page.press(key);
       }
       await page.type('c');

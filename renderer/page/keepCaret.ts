@@ -87,12 +87,12 @@ function readOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaElem
   chat.scrollBy({ top: (shiftKey ? -by : by) * 0.9 * chat.clientHeight });
 }
 
-/** Words of the chat are selected, and no field has the caret. */
+/** Words are selected that are no text beside the chat, and no field has the caret. */
 function writeOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaElement | null) {
   const selection = getSelection();
-  const isOfChat = selection?.anchorNode?.parentElement?.closest(CHAT) != null;
+  const isBeside = selection?.anchorNode?.parentElement?.closest('.Pane') != null;
   const isScroll = event.key === ' ' && field?.value === '';
-  if (!field || !isOfChat || selection.isCollapsed || isScroll) return;
+  if (!field || !selection || selection.isCollapsed || isBeside || isScroll) return;
   focus(field);
   // The page has told the message of no Enter.
   if (event.key === 'Enter') {
