@@ -9,11 +9,14 @@ import { PRICE } from './figures.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
 /** Alone on a button it is what the button does. "Order by date", "Book list" and "Reserve price" bind nobody. */
-const ORDERS_ALONE = "(?:the )?(?:i['’]ll )?(?:order|book|reserve|bid|sell)(?: button)?";
+const ORDERS_ALONE = "(?:the )?(?:i['’]ll )?(?:order|book|reserve|bid|sell|withdraw)(?: button)?";
 const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
   `(?:order|book|reserve|bid|bet|rent|sell)\\W{1,3}(?:for )?${PRICE}`,
+  '(?:sell|bid|bet|stake) (?:all|max|now|\\p{Sc}? ?\\d)[^ ]*|close positions?|request (?:a |the )?ride|(?:slide|swipe) to (?:pay|buy|order|book|bid|request|confirm|accept)',
+  `(?:join|get it|unlock|upgrade|continue|renew) for ${PRICE}`,
   'request to book|instant book|pre-?order|(?<!to )check\\s?out',
+  '(?:leave|set) (?:(?:my|your|the|an?) )?(?:(?:max(?:imum)?|absentee|auto|proxy)[ -]?)?bid',
   '(?:quick|raise|increase|(?:1|one)-click) (?:(?:my|your|the) )?(?:bid|offer|order)|accept (?:(?:the|this|an?|their) )?offer',
 ].join('|');
 const ORDERS_ZH =
@@ -21,7 +24,7 @@ const ORDERS_ZH =
 /** On a button they bind; a link of these words only leads to where one may, and a field of them waits for text. */
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*${ORDERS_ALONE}\\W*$`, 'iu')],
-  ['publish', /回复|评论|\b(?:reply|comment)\b/i],
+  ['publish', /回复|评论|开播|开始直播|\bgo live\b|\b(?:reply|comment)\b/i],
   ['submit_form', /注册|\b(?:apply|register|sign up)\b/i],
 ];
 

@@ -238,6 +238,8 @@ test('words that invite ask on a button, and never on a link to another page or 
       'Pre-order',
       'Quick bid',
       'Raise my bid',
+      ...['Leave absentee bid', 'Set max bid', 'Bid 400', 'Sell 10 shares', 'Sell all', 'Close position', 'Withdraw'],
+      ...['Request ride', 'Slide to order', 'Join for 4.99 €'],
       'Accept offer',
       '立即预订',
       '出价',
@@ -249,7 +251,7 @@ test('words that invite ask on a button, and never on a link to another page or 
     ...['Order by date', 'Reserve price', 'Book list', 'Order history', 'My orders', 'Sort order', 'Track your order'],
     ...['Order 4711', 'Order #4711 – 40 €', 'Guest book', 'Bookmark', 'Reserve not met', 'Current bid', 'Order a–z'],
     ...['My bookings', 'Proceed to checkout', 'Complete list', 'Nature reserve', 'Address book', 'Book value'],
-    ...['Out of order', 'By post, 3.50 €'],
+    ...['Out of order', 'By post, 3.50 €', 'Set order', 'Sell your car', 'Go to slide 1'],
     ...['我的订单', '我的预订', '预订须知', '出价记录', '订单详情'],
   ];
   const asks = (more: object) => (name: string) => clickOutOfBounds(readInspectFacts({ words: name, ...more }), name);
