@@ -85,6 +85,7 @@ export function makeComparing(price: string, longNumber: string) {
     [
       '^(?:play|pause|(?:un)?mute|volume|lyrics|(?:exit )?full ?screen|播放|暂停|(?:取消)?静音|音量|歌词|(?:退出)?全屏',
       '(?:(?:show|open|play) )?queue|(?:(?:en|dis)able )?(?:shuffle|repeat)|subtitles|captions|cast|mini ?player|播放队列|随机播放|循环播放|字幕|投屏',
+      '(?:next|previous) (?:slide|page|photo|picture|image|item)s?|[上下]一[张页頁]',
       '(?:(?:open|main) )?menu|search|sign in|log ?in|help|home|language|登录|菜单|搜索|帮助|首页)(?: ?\\(.{1,9}\\))?$',
     ].join('|'),
     'iu',

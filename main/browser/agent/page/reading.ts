@@ -6,6 +6,8 @@ import type { Controls, PageElement } from './controls.ts';
 /** An element with its texts and all that it holds. */
 interface Read {
   parts: (string | Seen)[];
+  /** What is written there, and not shown right now. */
+  unseen: string[];
   isButton: boolean;
   /** Of a title, as 2 of `h2`; else 0. */
   rank: number;
@@ -75,6 +77,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     'giu',
   );
   const LETTER = /subscribe|订阅/i;
+  const COUNT = /^\d[\d.,]*[km]?$/i;
+  /** Stands for a picture without words. */
+  const SIGN = '▪';
   const BID = /\bbid\b|出价|竞价/i;
   const SUM = /^\D{0,4}\d[\d.,\s]*\D{0,4}$/;
   const tidy = (text: unknown) =>
@@ -139,6 +144,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       if (isField) hints.push(said('placeholder'), isPress && said('value'), said('name'));
       const found: Read = {
         parts: [],
+        unseen: [],
         isButton: isPress || (!isBare && node.matches(BUTTONS)),
         rank:
           said('role') === 'heading' ? Number(said('aria-level')) || 2 : Number(/^h([1-6])$/.exec(localName)?.[1] ?? 0),
@@ -158,7 +164,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
           const text = tidy(child.nodeValue);
           if (!text) return;
           isShown ??= isVisible(node) || getComputedStyle(seen.node).display === 'contents';
-          if (isShown) found.parts.push(text);
+          (isShown ? found.parts : found.unseen).push(text);
         }
         if (child.nodeType !== 1) return;
         const element = child as Element;
@@ -205,6 +211,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       // What stands in an empty field may be another example by now.
       if (label || name !== undefined) return [label || name!].filter(Boolean);
       const written = gather(seen, { isWritten: true, most });
+      // A heart that is drawn, and how many have pressed it.
+      if (COUNT.test(written.join('')) && seen.node.querySelector('svg,img')) return [SIGN, ...written];
       return written.length > 0 ? written : gather(seen, { most });
     }
     function textsOf(row: Seen): string[] {
@@ -230,6 +238,12 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       };
       const telling = [...cellsOf(row)].filter(isTelling).map(([, text]) => text);
       return [...new Set([...telling, ...textsOf(row)])];
+    }
+    function unseenIn(part: Seen, into: string[] = []): string[] {
+      const { unseen, parts } = first(part);
+      into.push(...unseen);
+      for (const inner of parts) if (typeof inner !== 'string' && into.length < ROW) unseenIn(inner, into);
+      return into;
     }
     function rowsBeside(row: Seen): Seen[] {
       const list = outer(row);
@@ -382,11 +396,18 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       if (marked && (isCard || marked.isTold)) return { steps: marked.steps, isListed: true, isCard };
       return { steps: stepsToTold(seen), isListed: false, isCard: false };
     }
-    function standing(seen: Seen, place = (seen.place ??= placeOf(seen))): Standing {
+    /** `then` is where it stood when it was read. */
+    function standing(seen: Seen, then?: Place): Standing {
+      const place = then ?? (seen.place ??= placeOf(seen));
       const part = climb(seen, place.steps);
       const others = part && place.isListed ? rowsBeside(part) : [];
-      const texts = !part ? [] : place.isListed ? textsInList(part, others) : textsAround(seen, part);
-      return { place, called: calledIn(seen), leadsTo: first(seen).leadsTo, texts, beside: others.map(textsOf) };
+      const called = calledIn(seen);
+      let texts = !part ? [] : place.isListed ? textsInList(part, others) : textsAround(seen, part);
+      // Its name is compared by itself.
+      if (place.isListed && !place.isCard && texts.every(text => called.includes(text))) texts = [];
+      // Under the pointer a mail shows its tools in place of its time.
+      if (then && part && place.isListed && texts.length > 0) texts.push(...unseenIn(part));
+      return { place, called, leadsTo: first(seen).leadsTo, texts, beside: others.map(textsOf) };
     }
 
     function fieldsIn(part: Seen, into: Seen[] = []): Seen[] {
