@@ -976,6 +976,25 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type('!');
     },
   },
+  'words for a button in a dialog press it with none of their blanks': {
+    scene: 'chat',
+    message: '',
+    async run(page) {
+      await page.click(button('Details'));
+      await page.click(button('Report…'));
+      await page.waitFor(() => document.querySelector('.Dialog textarea') !== null);
+      await page.evaluate(() => {
+        [...document.querySelectorAll<HTMLElement>('.Dialog button')]
+          .find(one => one.textContent === 'Cancel')!
+          .focus();
+      });
+      await page.type('a b  c\n');
+      await hasFocus(page, '.Dialog button');
+      await rest(1_100);
+      await page.press(' ');
+      await page.waitFor(() => document.querySelector('.Dialog:not([data-closed])') === null);
+    },
+  },
   'the tooltip of one row lies over the button of the next': {
     scene: 'frame',
     async run(page) {

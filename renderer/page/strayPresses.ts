@@ -33,6 +33,10 @@ const WEIGHTY = [
 const SEEN_AFTER_MS = 250;
 
 const PRESSING_KEYS: ReadonlySet<string> = new Set(['Enter', ' ']);
+/** Lists are searched by typing. */
+const BUTTON = 'button:not([role]), a:not([role])';
+/** Whoever has just typed a letter there writes words, and presses nothing. */
+const WRITES_ON_MS = 1_000;
 /** There Enter writes. */
 const WRITES = 'textarea, [contenteditable="true"]';
 export const WRITES_BLANKS = `${WRITES}, input:not(${PRESSED_INPUT})`;
@@ -46,6 +50,12 @@ function strayKeys() {
     if (!PRESSING_KEYS.has(key) || !(target instanceof Element)) return false;
     const writes = key === 'Enter' ? target.matches(WRITES) : target.matches(WRITES_BLANKS);
     const isElsewhere = before?.target !== target;
+    const isWord = !isElsewhere && [...before.key].length === 1 && timeStamp - before.timeStamp < WRITES_ON_MS;
+    if (isWord && !repeat && before.key !== ' ' && target.matches(BUTTON)) {
+      // So are the words after it.
+      last = before;
+      return true;
+    }
     // Pressed twice for what is gone by now, it would send what the person has only begun to write.
     if (!repeat) return writes && isElsewhere && before?.key === key && timeStamp - before.timeStamp < SEEN_AFTER_MS;
     // Held down, it was pressed once, for what had the focus then. Elsewhere a blank turns the page.
