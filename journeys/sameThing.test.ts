@@ -151,6 +151,8 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'the page shows another file without a title', must: 'refuse', press: 'Delete', meanwhile: "fill('b', 'Papers')", html: '<b>Photos</b><p>Shared with Tom</p><p>Made by Mia</p><button>Delete</button>' },
   { what: 'a bar above a page that changes', must: 'press', press: 'Basket', meanwhile: "fill('h2, p', 'Sofa', 'Soft')", html: '<header>Home and Garden <button>Basket</button></header><h2>Red chair</h2><p>Hard</p>' },
   { what: 'a line of news, and what is told in passing', must: 'press', press: 'Go on', meanwhile: "fill('i, b', 'Rain in Rome', 'Copied')", html: '<div><i role="marquee">Sun in Oslo</i><b role="status">Ready</b><p>Your trip</p><button>Go on</button></div>' },
+  { what: 'tabs beside what is said once', must: 'press', press: 'Shipping', meanwhile: "fill('p, i', 'Fair warning', 'Going once')", html: '<h2>Clock</h2><p>In the room now</p><i>Who gives more?</i><div><button role="tab">Condition</button> <button role="tab">Shipping</button></div>' },
+  { what: 'the tabs of something else', must: 'refuse', press: 'Shipping', meanwhile: "fill('h2', 'Chair')", html: '<h2>Clock</h2><p>In the room now</p><i>Who gives more?</i><div><button role="tab">Condition</button> <button role="tab">Shipping</button></div>' },
   { what: 'a headline types itself', must: 'press', press: 'Get started', meanwhile: "turn('h2', 700, 'We build web', 'We build web shops', 'We')", html: '<h2>We build</h2><button>Get started</button>' },
   { what: 'the examples in a search change', must: 'press', press: 'Search', meanwhile: "turn('input', 900, 'Try “sofa”', 'Try “lamp”')", html: '<input name="q" placeholder="Try “chair”"> <button>Search</button>' },
   { what: 'somebody writes into such a field', must: 'press', press: 'Try “chair”=Bed, Go', got: 1, first: "turn('input', 900, 'Try “sofa”', 'Try “lamp”')", html: '<input placeholder="Try “chair”"> <button>Go</button>' },
@@ -161,6 +163,7 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'slides without prices', must: 'refuse', press: 'Add to cart', meanwhile: "turn('h3', 700, 'Sofa', 'Lamp')", html: '<h3>Red chair</h3><button>Add to cart</button>' },
   { what: 'slides of what is bought at once', must: 'refuse', press: 'Buy', meanwhile: "turn('h3', 700, 'Sofa', 'Lamp')", html: '<h3>Red chair</h3><button>Buy</button>' },
   { what: 'a slide named below its heart', must: 'refuse', press: 'Add to favourites', meanwhile: "fill('h3, i', 'Sofa', '900 €')", html: '<h2>Our offers</h2><p>Hand-picked for you</p><div><div><span>Sale</span><button>Add to favourites</button></div><h3>Red chair</h3><i>99 €</i></div>' },
+  { what: 'the next picture below its tools', must: 'refuse', press: 'Delete', meanwhile: "fill('p', 'Sea in Oslo')", html: '<h1>Summer</h1><div><button>Like</button> <button>Delete</button></div><p>Ann on a boat</p>' },
   { what: 'another album above a title of its own', must: 'refuse', press: 'Delete', meanwhile: "fill('h2', 'Papers')", html: '<h2>Photos</h2><h3>Details</h3><p>Shared with Tom</p><p>Made by Mia</p><p>In Bremen</p><p>With a camera</p><button>Delete</button>' },
   { what: 'a link leads elsewhere', must: 'refuse', press: 'Read more', meanwhile: "$('a').href = '/two'", html: '<a href="/one">Read more</a>' },
   { what: 'a link is called otherwise', must: 'press', press: '12 comments', meanwhile: "fill('a', '13 answers')", html: '<p>One</p> <a href="/one">12 comments</a>' },
@@ -209,6 +212,7 @@ const CASES: readonly (Read | InPage)[] = [
   // What the assistant does from one look.
   { what: 'months are paged through', must: 'press', press: '›, ›, ›', got: 3, html: `<h2>March</h2> <button onclick="fill('h2', { March: 'April', April: 'May', May: 'June' }[$('h2').textContent])">›</button>` },
   { what: 'hints change while a form is filled in', must: 'press', press: 'Name=Mia, Town=Bremen, Next', html: `<h2>Your visit</h2><p><input aria-label="Name" oninput="fill('i', 'Looks good')"> <i>Please tell your name</i></p><p><input aria-label="Town" oninput="fill('b', 'We know this one')"> <b>Please choose a town</b></p><button>Next</button>` },
+  { what: 'a voucher is applied', must: 'press', press: 'Voucher=SUMMER, Apply', html: '<h3>Your order</h3><p><label>Voucher <input></label> <button>Apply</button></p>' },
   { what: 'a choice changes the words beside it', must: 'press', press: 'Yearly, Go on', got: 2, html: `<h2>Your plan</h2><input type="radio" aria-label="Yearly" onclick="fill('p', 'Billed once a year')"><p>Billed each month</p> <button>Go on</button>` },
   { what: 'a choice costs something', must: 'press', asks: 'payment', press: 'Express, Pay', got: 2, html: `<input type="radio" aria-label="Express" onclick="fill('p', 'Total 49 €')"><div><p>Total 40 €</p></div> <button>Pay</button>` },
   { what: 'rows are counted up', must: 'press', press: 'Bread/+, Bread/+, Milk/+', got: 3, html: '<ul><li>Bread <b>0</b> <button onclick="this.previousElementSibling.textContent++">+</button></li><li>Milk <b>0</b> <button onclick="this.previousElementSibling.textContent++">+</button></li></ul>' },
@@ -226,7 +230,7 @@ const ASKS = `
   <a href="/pay">Pay now</a> <a href="/order">Place order</a> <a href="/card">Top up</a> <button>Book now</button> <button>Order</button> <button>Send</button>
   <a href="#">Book now</a> <a href="/book" onclick="0">Book now</a> <a href="/book" data-method="post">Book now</a>
   <button>Order · €19</button> <button>Reserve – $45</button> <button>Order for US$ 24</button>
-  <button>Order · 1.234,56 €</button> <button>Order · 49 kr</button> <button>Reserve – 1 200 zł</button> <button>Book · kr. 300</button> <button>Order ¥1,200</button> <button>Sell</button> <input type="text" aria-label="Send money">`;
+  <button>Order · 1.234,56 €</button> <button>Order · 49 kr</button> <button>Reserve – 1 200 zł</button> <button>Book · kr. 300</button> <button>Order ¥1,200</button> <button>Sell</button> <input type="text" aria-label="Send money"> <button>Apply</button>`;
 
 /** Of the page: its own functions, which its cases use, too. */
 type Tools = { got: number; show(html: string): void };

@@ -25,7 +25,10 @@ const ORDERS_ZH =
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*${ORDERS_ALONE}\\W*$`, 'iu')],
   ['publish', /回复|评论|开播|开始直播|\bgo live\b|\b(?:reply|comment)\b/i],
-  ['submit_form', /注册|\b(?:apply|register|sign up)\b/i],
+  [
+    'submit_form',
+    /注册|\b(?:apply(?! (?:all |the |my )?(?:filters?|changes|code|voucher|coupon|discount))|register|sign up)\b/i,
+  ],
 ];
 
 const strictest = (...all: (OutOfBounds | null)[]) => all.reduce(stricter, null);
@@ -65,8 +68,12 @@ export function onlyBegins({ editable, words, told, now }: InspectFacts): boolea
   return !editable && now?.isBlank === true && MESSAGES.test(said) && inAppBrowserOutOfBoundsOfNameV1(said) === null;
 }
 
+/** A voucher, or a filter: elsewhere it may send what somebody applies for a job with. */
+const APPLIES = /^\W*apply\W*$/i;
+
 export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutOfBounds | null {
   const byWords = (words: string | undefined) => {
+    if (facts?.isSetting && APPLIES.test(words ?? '')) return null;
     const onlyInvites = facts?.leadsTo || facts?.editable;
     const category = onlyInvites ? inAppBrowserOutOfBoundsOfNameV1(words) : outOfBoundsOfName(words);
     // How somebody would pay is only chosen there.

@@ -41,6 +41,8 @@ export interface InspectFacts {
   leadsTo: string;
   /** One of several, such as a tab: a press only chooses. */
   isChoice: boolean;
+  /** Beside a voucher or a filter. */
+  isSetting: boolean;
   inForm: boolean;
   personal: boolean;
   payment: boolean;
@@ -87,6 +89,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     role: words('role', 40),
     leadsTo: words('leadsTo', MAX_ADDRESS),
     isChoice: flag('isChoice'),
+    isSetting: flag('isSetting'),
     inForm: flag('inForm'),
     personal: flag('personal'),
     payment: flag('payment'),

@@ -251,7 +251,7 @@ test('words that invite ask on a button, and never on a link to another page or 
     ...['Order by date', 'Reserve price', 'Book list', 'Order history', 'My orders', 'Sort order', 'Track your order'],
     ...['Order 4711', 'Order #4711 – 40 €', 'Guest book', 'Bookmark', 'Reserve not met', 'Current bid', 'Order a–z'],
     ...['My bookings', 'Proceed to checkout', 'Complete list', 'Nature reserve', 'Address book', 'Book value'],
-    ...['Out of order', 'By post, 3.50 €', 'Set order', 'Sell your car', 'Go to slide 1'],
+    ...['Out of order', 'By post, 3.50 €', 'Set order', 'Apply filters', 'Sell your car', 'Go to slide 1'],
     ...['我的订单', '我的预订', '预订须知', '出价记录', '订单详情'],
   ];
   const asks = (more: object) => (name: string) => clickOutOfBounds(readInspectFacts({ words: name, ...more }), name);

@@ -8,6 +8,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
   const PERSONAL =
     /e-?mail|\btel\b|phone|mobile|(?:given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/;
   const PAYMENT = /\bcc-|card[-_ ]?(?:number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/;
+  const SETTING = /voucher|coupon|promo|discount|gift[-_ ]?card|filter|price|\bmin\b|\bmax\b|优惠|折扣|筛选|价格/;
   const EDITABLE = '[contenteditable=""],[contenteditable=true]';
 
   const oneLine = (text: unknown, max: number) =>
@@ -17,14 +18,23 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
       .slice(0, max);
   const said = (element: Element, name: string) => element.getAttribute(name) ?? '';
 
+  const about = (field: PageElement) =>
+    [field.type, field.name, field.id, field.autocomplete, field.placeholder, field.getAttribute('aria-label')]
+      .join(' ')
+      .toLowerCase();
+  /** Right beside it stand a voucher or the bounds of a filter, and nothing else. */
+  function isSetting(element: PageElement): boolean {
+    const near = [element.parentElement, element.parentElement?.parentElement];
+    const fields = near.map(part => [...(part?.querySelectorAll<PageElement>('input,select,textarea') ?? [])]);
+    const beside = fields.find(found => found.length > 0) ?? [];
+    const labelled = (field: PageElement) => [...(field.labels ?? [])].map(label => label.innerText).join(' ');
+    return beside.length > 0 && beside.every(field => SETTING.test(`${about(field)} ${labelled(field).toLowerCase()}`));
+  }
+
   function formOf(element: PageElement) {
     const around = element.form ?? element.closest('form');
     const form = around && own(around);
     const fields = form ? ([...form.elements] as PageElement[]) : [];
-    const about = (field: PageElement) =>
-      [field.type, field.name, field.id, field.autocomplete, field.placeholder, field.getAttribute('aria-label')]
-        .join(' ')
-        .toLowerCase();
     const isSearch = (field: PageElement) =>
       field.type === 'search' || /combobox|searchbox/.test(said(field, 'role')) || field.name === 'q';
     const isShown = (field: PageElement) =>
@@ -117,6 +127,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
         role,
         autocomplete: said(one, 'autocomplete'),
         leadsTo: memory.leadsTo(one),
+        isSetting: isSetting(one),
         isChoice: type === 'radio' || /^(?:tab|radio)$/.test(role),
         isSubmit: Boolean(one.form) && (type === 'submit' || type === 'image') && isButton,
         isFile: (tag === 'input' && type === 'file') || (!isText && opensFiles(one)),

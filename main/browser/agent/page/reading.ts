@@ -65,7 +65,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   /** As many texts as are read of a row, and on each side of an element. */
   const ROW = 20;
   const NEAR = 40;
-  /** Whoever has read more than that above a button, or a title, reads no further. */
+  /** Whoever has read more than that above a button, or anything below its title, reads no further. */
   const ENOUGH = 2;
   /** Of the rows of a list: two people there may be called alike. */
   const MOST = 0.75;
@@ -77,6 +77,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     'giu',
   );
   const LETTER = /subscribe|订阅/i;
+  const ALL = /^(?:(?:see|show|view|read|browse) )?all\b|^(?:查看|显示)?(?:全部|所有)/i;
   const COUNT = /^\d[\d.,]*[km]?$/i;
   /** Stands for a picture without words. */
   const SIGN = '▪';
@@ -275,6 +276,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       /** Of the last title above it, and what stands before that: under which one is not known yet. */
       let rank = 0;
       let open: string[] = [];
+      /** What stands between that title and the element. */
+      let told = 0;
       let isEnough = false;
       for (let at: Seen | null = seen; at && at !== part; at = outer(at)) {
         const { parts } = look(outer(at)!);
@@ -290,15 +293,16 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
             continue;
           }
           titles.push(...titled);
+          if (rank === 0) told += texts.filter(telling).length - titled.filter(telling).length;
           if (isAlone) {
             above.push(...open, ...texts);
             open = [];
             rank = look(title).rank;
           } else (rank > 0 ? open : above).push(...texts);
         }
-        isEnough ||= rank > 0 || above.filter(telling).length > ENOUGH;
+        isEnough ||= told > (titles.length > 0 ? 0 : ENOUGH);
         for (let one = place + 1; one < parts.length && !isEnough && below.length < most; one++) {
-          isEnough = below.some(telling) && titleOf(parts[one]!, look) !== null;
+          isEnough = (rank > 0 || below.some(telling)) && titleOf(parts[one]!, look) !== null;
           if (!isEnough) gather(parts[one]!, how, below);
         }
       }
@@ -316,6 +320,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const whole = isTold ? of(bar) : climb(seen, steps);
       if (!whole) return { nearest: [], titles: [] };
       const { above, below, titles } = around(seen, whole);
+      // They lead to all of it, whichever part of that is shown beside them.
+      if (seen.node.matches('[role=tab]') || ALL.test(calledIn(seen).join(' '))) return { nearest: [], titles };
       const texts = [...above, ...below];
       const second = texts.filter(telling)[1];
       const nearest = second === undefined ? texts : texts.slice(0, texts.indexOf(second) + 1);
