@@ -107,7 +107,7 @@ export function leaveTerminal(asksStill: boolean) {
   setTimeout(async () => {
     if (askingTerminal()) return;
     const left = await ask(api.view.leave());
-    if (!isRefusal(left) && left.success && document.activeElement?.closest('[data-terminal]')) focus(fieldInReach());
+    if (!isRefusal(left) && left.success && document.activeElement?.matches('.Pane')) focus(fieldInReach());
   }, ASKS_AGAIN_MS);
 }
 

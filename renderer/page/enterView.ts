@@ -1,22 +1,19 @@
 import { pause, systemClock } from '../../shared/clock.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
-import { asksForSecret } from './chatField.ts';
 
 const LOOKS = 10;
 const LOOK_MS = 50;
 
 /**
  * Gives the keys to the native view that comes into sight, unless the person does something else by then. False where none
- * has come.
+ * has come. `isBrought`: they go on in the chat once it has its password.
  */
-export async function enterView(): Promise<boolean> {
+export async function enterView(isBrought = false): Promise<boolean> {
   const input = new AbortController();
   const { signal } = input;
   for (const type of ['pointerdown', 'keydown']) {
     addEventListener(type, () => input.abort(), { capture: true, signal });
   }
-  // Whoever goes there for a password writes on in the chat.
-  const isBrought = asksForSecret();
   let isEntered = false;
   for (let looks = 0; looks < LOOKS && !isEntered; looks++) {
     await pause(systemClock, LOOK_MS, signal);

@@ -148,7 +148,7 @@ export function keepCaret(page: Document): void {
   }
   async function enterPane() {
     // A terminal that did not open has none.
-    if (!(await enterView()) && page.activeElement?.matches('.Pane')) focus(fieldInReach());
+    if (!(await enterView(asksForSecret())) && page.activeElement?.matches('.Pane')) focus(fieldInReach());
   }
   const listen = (listeners: object) => {
     for (const [type, listener] of Object.entries(listeners)) page.addEventListener(type, listener, true);
