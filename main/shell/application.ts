@@ -228,7 +228,7 @@ export function runApplication({ loadHub, builtFolder }: ApplicationOptions): vo
     keysOf(window).whenLeft(isBack =>
       to.sendToRenderer('app:menuCommand', { command: isBack ? 'leaveViewBack' : 'leaveView' }),
     );
-    keysOf(window).whenReading(() => to.sendToRenderer('app:menuCommand', { command: 'writeOn' }));
+    keysOf(window).whenReading(() => to.sendToRenderer('app:menuCommand', { command: 'writeOn' }), prefersChinese);
     savePlace = created.savePlace;
     // A system that shuts down asks nobody to quit, and waits only for who asks for a moment.
     const endWithSystem = (event?: Pick<Electron.Event, 'preventDefault'>) => {

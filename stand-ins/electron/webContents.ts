@@ -98,7 +98,6 @@ export class WebContents extends PageCommands {
     this.session = session;
     this.place = place;
     this.#frames = new FrameTree(this, readPreload(preferences), {
-      hearsInput: () => this.listenerCount('input-event') + this.listenerCount('before-mouse-event') > 0,
       hasPeerCalls: () => this.#peerCalls !== 'disable_non_proxied_udp',
       watched: (message, frameId, answer) => this.#watched(message, frameId, answer),
       heard: (frame, from, message) => this.#hear(frame, from, message),

@@ -214,3 +214,63 @@ test('what is written over a page that is only read goes to the window’s own p
   isUsed = true;
   assert.deepEqual(await press(site, 'm'), { isKept: false, sent: [], holder: 'site' });
 });
+
+test('whoever writes with an input method has the window’s own page again after a press on what is only read', async () => {
+  const { keys, clock, own, site, holder, sent } = setUp();
+  const done: string[] = [];
+  Object.assign(site, {
+    sendInputEvent: ({ type, keyCode }: Electron.KeyboardInputEvent) => void done.push(`${type} ${keyCode}`),
+    selectAll: () => void done.push('all'),
+  });
+  onlyRead.set(site, () => true);
+  let composes = true;
+  keys.whenReading(
+    () => {},
+    () => composes,
+  );
+  async function mouse(way: readonly [x: number, y: number][]) {
+    site.focus();
+    for (const [at, type] of (['mouseDown', 'mouseUp'] as const).entries()) {
+      const [x, y] = way[at] ?? way[0]!;
+      site.emit('before-mouse-event', {} as never, { type, x, y } as never);
+    }
+    await new Promise(setImmediate);
+    return holder();
+  }
+  async function press(key: string, more: Partial<Electron.Input> = {}) {
+    let isKept = false;
+    const event = { preventDefault: () => void (isKept = true) };
+    own.emit('before-input-event', event, { type: 'keyDown', key, control: false, meta: false, alt: false, ...more });
+    await new Promise(setImmediate);
+    return [isKept, holder(), ...done.splice(0)];
+  }
+  const line: [number, number][] = [[9, 9]];
+  assert.equal(await mouse(line), 'page');
+  assert.deepEqual(await press('Process'), [false, 'page']);
+  assert.deepEqual(await press('PageDown'), [false, 'page'], 'they write by then');
+  for (const [key, more, told] of [
+    ['PageDown', {}, ['keyDown PageDown']],
+    ['ArrowDown', {}, ['keyDown Down']],
+    [' ', {}, ['keyDown  ', 'char  ']],
+    ['a', { control: true }, ['all']],
+  ] as const) {
+    await clock.advance(1_000);
+    assert.equal(await mouse(line), 'page');
+    assert.deepEqual(await press('Control'), [false, 'page']);
+    assert.deepEqual(await press(key, more), [true, 'site', ...told]);
+  }
+  assert.equal(await mouse(line), 'site', 'a double press chooses a word');
+  await clock.advance(1_000);
+  assert.equal(
+    await mouse([
+      [9, 9],
+      [90, 9],
+    ]),
+    'site',
+    'words are chosen',
+  );
+  composes = false;
+  await clock.advance(1_000);
+  assert.equal(await mouse(line), 'site');
+  assert.deepEqual(sent, []);
+});

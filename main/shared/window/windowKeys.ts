@@ -7,7 +7,7 @@ import type { WebContents } from 'electron';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { latinKey } from '../../../shared/latinKey.ts';
 
-type Page = Pick<WebContents, 'on' | 'focus' | 'isDestroyed' | 'sendInputEvent'>;
+type Page = Pick<WebContents, 'on' | 'focus' | 'isDestroyed' | 'sendInputEvent' | 'selectAll' | 'copy'>;
 
 export interface KeysWindow {
   readonly webContents: Page & Pick<WebContents, 'paste'>;
@@ -33,6 +33,12 @@ export function keysOf(window: KeysWindow): WindowKeys {
   return keys;
 }
 
+/** A press that is no choice of words: with one of those the pointer moves, or presses again. */
+const HAND_SHAKES = 4;
+const AGAIN_MS = 500;
+const MOVES = /^(?:Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End|Enter)$/;
+const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
+
 /** What writes, and pasting. All else reads on there, or copies. */
 const isWriting = (input: Electron.Input) => {
   const { key, control, alt, meta } = input;
@@ -55,6 +61,9 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
   let isLeaving = false;
   let onLeave = (_isBack: boolean) => {};
   let onRead = () => {};
+  let composes = () => false;
+  /** Read by who writes with an input method: that works in the window's own page alone, which has the keys since the press. */
+  let beside: Page | null = null;
 
   const give = (page: Page) => void (page.isDestroyed() || page.focus());
   /** Behind other programs a page that gets the keys would bring the whole window to the front: it waits for the person. */
@@ -76,13 +85,55 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
   function press(page: Page, keyCode: string) {
     for (const type of ['keyDown', 'char'] as const) page.sendInputEvent({ type, keyCode });
   }
+  /** Null for what is no key of a reader. */
+  function readOn(input: Electron.Input): ((page: Page) => void) | null {
+    const { key, shift, control, alt, meta } = input;
+    if (alt) return null;
+    if (control || meta) {
+      const letter = latinKey(input);
+      return letter === 'a' ? page => page.selectAll() : letter === 'c' ? page => page.copy() : null;
+    }
+    if (key === ' ') return page => press(page, key);
+    const keyCode = key.replace('Arrow', '');
+    if (!MOVES.test(key)) return null;
+    return page => page.sendInputEvent({ type: 'keyDown', keyCode, modifiers: shift ? ['shift'] : [] });
+  }
+  /** Who presses a text there once, and chooses no words, writes next. */
+  function followPresses(page: Page) {
+    let down = { x: 0, y: 0, at: Number.NEGATIVE_INFINITY, isAgain: false };
+    page.on('before-mouse-event', (_event, input) => {
+      const { type, x, y } = input as Electron.MouseInputEvent;
+      const isNear = Math.hypot(x - down.x, y - down.y) <= HAND_SHAKES;
+      if (type === 'mouseDown') {
+        const at = clock.now();
+        down = { x, y, at, isAgain: isNear && at - down.at < AGAIN_MS };
+      }
+      if (type !== 'mouseUp' || !isNear || down.isAgain || !isRead(page) || !composes()) return;
+      // The page has yet to hear of it.
+      setImmediate(() => {
+        if (holder !== page) return;
+        give(own);
+        beside = page;
+      });
+    });
+  }
 
   own.on('focus', () => void (holder = null));
-  own.on('before-input-event', (_event, { type, key }) => {
-    if (type === 'keyDown') isLeaving = key === 'Escape';
+  own.on('before-input-event', (event, input) => {
+    if (input.type !== 'keyDown') return;
+    isLeaving = input.key === 'Escape';
+    const page = beside;
+    if (!page || MODIFIER.test(input.key)) return;
+    beside = null;
+    const read = readOn(input);
+    if (!read || page.isDestroyed()) return;
+    event.preventDefault();
+    give(page);
+    setImmediate(read, page);
   });
   own.on('input-event', (_event, { type }) => {
     if (type !== 'mouseDown') return;
+    beside = null;
     // It tells by itself where they write from now on, also when it brings the window to the front.
     left = null;
     covered = null;
@@ -99,6 +150,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
       shown.add(page);
       if (!followed.has(page)) {
         followed.add(page);
+        followPresses(page);
         page.on('focus', () => {
           holder = page;
           covered = null;
@@ -137,6 +189,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
     hides(page: Page, isCovered = false) {
       if (!shown.delete(page)) return;
       if (left === page) left = null;
+      if (beside === page) beside = null;
       const isAsked = asked.from === page && clock.now() - asked.at < OPENS_WITHIN_MS;
       if (isCovered && (isAsked || holder === page)) covered = { page, isAsked };
       if (holder !== page || isCovered) return;
@@ -147,9 +200,10 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
     whenLeft(listener: (isBack: boolean) => void) {
       onLeave = listener;
     },
-    /** They are in a view that is only read: what they write next is meant for the chat. */
-    whenReading(listener: () => void) {
+    /** They are in a view that is only read: what they write next is meant for the chat. `inSigns`: with an input method. */
+    whenReading(listener: () => void, inSigns = () => false) {
       onRead = listener;
+      composes = inSigns;
     },
     /** They write in a view right now, of which the window's own page hears nothing. */
     isInView: () => holder !== null && window.isFocused(),

@@ -18,9 +18,7 @@ export interface FrameEvents {
   navigated(frame: WebFrameMain, facts: EventOf<'Page.frameNavigated'>['frame'], session: ProtocolSession): void;
   navigatedInside(frame: WebFrameMain): void;
   heard(frame: WebFrameMain, from: PreloadLine, message: FromPage): void;
-  watched: Parameters<typeof watchPage>[2];
-  /** Whether the application hears what a person does in the page. */
-  hearsInput(): boolean;
+  watched: Parameters<typeof watchPage>[1];
   /** Whether pages may call other computers directly. */
   hasPeerCalls(): boolean;
 }
@@ -69,7 +67,7 @@ export class FrameTree {
     const addScript = (source: string, worldName?: string) =>
       session.send('Page.addScriptToEvaluateOnNewDocument', { source, ...(worldName && { worldName }) });
     await Promise.all([
-      watchPage(session, this.#events.hearsInput(), (message, ...more) =>
+      watchPage(session, (message, ...more) =>
         this.#events.watched(message.type === 'input' ? { ...message, isApart } : message, ...more),
       ),
       session.send('Page.enable'),

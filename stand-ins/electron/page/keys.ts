@@ -96,12 +96,23 @@ function keyEvents(found: Key, isDown: boolean, held: ReadonlySet<Modifier>) {
   return { input, event };
 }
 
+/** The platform calls them as its menus do. */
+const MENU_NAMES: Readonly<Record<string, string>> = {
+  Up: 'ArrowUp',
+  Down: 'ArrowDown',
+  Left: 'ArrowLeft',
+  Right: 'ArrowRight',
+  Space: ' ',
+  Return: 'Enter',
+  Esc: 'Escape',
+};
+
 /** A key that the application itself sends. As there, one that an English keyboard lacks has no name. */
 export function sentKey({ type, keyCode, modifiers = [] }: Electron.KeyboardInputEvent): KeyEvent {
   const held = (Object.keys(MODIFIERS) as Modifier[]).filter(name => modifiers.some(one => one === name.toLowerCase()));
   const bits = held.reduce((sum, name) => sum | MODIFIERS[name], 0);
   if (type === 'char') return { type, text: keyCode, modifiers: bits };
-  const found = findKey(keyCode);
+  const found = findKey(MENU_NAMES[keyCode] ?? keyCode);
   return {
     type: type === 'keyUp' ? 'keyUp' : 'rawKeyDown',
     key: found?.key ?? 'Unidentified',

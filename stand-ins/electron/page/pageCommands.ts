@@ -3,6 +3,7 @@ import { browser } from '../chromium/running.ts';
 import { Emitter } from '../session/emitter.ts';
 import { start } from '../session/settings.ts';
 import type { WebContentsEvents } from './pageEvents.ts';
+import type { PagePlace } from './place.ts';
 
 /** What menus do with a page. */
 export abstract class PageCommands extends Emitter<WebContentsEvents> {
@@ -11,8 +12,14 @@ export abstract class PageCommands extends Emitter<WebContentsEvents> {
   /** For the stand-in itself: does something with the page unless it has gone. */
   abstract tell(act: (session: ProtocolSession) => unknown): void;
 
+  abstract readonly place: Pick<PagePlace, 'typedInto'>;
+
   #edit(command: string) {
-    this.tell(session => session.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }));
+    this.tell(async session => {
+      // It may have been given the keys only now.
+      await this.place.typedInto(session);
+      session.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+    });
   }
 
   undo = () => this.#edit('Undo');

@@ -32,7 +32,7 @@ export type WatchedMenu = Pick<
 >;
 
 /** Runs in a world that the page cannot reach, as source text. `scale`: of the screen. */
-export function pageWatcher(binding: string, secret: string, reportsInput: boolean, scale: number) {
+export function pageWatcher(binding: string, secret: string, scale: number) {
   const post = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
   const tell = (message: FromWatcher) => post(JSON.stringify(message));
 
@@ -64,7 +64,7 @@ export function pageWatcher(binding: string, secret: string, reportsInput: boole
     keypress: 'char',
     keyup: 'keyUp',
   };
-  for (const [name, type] of Object.entries(reportsInput ? inputs : {})) {
+  for (const [name, type] of Object.entries(inputs)) {
     const report = (event: Event) => {
       if (!event.isTrusted) return;
       const place = event instanceof MouseEvent ? placeOf(event) : {};

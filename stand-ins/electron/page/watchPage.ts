@@ -11,7 +11,6 @@ const WORLD = 'page watcher';
 /** Listens in a page from a world of our own. `answer` tells the page that its request for a permission is decided. */
 export async function watchPage(
   session: ProtocolSession,
-  reportsInput: boolean,
   heard: (message: FromWatcher, frameId: string, answer: (id: number, granted: boolean) => void) => void,
 ): Promise<void> {
   const secret = randomUUID().replaceAll('-', '');
@@ -39,6 +38,6 @@ export async function watchPage(
     addScript(`(${askedLines})('${LINES_ARE_ASKED_AT}')`),
     addScript(`(${permissionRequests})('${secret}')`),
     addScript(`(${privateAddresses})(${JSON.stringify(privateSchemes())}, '${TOP_LEVEL}')`),
-    addScript(`(${pageWatcher})('${binding}', '${secret}', ${reportsInput}, ${screenFacts.scale})`, WORLD),
+    addScript(`(${pageWatcher})('${binding}', '${secret}', ${screenFacts.scale})`, WORLD),
   ]);
 }
