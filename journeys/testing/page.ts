@@ -16,7 +16,7 @@ const LOOKED_AT = 'looked at';
 const describe = (target: Target) => (typeof target === 'string' ? target : `${target.role} “${target.name ?? ''}”`);
 
 interface ClickOptions {
-  button?: 'left' | 'right';
+  button?: 'left' | 'middle' | 'right';
   count?: number;
 }
 interface Point {

@@ -995,6 +995,22 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.waitFor(() => document.querySelector('.Dialog:not([data-closed])') === null);
     },
   },
+  'a link and a button pressed with the middle button': {
+    scene: 'chat',
+    message: 'a b c d e',
+    async run(page) {
+      await page.type('a');
+      for (const [place, words] of [
+        [{ role: 'link', name: 'Travelling with pets' }, ' b c'],
+        [button('Details'), ' d'],
+        ['.Reply p', ' e'],
+      ] as const) {
+        await page.click(place, { button: 'middle' });
+        await rest(100);
+        await page.type(words);
+      }
+    },
+  },
   'the tooltip of one row lies over the button of the next': {
     scene: 'frame',
     async run(page) {

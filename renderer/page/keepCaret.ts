@@ -105,6 +105,8 @@ export function keepCaret(page: Document): void {
   let isByMouse = false;
   /** Due once the press is over. */
   let caret: HTMLElement | null = null;
+  /** Due later still: the middle button pastes on some systems, wherever the caret is by then. */
+  let afterMiddle: HTMLElement | null = null;
   /** Where whoever pressed text writes on. */
   let afterText: HTMLElement | null = null;
   /** What is read in the pane since its text was pressed, until something is written. */
@@ -162,11 +164,15 @@ export function keepCaret(page: Document): void {
       caret = null;
       afterText = null;
       beside = null;
-      // The middle button pastes on some systems, wherever the caret is by then. The right one has a menu for what is selected.
-      if (!(target instanceof Element) || button === 1) return;
+      if (!(target instanceof Element)) return;
       const pressed = pressedAt(target);
+      // The right button has a menu for what is selected.
       if (button === 2 && isSelected() && (!pressed || pressed.matches('a'))) return;
       const field = caretFrom(target);
+      if (button === 1) {
+        afterMiddle = field;
+        return;
+      }
       if (pressed || page.activeElement?.closest(OVER)) caret = field;
       else if (!isWriting(target)) afterText = field;
     },
@@ -194,6 +200,13 @@ export function keepCaret(page: Document): void {
       // Its place has the focus already, and its view does not.
       const isBeside = (target as Element).closest(`.Pane${OF_TERMINAL}`) === page.activeElement;
       if (isBeside && !isSelected()) void enterPane();
+    },
+    auxclick({ button }: PointerEvent) {
+      if (button !== 1) return;
+      setTimeout(() => {
+        caret = afterMiddle;
+        goBack();
+      });
     },
     keydown(event: KeyboardEvent) {
       if (!beside || event.key in FROM_EMPTY || MODIFIER.test(event.key)) return;
