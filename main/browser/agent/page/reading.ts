@@ -481,10 +481,12 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       for (let part: Seen | null = seen; !form && part && !fields.some(isWritten); part = outer(part)) {
         fields = fieldsIn(part);
       }
-      const values = fields.map(field => first(field).value!);
+      const called = calledIn(seen).join(' ');
+      const part = climb(seen, stepsToTold(seen));
       // Whoever bids a sum of their own pays no more than that, however far the others go.
-      const isOwnSum = BID.test(calledIn(seen).join(' ')) && values.some(value => SUM.test(value));
-      return { fields: values, bill: isOwnSum ? '' : billOf(seen) };
+      const isOwnSum =
+        part && BID.test(called) && !PRICE.test(called) && fieldsIn(part).some(field => SUM.test(first(field).value!));
+      return { fields: fields.map(field => first(field).value!), bill: isOwnSum ? '' : billOf(seen) };
     }
     return { all, of, note, climb, standing, near, isBlank, terms };
   }
