@@ -38,6 +38,8 @@ export interface Near {
   nearest: string[];
   /** The titles of the part around it. */
   titles: string[];
+  /** It stands on what has such a title, and means that, whatever else is told there. */
+  isHeaded?: boolean;
 }
 
 /** Texts that have changed, each with what has come in its place. */
@@ -184,10 +186,11 @@ export function makeComparing(price: string, longNumber: string) {
       if (!isAlike(then, now)) return null;
       const [nearest, titles] = [then.nearest, then.titles].map(texts => texts.map(telling)) as [string[], string[]];
       const all = changes(then, now).filter(({ come }) => come !== null);
-      const near = all.filter(({ text }) => nearest.includes(text) || titles.includes(text));
-      const titled = near.filter(({ text }) => titles.includes(text));
       const isPriced = pricesIn(then.nearest) !== pricesIn(now.nearest);
-      const isRenamed = titled.length > 0 && near.length > titled.length;
+      const titled = all.filter(({ text }) => titles.includes(text));
+      const isStill = then.isHeaded && titled.length === 0 && !isPriced;
+      const near = isStill ? [] : all.filter(({ text }) => nearest.includes(text) || titles.includes(text));
+      const isRenamed = titled.length > 0 && (then.isHeaded || near.length > titled.length);
       const isSlide = (isPriced || isRenamed) && !PAGES.test(then.called.join(' '));
       const told = (some: typeof all) => Object.fromEntries(some.map(({ text, come }) => [text, come!]));
       return { all: told(all), near: told(near), isSlide };

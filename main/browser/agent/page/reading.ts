@@ -36,6 +36,8 @@ interface Around {
   /** What stands above its titles, under no other one. */
   open: string[];
   titles: string[];
+  /** The title of what it stands on, as on the picture of a hotel. */
+  heads: string[];
 }
 interface Gathering {
   most: number;
@@ -272,7 +274,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const { look = first, most } = how;
       const { name, hint } = latest(seen);
       const above = name !== undefined && hint ? [hint] : [];
-      const [below, titles]: [string[], string[]] = [[], []];
+      const [below, titles, heads]: [string[], string[], string[]] = [[], [], []];
       /** Of the last title above it, and what stands before that: under which one is not known yet. */
       let rank = 0;
       let open: string[] = [];
@@ -302,11 +304,14 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         }
         isEnough ||= told > (titles.length > 0 ? 0 : ENOUGH);
         for (let one = place + 1; one < parts.length && !isEnough && below.length < most; one++) {
-          isEnough = (rank > 0 || below.some(telling)) && titleOf(parts[one]!, look) !== null;
-          if (!isEnough) gather(parts[one]!, how, below);
+          const title = titleOf(parts[one]!, look);
+          isEnough = title !== null && (rank > 0 || below.some(telling));
+          if (isEnough) break;
+          if (title && !above.some(telling)) heads.push(...gather(title, how));
+          gather(parts[one]!, how, below);
         }
       }
-      return { above, below, open, titles };
+      return { above, below, open, titles, heads };
     }
     function textsAround(seen: Seen, part: Seen): string[] {
       const { above, below, open } = around(seen, part);
@@ -319,7 +324,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const isTold = bar !== null && textsAround(seen, of(bar)).some(telling);
       const whole = isTold ? of(bar) : climb(seen, steps);
       if (!whole) return { nearest: [], titles: [] };
-      const { above, below, titles } = around(seen, whole);
+      const { above, below, titles, heads } = around(seen, whole);
       // They lead to all of it, whichever part of that is shown beside them.
       if (seen.node.matches('[role=tab]') || ALL.test(calledIn(seen).join(' '))) return { nearest: [], titles };
       const texts = [...above, ...below];
@@ -329,7 +334,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const next = parts[parts.indexOf(seen) + 1];
       const goesOn = next !== undefined && (typeof next === 'string' || INLINE.test(next.node.localName));
       const beside = goesOn ? gather(next, { look: latest, isFree: true, most: 1 }) : [];
-      return { nearest: [...nearest, ...beside], titles };
+      return { nearest: [...nearest, ...beside], titles: [...titles, ...heads], isHeaded: heads.length > 0 };
     }
 
     /** What the page itself marks as a row. `isTold`: by words beside what can be pressed there. */
