@@ -16,7 +16,12 @@ const NOT_AGREED =
 
 const TIME =
   '(?:\\d+\\s*(?::|h|hours?|std\\.?|stunden?|小时|m|mins?|minutes?|minuten?|分钟?)\\s*)+\\d+|\\d+\\s*(?:(?:s|secs?|seconds?|sek|sekunden?|mins?|minutes?|minuten?)\\b|秒|分钟?)';
-const FIGURE = new RegExp(`(?<time>${TIME})(?!\\s*(?:ago|前))|(?<price>${PRICE})|${LONG_NUMBER}`, 'giu');
+/** An estimate, as of when a courier comes, is nothing to agree to. */
+const ROUGHLY = '(?:\\d|(?:about|around|approx\\.?|ca\\.?|~|约|预计)\\s*|\\d\\s*[–-]\\s*)';
+const FIGURE = new RegExp(
+  `(?<time>(?<!${ROUGHLY})(?:${TIME}))(?!\\s*(?:ago|前))|(?<price>${PRICE})|${LONG_NUMBER}`,
+  'giu',
+);
 const MAY_MOVE = 0.03;
 const LATE_S = 3;
 /** As long as a headline stands that is being typed. */

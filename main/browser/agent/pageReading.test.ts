@@ -327,6 +327,8 @@ test('a yes is for the prices and times that stood there, though countdowns and 
     ['Train 08:17', 'Train 09:17', false],
     ['Table 19:20', 'Table 19:00', false],
     ['Massage 60 min', 'Massage 90 min', false],
+    ['Arrives in about 19 min', 'Arrives in about 21 min', true],
+    ['Pizza 8 €, 25–35 min', 'Pizza 8 €, 22–32 min', true],
   ];
   for (const [before, now, isSame] of cases) assert.equal(isSameBill(before, now, 27), isSame, `${before} → ${now}`);
 });

@@ -77,6 +77,7 @@ export function makeComparing(price: string, longNumber: string) {
       `just|now|ago|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?|${DATES})(?: |$))+$`,
       '^(?:刚刚|正在|自动|已?保存[中于]?|加载中?|已?发送中?|已?送达|已读|未读|在线|离线|昨天|今天|上午|下午|星期.|周.|秒|分钟?|小时|天|个?月|日|年|前| )+$',
       '(?:^| )typing(?: |$)|正在输入',
+      '^(?:your |the )?(?:order|courier|driver|rider|delivery|parcel|package) (?:is (?:on|being|nearby|almost|ready|here|at|two)|has (?:arrived|left|been accepted)) ?|^(?:您的)?(?:订单|骑手|司机|包裹|快递)(?:正在|已接单|已出发|已送达)',
     ].join('|'),
     'u',
   );
@@ -87,7 +88,7 @@ export function makeComparing(price: string, longNumber: string) {
     [
       '^(?:play|pause|(?:un)?mute|volume|lyrics|(?:exit )?full ?screen|播放|暂停|(?:取消)?静音|音量|歌词|(?:退出)?全屏',
       '(?:(?:show|open|play) )?queue|(?:(?:en|dis)able )?(?:shuffle|repeat)|subtitles|captions|cast|mini ?player|播放队列|随机播放|循环播放|字幕|投屏',
-      '(?:next|previous) (?:slide|page|photo|picture|image|item)s?|[上下]一[张页頁]',
+      '(?:next|previous) (?:slide|page|photo|picture|image|banner|item)s?|[上下]一[张页頁]',
       '(?:(?:open|main) )?menu|search|sign in|log ?in|help|home|language|登录|菜单|搜索|帮助|首页)(?: ?\\(.{1,9}\\))?$',
     ].join('|'),
     'iu',

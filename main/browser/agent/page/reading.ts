@@ -477,6 +477,13 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const beside = own || totals.length > 0 ? [own, ...totals] : [nearest(part => gather(part, { most: MUCH }))];
       return [PRICE.test(said) ? said : '', ...beside].join(' ').trim();
     }
+    /** What stands in the field right before it, unless that has a button of its own. */
+    function writtenBefore(seen: Seen): string {
+      const part = climb(seen, stepsToTold(seen));
+      const all = [...(part?.node.querySelectorAll<PageElement>('input,select,textarea,button,[role=button]') ?? [])];
+      const field = all[all.indexOf(seen.node) - 1];
+      return (field && first(of(field)).value) ?? '';
+    }
     /** What a yes is given for beside the element itself: the fields of its form, or around it, and the prices. */
     function terms(seen: Seen): { fields: string[]; bill: string | null } {
       // Nothing is agreed to by going elsewhere.
@@ -487,10 +494,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         fields = fieldsIn(part);
       }
       const called = calledIn(seen).join(' ');
-      const part = climb(seen, stepsToTold(seen));
       // Whoever bids a sum of their own pays no more than that, however far the others go.
-      const isOwnSum =
-        part && BID.test(called) && !PRICE.test(called) && fieldsIn(part).some(field => SUM.test(first(field).value!));
+      const isOwnSum = BID.test(called) && !PRICE.test(called) && SUM.test(writtenBefore(seen));
       return { fields: fields.map(field => first(field).value!), bill: isOwnSum ? '' : billOf(seen) };
     }
     return { all, of, note, climb, standing, near, isBlank, terms };
