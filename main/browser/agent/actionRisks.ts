@@ -68,7 +68,7 @@ export function onlyBegins({ editable, words, told, now }: InspectFacts): boolea
   return !editable && now?.isBlank === true && MESSAGES.test(said) && inAppBrowserOutOfBoundsOfNameV1(said) === null;
 }
 
-/** A voucher, or a filter: elsewhere it may send what somebody applies for a job with. */
+/** A voucher: elsewhere it may send what somebody applies for a job with. */
 const APPLIES = /^\W*apply\W*$/i;
 
 export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutOfBounds | null {

@@ -41,7 +41,7 @@ export interface InspectFacts {
   leadsTo: string;
   /** One of several, such as a tab: a press only chooses. */
   isChoice: boolean;
-  /** Beside a voucher or a filter. */
+  /** Beside a voucher. */
   isSetting: boolean;
   inForm: boolean;
   personal: boolean;

@@ -8,7 +8,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
   const PERSONAL =
     /e-?mail|\btel\b|phone|mobile|(?:given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/;
   const PAYMENT = /\bcc-|card[-_ ]?(?:number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/;
-  const SETTING = /voucher|coupon|promo|discount|gift[-_ ]?card|filter|price|\bmin\b|\bmax\b|优惠|折扣|筛选|价格/;
+  const SETTING = /voucher|coupon|(?:promo|gift|discount)[-_ ]?code|优惠[码券]|折扣码/;
   const EDITABLE = '[contenteditable=""],[contenteditable=true]';
 
   const oneLine = (text: unknown, max: number) =>
@@ -22,7 +22,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
     [field.type, field.name, field.id, field.autocomplete, field.placeholder, field.getAttribute('aria-label')]
       .join(' ')
       .toLowerCase();
-  /** Right beside it stand a voucher or the bounds of a filter, and nothing else. */
+  /** Right beside it stands a field for a voucher, and nothing else. */
   function isSetting(element: PageElement): boolean {
     const near = [element.parentElement, element.parentElement?.parentElement];
     const fields = near.map(part => [...(part?.querySelectorAll<PageElement>('input,select,textarea') ?? [])]);

@@ -75,11 +75,12 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   const PRICE = new RegExp(price, 'iu');
   /** It may stand in another column than the button. */
   const TOTALS = new RegExp(
-    `(?:(?<!\\p{L})(?:(?:sub)?total\\p{L}*|gesamt\\p{L}*|summ?[ae]|to pay|amount due|razem|toplam|итого)(?!\\p{L})|[合总總][计計额額]|[应應實实]付|합계)[^\\p{N}]{0,40}?${price}`,
+    `(?:(?<!\\p{L})(?:(?:sub)?total\\p{L}*|gesamt\\p{L}*|summ?[ae]|to pay|amount due|razem|toplam|итого)(?!\\p{L})|[合总總][计計额額]|[应應實实]付|합계).{0,40}?${price}`,
     'giu',
   );
   const LETTER = /subscribe|订阅/i;
-  const ALL = /^(?:(?:see|show|view|read|browse) )?all\b|^(?:查看|显示)?(?:全部|所有)/i;
+  const ALL =
+    /^(?:see|show|view|read|browse) all\b|^all (?:reviews|comments|photos|results|products)$|^(?:查看|显示)(?:全部|所有)|^(?:全部|所有)(?:评论|评价|商品|照片)$/i;
   const COUNT = /^\d[\d.,]*[km]?$/i;
   /** Stands for a picture without words. */
   const SIGN = '▪';
@@ -446,21 +447,42 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         !fields.some(field => isWritten(field) && (first(field).value!.trim() !== '' || isEditor(field)))
       );
     }
-    /** As one text, in which a number beside a price belongs to no other one: "2", "€ 19", "€ 38". */
-    const joined = (texts: string[]) => texts.map(text => (PRICE.test(text) ? `| ${text} |` : text)).join(' ');
+    /**
+     * As one text, in which a number beside a price belongs to no other one: "2", "€ 19", "€ 38". A currency in an element of its own
+     * may belong to the number on either side.
+     */
+    function joined(texts: string[]): string {
+      const told = texts.map((text, at) => {
+        if (PRICE.test(text)) return `| ${text} |`;
+        if (/\p{N}/u.test(text) || !(PRICE.test(`${text}1`) || PRICE.test(`1${text}`))) return text;
+        const [before = '', after = ''] = [texts[at - 1], texts[at + 1]];
+        return `| ${/\d$/.test(before) ? before : ''} ${text} | ${/^\d/.test(after) ? `${text} ${after}` : ''} |`;
+      });
+      return told.join(' ');
+    }
+    /** An address is all that is given there: what only stands elsewhere costs nothing. */
+    function isLetter(seen: Seen): boolean {
+      const part = climb(seen, stepsToTold(seen));
+      const around = seen.node.form ?? part?.node;
+      const given = [...(around?.querySelectorAll<PageElement>('input,select,textarea,iframe') ?? [])].filter(
+        ({ type }) => !/^(?:hidden|checkbox|submit|button)$/.test(type ?? ''),
+      );
+      const [field] = given;
+      const called = field && `${field.type} ${field.getAttribute('aria-label')} ${field.placeholder} ${field.name}`;
+      return given.length === 1 && /mail|邮箱/i.test(called ?? '');
+    }
     /** The prices that belong to it, with the other figures there. */
     function billOf(seen: Seen): string {
       const said = joined(gather(seen, { most: ROW }));
       const parts: Seen[] = [];
-      // A letter costs nothing where no price stands beside it.
-      const end = LETTER.test(said) ? stepsToTold(seen) : Number.POSITIVE_INFINITY;
-      for (let part = outer(seen); part && parts.length < end; part = outer(part)) {
+      for (let part = outer(seen); part; part = outer(part)) {
         parts.push(part);
         // What the page costs below its bar isn't what a button there asks for.
         if (isPageBar(part.node)) break;
       }
+      const near = LETTER.test(said) && isLetter(seen) ? parts.slice(0, stepsToTold(seen)) : parts;
       function nearest(tell: (part: Seen) => string[]): string {
-        for (const part of parts) {
+        for (const part of near) {
           const text = joined(tell(part));
           // So much as a whole page tells of more than is paid.
           if (text.length > 2000) break;
