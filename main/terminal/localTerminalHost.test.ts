@@ -36,6 +36,25 @@ test('a letter that is taken back is gone whole, in any language', { skip: !canR
   await desk.shows(id, /<中b>/);
 });
 
+test('a terminal has no line before one is begun, and where a password is asked for', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const { host, open, shows } = desk;
+  const id = await open();
+  await shows(id, /# $/);
+  for (const [keys, shown, hasNone] of [
+    ['', /# $/, true],
+    ['l', /# l$/, false],
+    ['\x7f', /# l/, true],
+    ['cat\r', /cat\r\n$/, false],
+    ['\x04', /# $/, true],
+    ['printf "Password: "; read -r a\r', /a\r\nPassword: $/, true],
+  ] as const) {
+    for (const key of keys) host.write(id, key);
+    await shows(id, shown);
+    await until(`After ${JSON.stringify(keys)} it is ${hasNone}`, () => host.hasNoLine(id) === hasNone);
+  }
+});
+
 test('what ignores its end is killed, also when it outlives its shell, and a quit leaves nothing behind', {
   skip: !canRun,
 }, async () => {

@@ -26,7 +26,7 @@ import {
 import { displayPath } from '../shared/files/fileNames.ts';
 import { buildChildEnv, defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
 import { runTool } from '../shared/platform/toolRunner.ts';
-import { drawnRow, ROW_CHARS } from './drawnRow.ts';
+import { drawnRow, isShellPrompt, ROW_CHARS } from './drawnRow.ts';
 import { createProcessTrees, descendantsOf, directChildren, type Front, frontOf } from './processTree.ts';
 import { endsInSecretPrompt, PROMPT_RAW_CHARS } from './secretPrompts.ts';
 import { createSession, isLive, type TerminalSession, viewOf } from './session.ts';
@@ -463,6 +463,13 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
       }
     },
     reportsMouse: (sessionId: string) => sessions.get(sessionId)?.reportsMouse === true,
+    /** There the keys that move within a line do nothing: before a command is begun, and in a password. */
+    hasNoLine(sessionId: string): boolean {
+      const session = sessions.get(sessionId);
+      if (!session) return false;
+      const { line } = session.takeover;
+      return asksForSecret(session) || (line.isEmpty && isShellPrompt(rowOf(session)));
+    },
     safeRootFor,
     isRootThere,
     folderDisplayFor(projectId: string): string | null {

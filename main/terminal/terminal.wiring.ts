@@ -35,6 +35,11 @@ function showContextMenu(items: MenuChoice[], onChoose: (id: MenuChoice['id']) =
   menu.popup(window ? { window } : {});
 }
 
+function pressMenu(accelerator: string): void {
+  const all = Menu.getApplicationMenu()?.items.flatMap(({ submenu }) => submenu?.items ?? []) ?? [];
+  all.find(item => item.accelerator === accelerator)?.click();
+}
+
 /** Before the first view, and only once: a second one would test each request twice. */
 let openedPartition: ReturnType<typeof openPartition> | null = null;
 const openTerminalPartition = () =>
@@ -67,6 +72,7 @@ export function openDesktopTerminal({ store, ...hub }: DesktopTerminalHub) {
           return '';
         }
       },
+      pressMenu,
       showContextMenu,
       sshAgentSocket: () =>
         store.get('terminalForwardSshAgent') === true ? capturedMainProcessEnv().sshAuthSock : null,

@@ -40,6 +40,8 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 
   const held: boolean[] = [];
   const throttled: boolean[] = [];
   const placed: unknown[] = [];
+  const pressed: string[] = [];
+  let line = '';
   let rules: PageRules = {};
   let isLive = true;
   let focused = 0;
@@ -66,6 +68,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 
       replay: id => ({ success: true, session: { exit: null } as never, replay: `replay of ${id}` }),
       holdOutput: (_id, isHeld) => void held.push(isHeld),
       reportsMouse: () => false,
+      hasNoLine: () => line === '',
     },
     hostWindow: () => host as ViewHost,
     createView(given) {
@@ -83,6 +86,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 
     platform,
     prefersChinese: () => false,
     clipboardText: clipboard,
+    pressMenu: accelerator => void pressed.push(accelerator),
     showContextMenu: (_items, onChoose) => void (choose = onChoose),
     log,
   });
@@ -97,6 +101,8 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 
     throttled,
     placed,
     press: (input: Electron.Input) => rules.onKey?.(input),
+    pressed,
+    write: (text: string) => void (line = text),
     crash() {
       isLive = false;
       rules.onGone?.('crashed');
@@ -137,6 +143,21 @@ test('a terminal is drawn once its page has proved its sandbox, and takes only p
   await view.show({ sessionId: 'term_2', bounds });
   assert.deepEqual(sent.at(-1), ['reset', { replay: 'replay of term_2', exit: null }]);
   assert.equal(focused(), 1, 'nobody asked for it');
+});
+
+test('the window’s keys that a shell moves by are the window’s before a line is begun', async () => {
+  const { view, press, pressed, write } = setUp();
+  await view.show({ sessionId: 'term_1', bounds });
+  const isTaken = (letter: string, more = {}) =>
+    press(key(letter, { code: `Key${letter.toUpperCase()}`, control: true, ...more }));
+  assert.deepEqual(
+    ['n', 'k', 'b', 'c', 'p'].map(letter => isTaken(letter)),
+    [true, true, true, false, false],
+  );
+  assert.equal(isTaken('n', { type: 'keyUp' }), false);
+  write('ls');
+  assert.equal(isTaken('n'), false);
+  assert.deepEqual(pressed, ['CmdOrCtrl+N', 'CmdOrCtrl+K', 'CmdOrCtrl+B']);
 });
 
 test('Ctrl+Shift+C copies, and reaches neither the page nor the shell', async () => {

@@ -24,6 +24,8 @@ import { pastedAsText } from './terminalText.ts';
 
 export const TERMINAL_VIEW_PARTITION = 'vesk-terminal-view-v1';
 const TERMINAL_BACKGROUND = '#101010';
+/** Of the window's own keys those that also move within a line, or end it. */
+const MOVES_IN_LINE = ['b', 'k', 'n'];
 export const PASTE_READ_WAIT_MS = 500;
 const MAX_INPUT = LOCAL_TERMINAL_LIMITS.writeBytes;
 const MAX_PLACE = 20_000;
@@ -68,7 +70,10 @@ export interface MenuChoice {
 }
 
 export interface TerminalViewOptions {
-  terminal: Pick<LocalTerminalHost, 'write' | 'resize' | 'redraw' | 'replay' | 'holdOutput' | 'reportsMouse'> & {
+  terminal: Pick<
+    LocalTerminalHost,
+    'write' | 'resize' | 'redraw' | 'replay' | 'holdOutput' | 'reportsMouse' | 'hasNoLine'
+  > & {
     granted(sessionId: string): boolean;
   };
   hostWindow(): ViewHost | null;
@@ -79,6 +84,8 @@ export interface TerminalViewOptions {
   prefersChinese(): boolean;
   /** A clipboard that cannot be read is an empty one. */
   clipboardText(): Promise<string>;
+  /** Does what the window's menu has for this key. */
+  pressMenu(accelerator: string): void;
   showContextMenu(items: MenuChoice[], onChoose: (id: MenuChoice['id']) => void): void;
   log: Pick<Log, 'info' | 'warn'>;
 }
@@ -171,7 +178,18 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
       onKey(input) {
         const { type, control, shift, alt, meta } = input;
         // As terminals copy where Ctrl+C is the shell's.
-        const isCopy = type === 'keyDown' && control && shift && !alt && !meta && latinKey(input) === 'c';
+        const letter = type === 'keyDown' && control && !alt && !meta ? latinKey(input) : '';
+        const isCopy = shift && letter === 'c';
+        if (
+          platform !== 'darwin' &&
+          !shift &&
+          MOVES_IN_LINE.includes(letter) &&
+          sessionId &&
+          terminal.hasNoLine(sessionId)
+        ) {
+          options.pressMenu(`CmdOrCtrl+${letter.toUpperCase()}`);
+          return true;
+        }
         isTold = /down/i.test(type) && !isCopy;
         if (isCopy) contents.copy();
         else one.ledger.note(input);
