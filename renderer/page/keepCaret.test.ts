@@ -815,6 +815,24 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.press('Control+v');
       assert.equal((await written(page)).trim(), `你好${word}`);
       await page.click('.Reply p', { count: 2 });
+      await page.press('Control+c');
+      await hasFocus(page, FIELD);
+      // What stands in another field is copied from there.
+      await page.press('Control+f');
+      await hasFocus(page, '[type="search"]');
+      await page.type('boats');
+      for (const key of ['Control+a', 'Control+c', 'Control+v', 'Control+v']) await page.press(key);
+      const sought = () => page.evaluate(() => document.querySelector<HTMLInputElement>('[type="search"]')!.value);
+      assert.equal(await sought(), 'boatsboats');
+      // So does what the keys add to it.
+      await page.press('Escape');
+      await page.type('', FIELD);
+      for (const key of ['Control+a', 'Backspace']) await page.press(key);
+      await page.click('.Reply p', { count: 2 });
+      await hasFocus(page, FIELD);
+      await page.press('Shift+ArrowRight');
+      assert.ok((await selected(page)).length >= word.length);
+      await page.click('.Reply p', { count: 2 });
       await hasFocus(page, FIELD);
       await page.click('.Reply p', { button: 'right' });
       assert.equal(await selected(page), word);

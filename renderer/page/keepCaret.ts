@@ -157,9 +157,10 @@ export function keepCaret(page: Document): void {
   };
   listen(followTyping);
   listen({
-    pointerdown({ target, button }: PointerEvent) {
+    pointerdown(event: PointerEvent) {
+      const { target, button } = event;
       if (target === messageField()) unmark();
-      else selectMarked();
+      else if (!isScrollBar(event)) selectMarked();
       isByMouse = true;
       caret = null;
       afterText = null;
@@ -209,6 +210,8 @@ export function keepCaret(page: Document): void {
       });
     },
     keydown(event: KeyboardEvent) {
+      // In an empty message there is nothing else to select.
+      if (event.shiftKey && /^(?:Arrow|Home|End)/.test(event.key) && messageField()?.value === '') selectMarked();
       if (!beside || event.key in FROM_EMPTY || MODIFIER.test(event.key)) return;
       if (event.key !== 'Enter') beside = null;
       else {
@@ -221,8 +224,9 @@ export function keepCaret(page: Document): void {
       hasComposed = true;
     },
     copy({ target }: ClipboardEvent) {
-      const isInField = target instanceof HTMLTextAreaElement && target.selectionStart !== target.selectionEnd;
-      if (!isInField) selectMarked();
+      const message = messageField();
+      const isMarked = target === message ? message?.selectionStart === message?.selectionEnd : target === page.body;
+      if (isMarked) selectMarked();
       // Only then does the browser take it.
       setTimeout(writeBeside);
     },

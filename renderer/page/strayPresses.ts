@@ -42,16 +42,17 @@ const WRITES = 'textarea, [contenteditable="true"]';
 export const WRITES_BLANKS = `${WRITES}, input:not(${PRESSED_INPUT})`;
 
 function strayKeys() {
-  let last: Pick<KeyboardEvent, 'key' | 'target' | 'timeStamp'> | null = null;
+  let last: (Pick<KeyboardEvent, 'key' | 'target' | 'timeStamp'> & { isLetter: boolean }) | null = null;
   return (event: KeyboardEvent): boolean => {
-    const { key, repeat, target, timeStamp } = event;
+    const { key, repeat, target, timeStamp, ctrlKey, metaKey, altKey } = event;
     const before = last;
-    if (!repeat) last = { key, target, timeStamp };
+    const isLetter = [...key].length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+    if (!repeat) last = { key, target, timeStamp, isLetter };
     if (!PRESSING_KEYS.has(key) || !(target instanceof Element)) return false;
     const writes = key === 'Enter' ? target.matches(WRITES) : target.matches(WRITES_BLANKS);
     const isElsewhere = before?.target !== target;
-    const isWord = !isElsewhere && [...before.key].length === 1 && timeStamp - before.timeStamp < WRITES_ON_MS;
-    if (isWord && !repeat && before.key !== ' ' && target.matches(BUTTON)) {
+    const isWord = !isElsewhere && before.isLetter && timeStamp - before.timeStamp < WRITES_ON_MS;
+    if (isWord && !repeat && target.matches(BUTTON)) {
       // So are the words after it.
       last = before;
       return true;
