@@ -14,14 +14,13 @@ const CHANGED =
 const NOT_AGREED =
   'Not done: the page has changed since the user was asked, so their yes does not count for it. Take a new browser.snapshot, and ask again if it is still what they want.';
 
-const TIME =
-  '(?:\\d+\\s*(?::|h|hours?|std\\.?|stunden?|小时|m|mins?|minutes?|minuten?|分钟?)\\s*)+\\d+|\\d+\\s*(?:(?:s|secs?|seconds?|sek|sekunden?|mins?|minutes?|minuten?)\\b|秒|分钟?)';
-/** An estimate, as of when a courier comes, is nothing to agree to. */
+/** An estimate, as of when a courier comes, is nothing to agree to. An hour behind a date is. */
 const ROUGHLY = '(?:\\d|(?:about|around|approx\\.?|ca\\.?|~|约|预计)\\s*|\\d\\s*[–-]\\s*)';
-const FIGURE = new RegExp(
-  `(?<time>(?<!${ROUGHLY})(?:${TIME}))(?!\\s*(?:ago|前))|(?<price>${PRICE})|${LONG_NUMBER}`,
-  'giu',
-);
+const TIME = [
+  '(?<!\\d)(?:\\d+\\s*(?::|h|hours?|std\\.?|stunden?|小时|m|mins?|minutes?|minuten?|分钟?)\\s*)+\\d+',
+  `(?<!${ROUGHLY})\\d+\\s*(?:(?:s|secs?|seconds?|sek|sekunden?|mins?|minutes?|minuten?)\\b|秒|分钟?)`,
+].join('|');
+const FIGURE = new RegExp(`(?<time>${TIME})(?!\\s*(?:ago|前))|(?<price>${PRICE})|${LONG_NUMBER}`, 'giu');
 const MAY_MOVE = 0.03;
 const LATE_S = 3;
 /** As long as a headline stands that is being typed. */
