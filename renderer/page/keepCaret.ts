@@ -160,7 +160,7 @@ export function keepCaret(page: Document): void {
     pointerdown(event: PointerEvent) {
       const { target, button } = event;
       if (target === messageField()) unmark();
-      else if (!isScrollBar(event)) selectMarked();
+      else if (!isScrollBar(event) && !(target as Element).matches(BETWEEN)) selectMarked();
       isByMouse = true;
       caret = null;
       afterText = null;

@@ -228,13 +228,12 @@ test('whoever writes with an input method has the window’s own page again afte
     () => {},
     () => composes,
   );
-  async function mouse(way: readonly [x: number, y: number][]) {
+  function mouse(way: readonly [x: number, y: number][]) {
     site.focus();
     for (const [at, type] of (['mouseDown', 'mouseUp'] as const).entries()) {
       const [x, y] = way[at] ?? way[0]!;
       site.emit('before-mouse-event', {} as never, { type, x, y } as never);
     }
-    await new Promise(setImmediate);
     return holder();
   }
   async function press(key: string, more: Partial<Electron.Input> = {}) {
@@ -245,7 +244,12 @@ test('whoever writes with an input method has the window’s own page again afte
     return [isKept, holder(), ...done.splice(0)];
   }
   const line: [number, number][] = [[9, 9]];
-  assert.equal(await mouse(line), 'page');
+  const rest = async () => {
+    await clock.advance(500);
+    return holder();
+  };
+  assert.equal(mouse(line), 'site', 'they may press again');
+  assert.equal(await rest(), 'page');
   assert.deepEqual(await press('Process'), [false, 'page']);
   assert.deepEqual(await press('PageDown'), [false, 'page'], 'they write by then');
   for (const [key, more, told] of [
@@ -254,23 +258,21 @@ test('whoever writes with an input method has the window’s own page again afte
     [' ', {}, ['keyDown  ', 'char  ']],
     ['a', { control: true }, ['all']],
   ] as const) {
-    await clock.advance(1_000);
-    assert.equal(await mouse(line), 'page');
+    mouse(line);
+    assert.equal(await rest(), 'page');
     assert.deepEqual(await press('Control'), [false, 'page']);
     assert.deepEqual(await press(key, more), [true, 'site', ...told]);
   }
-  assert.equal(await mouse(line), 'site', 'a double press chooses a word');
-  await clock.advance(1_000);
-  assert.equal(
-    await mouse([
-      [9, 9],
-      [90, 9],
-    ]),
-    'site',
-    'words are chosen',
-  );
+  mouse(line);
+  mouse(line);
+  assert.equal(await rest(), 'site', 'a double press chooses a word');
+  mouse([
+    [9, 9],
+    [90, 9],
+  ]);
+  assert.equal(await rest(), 'site', 'words are chosen');
   composes = false;
-  await clock.advance(1_000);
-  assert.equal(await mouse(line), 'site');
+  mouse(line);
+  assert.equal(await rest(), 'site');
   assert.deepEqual(sent, []);
 });

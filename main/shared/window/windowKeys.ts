@@ -4,7 +4,7 @@
  * a message.
  */
 import type { WebContents } from 'electron';
-import { type Clock, systemClock } from '../../../shared/clock.ts';
+import { type Cancel, type Clock, systemClock } from '../../../shared/clock.ts';
 import { latinKey } from '../../../shared/latinKey.ts';
 
 type Page = Pick<WebContents, 'on' | 'focus' | 'isDestroyed' | 'sendInputEvent' | 'selectAll' | 'copy'>;
@@ -45,7 +45,7 @@ const isWriting = (input: Electron.Input) => {
   return [...key].length === 1 && key !== ' ' && !alt && (!(control || meta) || latinKey(input) === 'v');
 };
 
-export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> = systemClock) {
+export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 'after'> = systemClock) {
   const own = window.webContents;
   const followed = new WeakSet<Page>();
   const shown = new Set<Page>();
@@ -100,17 +100,21 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now'> =
   }
   /** Who presses a text there once, and chooses no words, writes next. */
   function followPresses(page: Page) {
-    let down = { x: 0, y: 0, at: Number.NEGATIVE_INFINITY, isAgain: false };
+    let down = { x: 0, y: 0 };
+    let isAgain = false;
+    let wait: Cancel | null = null;
     page.on('before-mouse-event', (_event, input) => {
       const { type, x, y } = input as Electron.MouseInputEvent;
       const isNear = Math.hypot(x - down.x, y - down.y) <= HAND_SHAKES;
       if (type === 'mouseDown') {
-        const at = clock.now();
-        down = { x, y, at, isAgain: isNear && at - down.at < AGAIN_MS };
+        isAgain = wait !== null && isNear;
+        wait?.();
+        wait = null;
+        down = { x, y };
       }
-      if (type !== 'mouseUp' || !isNear || down.isAgain || !isRead(page) || !composes()) return;
-      // The page has yet to hear of it.
-      setImmediate(() => {
+      if (type !== 'mouseUp' || !isNear || isAgain || !isRead(page) || !composes()) return;
+      wait = clock.after(AGAIN_MS, () => {
+        wait = null;
         if (holder !== page) return;
         give(own);
         beside = page;
