@@ -47,6 +47,8 @@ interface Gathering {
   /** What is written, and no names that only some hear. */
   isWritten?: boolean;
   isBack?: boolean;
+  /** Without links. */
+  isOwn?: boolean;
 }
 
 export type Reading = ReturnType<ReturnType<typeof makeReading>['newReading']>;
@@ -202,8 +204,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         into.push(part);
         return into;
       }
-      const { label, hint, parts, isButton, isAside } = (how.look ?? first)(part);
+      const { label, hint, parts, isButton, isAside, leadsTo } = (how.look ?? first)(part);
       if (how.isFree && (isButton || isAside)) return into;
+      if (how.isOwn && leadsTo) return into;
       const texts = how.isWritten || !(label || hint) ? parts : [label || hint, ...parts];
       for (let at = 0; at < texts.length && into.length < how.most; at++) {
         gather(texts[how.isBack ? texts.length - 1 - at : at]!, how, into);
@@ -314,8 +317,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       }
       return { above, below, open, titles, heads };
     }
-    function textsAround(seen: Seen, part: Seen): string[] {
-      const { above, below, open } = around(seen, part);
+    function textsAround(seen: Seen, part: Seen, how?: Gathering): string[] {
+      const { above, below, open } = around(seen, part, how);
       return [...above, ...below, ...open];
     }
     /** What one reads right before pressing it, with what goes on beside it, and the titles above it. */
@@ -351,7 +354,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     /** How far up lies the nearest part that tells of it. */
     function stepsToTold(seen: Seen): number {
       let [part, steps] = [outer(seen), 1];
-      const isEnough = (part: Seen) => isLayer(part) || textsAround(seen, part).filter(telling).length > 1;
+      // Where links lead tells nothing of what stands below them.
+      const how = { look: latest, isFree: true, isOwn: true, most: NEAR };
+      const isEnough = (part: Seen) => isLayer(part) || textsAround(seen, part, how).filter(telling).length > 1;
       for (; part && outer(part) && !isEnough(part); part = outer(part)) steps++;
       return steps;
     }
