@@ -71,6 +71,14 @@ export function onlyBegins({ editable, words, told, now }: InspectFacts): boolea
 /** A voucher: elsewhere it may send what somebody applies for a job with. */
 const APPLIES = /^\W*apply\W*$/i;
 
+/** Many chats draw an arrow or a paper plane there. What does something else with a message has a name. */
+const SENDS = /^\P{L}*(?:(?:chat|say|go|enter|ok)(?!\p{L})\P{L}*)?$/iu;
+const sendsBeside = (facts: InspectFacts) =>
+  !facts.leadsTo &&
+  !facts.editable &&
+  MESSAGES.test(facts.beside) &&
+  [facts.words, facts.told].every(words => SENDS.test(words));
+
 export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutOfBounds | null {
   const byWords = (words: string | undefined) => {
     if (facts?.isSetting && APPLIES.test(words ?? '')) return null;
@@ -84,6 +92,7 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
     facts?.isFile ? 'upload' : null,
     facts?.download ? 'download' : null,
     facts?.isSubmit ? formOutOfBounds(facts) : null,
+    facts && sendsBeside(facts) ? 'publish' : null,
     byWords(facts?.words),
     byWords(facts?.told),
     named,

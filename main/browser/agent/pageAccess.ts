@@ -61,6 +61,8 @@ export interface InspectFacts {
   /** Its other names, such as those of pictures in it. */
   told: string;
   hint: string;
+  /** Of the field beside it in which something is written. */
+  beside: string;
   /** Enter and Space press it. */
   pressable: boolean;
   hasFocus: boolean;
@@ -105,6 +107,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     words: words('words', 120),
     told: words('told', 200),
     hint: words('hint', 200),
+    beside: words('beside', 200),
     pressable: flag('pressable'),
     hasFocus: flag('hasFocus'),
     isRich: flag('isRich'),

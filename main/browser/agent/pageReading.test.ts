@@ -262,6 +262,12 @@ test('words that invite ask on a button, and never on a link to another page or 
     ['Pay now', 'Place order', 'Top up', '还款'].filter(one => link(one) !== 'payment'),
     [],
   );
+  const chat = asks({ beside: 'Send a message' });
+  assert.deepEqual(['', '↑', 'Chat', 'Go', 'Emoji', 'Search', 'GIF', '表情'].map(chat), [
+    ...Array(4).fill('publish'),
+    ...Array(4).fill(null),
+  ]);
+  assert.deepEqual(['', 'Go'].map(asks({ beside: 'Search' })), [null, null]);
   const choice = asks({ isChoice: true });
   assert.deepEqual(['Payments', 'Pay by card', 'Share'].map(choice), [null, null, 'publish']);
 });

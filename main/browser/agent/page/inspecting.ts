@@ -31,6 +31,26 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
     return beside.length > 0 && beside.every(field => SETTING.test(`${about(field)} ${labelled(field).toLowerCase()}`));
   }
 
+  // "forgot-password-email" is none of its words.
+  const hintOf = (field: PageElement) =>
+    ['aria-label', 'placeholder', 'title', ...(field.type === 'email' ? [] : ['name', 'id'])]
+      .map(name => said(field, name))
+      .filter(Boolean)
+      .join(' ')
+      .replace(/[-_]+/g, ' ')
+      .slice(0, 200);
+  const isFilled = (field: PageElement) =>
+    Boolean(((field.isContentEditable ? field.innerText : field.value) ?? '').trim());
+  /** What the one field beside it is called, where something is written in it, and only a script would send that. */
+  function writtenBeside(element: PageElement): string {
+    let part = (element.form ?? element.closest('form')) ? null : element.parentElement;
+    for (let steps = 0; part && steps < 3; steps++, part = part.parentElement) {
+      const fields = part.querySelectorAll<PageElement>(`textarea,input:not([type]),input[type=text],${EDITABLE}`);
+      if (fields.length > 0) return fields.length === 1 && isFilled(own(fields[0]!)) ? hintOf(fields[0]!) : '';
+    }
+    return '';
+  }
+
   function formOf(element: PageElement) {
     const around = element.form ?? element.closest('form');
     const form = around && own(around);
@@ -138,13 +158,8 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
         disabled: Boolean(one.disabled) || said(one, 'aria-disabled') === 'true',
         words: oneLine(words || said(one, 'aria-label') || said(one, 'alt'), 120),
         told: toldOf(one, words.trim() !== ''),
-        // "forgot-password-email" is none of its words.
-        hint: ['aria-label', 'placeholder', 'title', ...(type === 'email' ? [] : ['name', 'id'])]
-          .map(name => said(one, name))
-          .filter(Boolean)
-          .join(' ')
-          .replace(/[-_]+/g, ' ')
-          .slice(0, 200),
+        hint: hintOf(one),
+        beside: isText ? '' : writtenBeside(one),
         pressable:
           isButton ||
           tag === 'summary' ||
@@ -155,7 +170,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
           (!isText && !('form' in one) && !/^(?:html|body|i?frame)$/.test(tag) && words.trim().length <= 100),
         hasFocus: document.hasFocus(),
         isRich: one.isContentEditable,
-        isFilled: isText && Boolean(((one.isContentEditable ? one.innerText : one.value) ?? '').trim()),
+        isFilled: isText && isFilled(one),
         isSame,
         moved,
         before,
