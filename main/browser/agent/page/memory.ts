@@ -12,7 +12,7 @@ export interface Terms {
   at: number;
   /** What stands in the fields of its form, or of the nearest part that has a text field. */
   fields: string[];
-  /** The nearest part that tells a price. Null where nobody knows what it told. */
+  /** The prices that belong to it, and the totals of the page. Null where nobody knows what was told. */
   bill: string | null;
   /** Where it was read to be asked about: the element, as the page knows it again. */
   thing?: Standing & Near;
