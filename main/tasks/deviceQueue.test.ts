@@ -140,7 +140,8 @@ test('what Core refuses comes back to the field of its chat, once', async t => {
 });
 
 test('a conversation that is opened to other devices sends all that waits in it, and no more', async t => {
-  const desk = await startDesk(t);
+  // Without a word of the end of a run Core may be asked only half a minute later.
+  const desk: Desk = await startDesk(t, { nudgeDeviceQueue: () => desk.queue.nudge() });
   desk.mayStart.value = false;
   for (const words of ['One', 'Two', 'Three']) phone(desk, words);
   desk.queue.start();
