@@ -86,7 +86,11 @@ export class DesktopPreviewController {
       this.#drafts?.push();
     };
     this.#stage.onEscape = () => {
-      if (this.#selecting) return false;
+      if (this.#selecting) {
+        // The page ends the pointing, and they write on in the chat.
+        options.leave?.();
+        return false;
+      }
       options.log.info('Desktop preview closed by Esc.');
       options.leave?.();
       void this.close('escape');

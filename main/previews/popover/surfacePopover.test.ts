@@ -120,4 +120,8 @@ test('who is to write in the field gets its keys also when it is told anew where
   assert.equal(own.state.isFocused, true);
   await popover.show(main.webContents, parseSurfacePopoverShowInput(request('a', 'status'))!);
   assert.equal(own.state.isFocused, false, 'nothing is written there any more');
+  await show(true);
+  assert.equal(own.state.isFocused, true);
+  popover.handlePageEvent(own.webContents, { type: 'cancel' });
+  assert.equal(own.state.isFocused, false, 'they go on in the chat');
 });

@@ -117,6 +117,8 @@ export class DesktopSurfacePopoverController {
     const event = this.#isOwnPage(sender) && this.#current ? parseSurfacePopoverPageEvent(payload) : null;
     if (!event || !this.#current) return false;
     this.#options.emit({ ownerId: this.#current.ownerId, ...event });
+    // They go on in the chat, and not in what lies beside it.
+    if (event.type === 'cancel') this.#options.leave();
     return true;
   }
 
