@@ -36,7 +36,7 @@ test('a letter that is taken back is gone whole, in any language', { skip: !canR
   await desk.shows(id, /<中b>/);
 });
 
-test('a terminal has no line before one is begun, and where a password is asked for', { skip: !canRun }, async () => {
+test('a terminal has no line before one is begun', { skip: !canRun }, async () => {
   await using desk = setUp();
   const { host, open, shows } = desk;
   const id = await open();
@@ -47,7 +47,7 @@ test('a terminal has no line before one is begun, and where a password is asked 
     ['\x7f', /# l/, true],
     ['cat\r', /cat\r\n$/, false],
     ['\x04', /# $/, true],
-    ['printf "Password: "; read -r a\r', /a\r\nPassword: $/, true],
+    ['printf "Password: "; read -r a\r', /a\r\nPassword: $/, false],
   ] as const) {
     for (const key of keys) host.write(id, key);
     await shows(id, shown);

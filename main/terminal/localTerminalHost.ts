@@ -463,12 +463,12 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
       }
     },
     reportsMouse: (sessionId: string) => sessions.get(sessionId)?.reportsMouse === true,
-    /** There the keys that move within a line do nothing: before a command is begun, and in a password. */
+    /** The keys that move within a line do nothing there. Whoever is asked for a password is led nowhere else. */
     hasNoLine(sessionId: string): boolean {
       const session = sessions.get(sessionId);
       if (!session) return false;
       const { line } = session.takeover;
-      return asksForSecret(session) || (line.isEmpty && isShellPrompt(rowOf(session)));
+      return line.isEmpty && isShellPrompt(rowOf(session)) && !asksForSecret(session);
     },
     safeRootFor,
     isRootThere,
