@@ -62,12 +62,12 @@ function readFigures(text: string) {
   }));
 }
 
-/** Of a countdown or a clock. "19:15" and "19:00" are two tables, unless just as many seconds have gone by. */
+/** Of a clock, up or down. "19:15" and "19:00" are two tables, unless just as many seconds have gone by. */
 function hasRunOn(was: number, is: number, seconds: number): boolean {
   const moved = Math.abs(is - was);
   const isRound = was % 5 === 0 && is % 5 === 0;
-  const isCountdown = is < was && Math.abs(moved - seconds) <= (isRound ? 1 : LATE_S);
-  return isCountdown || Math.abs(moved * 60 - seconds) <= 60;
+  const hasTicked = Math.abs(moved - seconds) <= (isRound ? 1 : LATE_S);
+  return hasTicked || Math.abs(moved * 60 - seconds) <= 60;
 }
 
 /** Live prices move a little, and times by as long as the question was open. */

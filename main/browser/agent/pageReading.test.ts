@@ -335,6 +335,7 @@ test('a yes is for the prices and times that stood there, though countdowns and 
     ['Massage 60 min', 'Massage 90 min', false],
     ['Arrives in about 19 min', 'Arrives in about 21 min', true],
     ['Pizza 8 €, 25–35 min', 'Pizza 8 €, 22–32 min', true],
+    ['Live for 1:11:06, 5 €', 'Live for 1:11:33, 5 €', true],
     ['Hamlet, 12/06 - 19:30', 'Hamlet, 12/06 - 21:30', false],
     ['Table for 4 – 19:30, 20 € deposit', 'Table for 4 – 21:30, 20 € deposit', false],
     ['预计 19:30，40 €', '预计 21:30，40 €', false],
