@@ -3,7 +3,6 @@ import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import './terminalView.css';
-import { latinKey } from '../shared/latinKey.ts';
 import { TERMINAL_SCROLLBACK, type TerminalViewApi } from '../window-contract/terminal/localTerminalContracts.ts';
 import { signByOption } from './optionSigns.ts';
 
@@ -53,14 +52,10 @@ function fitAndTell() {
 const write = (text: string) => terminal.write(text, veskTerminalView.taken);
 
 const isMac = navigator.platform.startsWith('Mac');
-/** The shell would take the window's key for Enter: it would run half a line, or answer a password's question. */
-const hidesPane = (event: KeyboardEvent) =>
-  !isMac && event.ctrlKey && !event.shiftKey && !event.altKey && latinKey(event) === 'j';
 /** Those that were pressed here. One that is held down since before would run a line that was only placed on the prompt. */
 const pressed = new Set<string>();
 terminal.attachCustomKeyEventHandler(event => {
   const { type, code, repeat } = event;
-  if (hidesPane(event)) return false;
   if (type === 'keyup') pressed.delete(code);
   else if (!repeat) pressed.add(code);
   const isMeant = !repeat || pressed.has(code);

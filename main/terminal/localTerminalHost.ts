@@ -463,12 +463,16 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
       }
     },
     reportsMouse: (sessionId: string) => sessions.get(sessionId)?.reportsMouse === true,
-    /** The keys that move within a line do nothing there. Whoever is asked for a password is led nowhere else. */
+    /** The keys that move within a line do nothing there. */
     hasNoLine(sessionId: string): boolean {
       const session = sessions.get(sessionId);
       if (!session) return false;
       const { line } = session.takeover;
-      return line.isEmpty && isShellPrompt(rowOf(session)) && !asksForSecret(session);
+      return line.isEmpty && isShellPrompt(rowOf(session));
+    },
+    asksForSecret(sessionId: string): boolean {
+      const session = sessions.get(sessionId);
+      return session !== undefined && asksForSecret(session);
     },
     safeRootFor,
     isRootThere,

@@ -69,6 +69,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 
       holdOutput: (_id, isHeld) => void held.push(isHeld),
       reportsMouse: () => false,
       hasNoLine: () => line === '',
+      asksForSecret: () => line === 'Password: ',
     },
     hostWindow: () => host as ViewHost,
     createView(given) {
@@ -145,19 +146,38 @@ test('a terminal is drawn once its page has proved its sandbox, and takes only p
   assert.equal(focused(), 1, 'nobody asked for it');
 });
 
-test('the window’s keys that a shell moves by are the window’s before a line is begun', async () => {
+test('the window’s keys that a shell moves by are the window’s before a line is begun, and nobody’s in a password', async () => {
   const { view, press, pressed, write } = setUp();
   await view.show({ sessionId: 'term_1', bounds });
   const isTaken = (letter: string, more = {}) =>
     press(key(letter, { code: `Key${letter.toUpperCase()}`, control: true, ...more }));
   assert.deepEqual(
-    ['n', 'k', 'b', 'c', 'p'].map(letter => isTaken(letter)),
-    [true, true, true, false, false],
+    ['n', 'k', 'b', 'j', 'c', 'p'].map(letter => isTaken(letter)),
+    [true, true, true, true, false, false],
   );
   assert.equal(isTaken('n', { type: 'keyUp' }), false);
+  assert.deepEqual(pressed.splice(0), ['CmdOrCtrl+N', 'CmdOrCtrl+K', 'CmdOrCtrl+B', 'CmdOrCtrl+J']);
   write('ls');
   assert.equal(isTaken('n'), false);
-  assert.deepEqual(pressed, ['CmdOrCtrl+N', 'CmdOrCtrl+K', 'CmdOrCtrl+B']);
+  assert.equal(isTaken('j'), true, 'the shell would take it for Enter');
+  assert.deepEqual(pressed.splice(0), ['CmdOrCtrl+J']);
+  write('Password: ');
+  assert.deepEqual(
+    ['n', 'j', 'c', 'u'].map(letter => isTaken(letter)),
+    [true, true, false, false],
+  );
+  assert.deepEqual(pressed, []);
+});
+
+test('on a Mac the menu has its keys by itself, but for those in a password', async () => {
+  const { view, press, pressed, write } = setUp({ platform: 'darwin' });
+  await view.show({ sessionId: 'term_1', bounds });
+  const isTaken = (held: 'control' | 'meta') => press(key('j', { code: 'KeyJ', [held]: true }));
+  assert.equal(isTaken('meta'), false);
+  write('Password: ');
+  assert.equal(isTaken('meta'), true);
+  assert.equal(isTaken('control'), false);
+  assert.deepEqual(pressed, []);
 });
 
 test('Ctrl+Shift+C copies, and reaches neither the page nor the shell', async () => {

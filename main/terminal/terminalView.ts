@@ -24,8 +24,8 @@ import { pastedAsText } from './terminalText.ts';
 
 export const TERMINAL_VIEW_PARTITION = 'vesk-terminal-view-v1';
 const TERMINAL_BACKGROUND = '#101010';
-/** Of the window's own keys those that also move within a line, or end it. */
-const MOVES_IN_LINE = ['b', 'k', 'n'];
+/** The window's own keys. All but the first also move within a line. */
+const WINDOW_KEYS = ['j', 'b', 'k', 'n'];
 export const PASTE_READ_WAIT_MS = 500;
 const MAX_INPUT = LOCAL_TERMINAL_LIMITS.writeBytes;
 const MAX_PLACE = 20_000;
@@ -72,7 +72,7 @@ export interface MenuChoice {
 export interface TerminalViewOptions {
   terminal: Pick<
     LocalTerminalHost,
-    'write' | 'resize' | 'redraw' | 'replay' | 'holdOutput' | 'reportsMouse' | 'hasNoLine'
+    'write' | 'resize' | 'redraw' | 'replay' | 'holdOutput' | 'reportsMouse' | 'hasNoLine' | 'asksForSecret'
   > & {
     granted(sessionId: string): boolean;
   };
@@ -177,19 +177,18 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     const { view, page } = options.createView({
       onKey(input) {
         const { type, control, shift, alt, meta } = input;
-        // As terminals copy where Ctrl+C is the shell's.
-        const letter = type === 'keyDown' && control && !alt && !meta ? latinKey(input) : '';
-        const isCopy = shift && letter === 'c';
-        if (
-          platform !== 'darwin' &&
-          !shift &&
-          MOVES_IN_LINE.includes(letter) &&
-          sessionId &&
-          terminal.hasNoLine(sessionId)
-        ) {
-          options.pressMenu(`CmdOrCtrl+${letter.toUpperCase()}`);
-          return true;
+        const isMac = platform === 'darwin';
+        const letter = type === 'keyDown' && control !== meta && !alt ? latinKey(input) : '';
+        if (!shift && meta === isMac && WINDOW_KEYS.includes(letter) && sessionId) {
+          // It would lead the rest of a password elsewhere, or add a sign to it that nobody sees.
+          if (terminal.asksForSecret(sessionId)) return true;
+          if (!isMac && (letter === 'j' || terminal.hasNoLine(sessionId))) {
+            options.pressMenu(`CmdOrCtrl+${letter.toUpperCase()}`);
+            return true;
+          }
         }
+        // As terminals copy where Ctrl+C is the shell's.
+        const isCopy = control && shift && letter === 'c';
         isTold = /down/i.test(type) && !isCopy;
         if (isCopy) contents.copy();
         else one.ledger.note(input);
