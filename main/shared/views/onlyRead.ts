@@ -5,7 +5,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import { Latest } from '../../../shared/latest.ts';
-import { onlyRead } from '../window/windowKeys.ts';
+import { onlyRead, type Read } from '../window/windowKeys.ts';
 import { CDP_VERSION } from './keepDrawn.ts';
 
 const WRITTEN_IN = [
@@ -31,7 +31,7 @@ export function bansScripts(policy: string): boolean {
   return ['elem', 'attr'].every(kind => (sources.get(`script-src-${kind}`) ?? common) === "'none'");
 }
 
-async function isOnlyRead({ debugger: protocol }: Pick<WebContents, 'debugger'>): Promise<boolean> {
+async function readingIn({ debugger: protocol }: Pick<WebContents, 'debugger'>): Promise<Read | null> {
   const ask = async <Answer>(method: string, params?: Record<string, unknown>) =>
     (await protocol.sendCommand(method, params)) as Answer;
   try {
@@ -42,31 +42,34 @@ async function isOnlyRead({ debugger: protocol }: Pick<WebContents, 'debugger'>)
         'Network.getSecurityIsolationStatus',
         { frameId: frameTree.frame.id },
       );
-      if (!status.csp?.some(one => one.isEnforced && bansScripts(one.effectiveDirectives))) return false;
+      if (!status.csp?.some(one => one.isEnforced && bansScripts(one.effectiveDirectives))) return null;
       await ask('DOM.enable');
       const fields = await ask<Protocol.DOM.PerformSearchResponse>('DOM.performSearch', { query: FIELDS });
-      return fields.resultCount === 0;
+      if (fields.resultCount > 0) return null;
+      const { cssContentSize, cssLayoutViewport } =
+        await ask<Protocol.Page.GetLayoutMetricsResponse>('Page.getLayoutMetrics');
+      return { isLong: cssContentSize.height > cssLayoutViewport.clientHeight };
     } finally {
       protocol.detach();
     }
   } catch {
     // It has gone, or somebody else looks into it.
-    return false;
+    return null;
   }
 }
 
 /** From now on letters typed there are meant for the chat, as long as the page is only read and not used for anything else. */
 export function followReading(page: WebContents, isUsed = () => false): void {
   const looks = new Latest();
-  let isRead = false;
+  let read: Read | null = null;
   page.on('did-navigate', () => {
     looks.end();
-    isRead = false;
+    read = null;
   });
   page.on('did-finish-load', async () => {
     const look = looks.next();
-    const answer = await isOnlyRead(page);
-    if (look.current) isRead = answer;
+    const answer = await readingIn(page);
+    if (look.current) read = answer;
   });
-  onlyRead.set(page, () => isRead && !isUsed());
+  onlyRead.set(page, () => (isUsed() ? null : read));
 }

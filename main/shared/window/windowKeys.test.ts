@@ -197,7 +197,8 @@ test('what is written over a page that is only read goes to the window’s own p
   site.focus();
   assert.deepEqual(await press(site, 'm'), { isKept: false, sent: [], holder: 'site' }, 'it may have a field');
   let isUsed = false;
-  onlyRead.set(site, () => !isUsed);
+  let isLong = true;
+  onlyRead.set(site, () => (isUsed ? null : { isLong }));
   for (const [key, more, expected] of cases) {
     site.focus();
     const isKept = expected.length > 0;
@@ -207,6 +208,10 @@ test('what is written over a page that is only read goes to the window’s own p
   assert.equal(isReading, cases.length);
   site.focus();
   assert.deepEqual(await press(site, 'Process'), { isKept: false, sent: [], holder: 'page' }, 'an input method');
+  isLong = false;
+  site.focus();
+  const blank = { isKept: true, sent: letter(' '), holder: 'page' };
+  assert.deepEqual(await press(site, ' '), blank, 'there is nothing to turn to on a picture');
 
   terminal.focus();
   assert.deepEqual(await press(site, 'm'), { isKept: false, sent: [], holder: 'terminal' }, 'the assistant’s key');
@@ -221,18 +226,19 @@ test('whoever writes with an input method has the window’s own page again afte
   Object.assign(site, {
     sendInputEvent: ({ type, keyCode }: Electron.KeyboardInputEvent) => void done.push(`${type} ${keyCode}`),
     selectAll: () => void done.push('all'),
+    copy: () => void done.push('copy'),
   });
-  onlyRead.set(site, () => true);
+  let isLong = true;
+  onlyRead.set(site, () => ({ isLong }));
   let composes = true;
   keys.whenReading(
     () => {},
     () => composes,
   );
-  function mouse(way: readonly [x: number, y: number][]) {
+  function mouse(button = 'left') {
     site.focus();
-    for (const [at, type] of (['mouseDown', 'mouseUp'] as const).entries()) {
-      const [x, y] = way[at] ?? way[0]!;
-      site.emit('before-mouse-event', {} as never, { type, x, y } as never);
+    for (const type of ['mouseDown', 'mouseUp'] as const) {
+      site.emit('before-mouse-event', {} as never, { type, button } as never);
     }
     return holder();
   }
@@ -243,12 +249,11 @@ test('whoever writes with an input method has the window’s own page again afte
     await new Promise(setImmediate);
     return [isKept, holder(), ...done.splice(0)];
   }
-  const line: [number, number][] = [[9, 9]];
   const rest = async () => {
-    await clock.advance(500);
+    await clock.advance(300);
     return holder();
   };
-  assert.equal(mouse(line), 'site', 'they may press again');
+  assert.equal(mouse(), 'site', 'they may press again');
   assert.equal(await rest(), 'page');
   assert.deepEqual(await press('Process'), [false, 'page']);
   assert.deepEqual(await press('PageDown'), [false, 'page'], 'they write by then');
@@ -257,22 +262,21 @@ test('whoever writes with an input method has the window’s own page again afte
     ['ArrowDown', {}, ['keyDown Down']],
     [' ', {}, ['keyDown  ', 'char  ']],
     ['a', { control: true }, ['all']],
+    ['c', { control: true }, ['copy']],
   ] as const) {
-    mouse(line);
+    mouse();
     assert.equal(await rest(), 'page');
     assert.deepEqual(await press('Control'), [false, 'page']);
     assert.deepEqual(await press(key, more), [true, 'site', ...told]);
   }
-  mouse(line);
-  mouse(line);
-  assert.equal(await rest(), 'site', 'a double press chooses a word');
-  mouse([
-    [9, 9],
-    [90, 9],
-  ]);
-  assert.equal(await rest(), 'site', 'words are chosen');
+  isLong = false;
+  mouse();
+  await rest();
+  assert.deepEqual(await press(' '), [false, 'page'], 'there is nothing to turn to on a picture');
+  mouse('right');
+  assert.equal(await rest(), 'site', 'its menu is for what is selected there');
   composes = false;
-  mouse(line);
+  mouse();
   assert.equal(await rest(), 'site');
   assert.deepEqual(sent, []);
 });

@@ -20,9 +20,14 @@ export type WindowKeys = ReturnType<typeof createWindowKeys>;
 /** A dialog that the person asked for from within a view lies over it by then. */
 const OPENS_WITHIN_MS = 1000;
 
+export interface Read {
+  /** It has more than fits into its place: a blank turns its pages. */
+  isLong: boolean;
+}
 /** Pages in which there may be nothing to write: whether it is so right now. What is typed there is meant for the chat. */
-export const onlyRead = new WeakMap<object, () => boolean>();
-const isRead = (page: object) => onlyRead.get(page)?.() === true;
+export const onlyRead = new WeakMap<object, () => Read | null>();
+const readIn = (page: object) => onlyRead.get(page)?.() ?? null;
+const isRead = (page: object) => readIn(page) !== null;
 
 const known = new WeakMap<KeysWindow, WindowKeys>();
 
@@ -33,16 +38,16 @@ export function keysOf(window: KeysWindow): WindowKeys {
   return keys;
 }
 
-/** A press that is no choice of words: with one of those the pointer moves, or presses again. */
-const HAND_SHAKES = 4;
-const AGAIN_MS = 500;
+/** The second press of two has come by then. */
+const AGAIN_MS = 300;
 const MOVES = /^(?:Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End|Enter)$/;
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
 
 /** What writes, and pasting. All else reads on there, or copies. */
-const isWriting = (input: Electron.Input) => {
+const isWriting = (input: Electron.Input, { isLong }: Read) => {
   const { key, control, alt, meta } = input;
-  return [...key].length === 1 && key !== ' ' && !alt && (!(control || meta) || latinKey(input) === 'v');
+  const isBlank = key === ' ' && isLong;
+  return [...key].length === 1 && !isBlank && !alt && (!(control || meta) || latinKey(input) === 'v');
 };
 
 export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 'after'> = systemClock) {
@@ -86,9 +91,9 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     for (const type of ['keyDown', 'char'] as const) page.sendInputEvent({ type, keyCode });
   }
   /** Null for what is no key of a reader. */
-  function readOn(input: Electron.Input): ((page: Page) => void) | null {
+  function readOn(input: Electron.Input, read: Read): ((page: Page) => void) | null {
     const { key, shift, control, alt, meta } = input;
-    if (alt) return null;
+    if (alt || isWriting(input, read)) return null;
     if (control || meta) {
       const letter = latinKey(input);
       return letter === 'a' ? page => page.selectAll() : letter === 'c' ? page => page.copy() : null;
@@ -98,23 +103,14 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     if (!MOVES.test(key)) return null;
     return page => page.sendInputEvent({ type: 'keyDown', keyCode, modifiers: shift ? ['shift'] : [] });
   }
-  /** Who presses a text there once, and chooses no words, writes next. */
+  /** Who has pressed something there writes next, or reads on by keys that are handed on. The right button has a menu. */
   function followPresses(page: Page) {
-    let down = { x: 0, y: 0 };
-    let isAgain = false;
     let wait: Cancel | null = null;
     page.on('before-mouse-event', (_event, input) => {
-      const { type, x, y } = input as Electron.MouseInputEvent;
-      const isNear = Math.hypot(x - down.x, y - down.y) <= HAND_SHAKES;
-      if (type === 'mouseDown') {
-        isAgain = wait !== null && isNear;
-        wait?.();
-        wait = null;
-        down = { x, y };
-      }
-      if (type !== 'mouseUp' || !isNear || isAgain || !isRead(page) || !composes()) return;
+      const { type, button } = input as Electron.MouseInputEvent;
+      if (type === 'mouseDown') wait?.();
+      if (type !== 'mouseUp' || button === 'right' || !isRead(page) || !composes()) return;
       wait = clock.after(AGAIN_MS, () => {
-        wait = null;
         if (holder !== page) return;
         give(own);
         beside = page;
@@ -129,7 +125,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     const page = beside;
     if (!page || MODIFIER.test(input.key)) return;
     beside = null;
-    const read = readOn(input);
+    const facts = readIn(page);
+    const read = facts && readOn(input, facts);
     if (!read || page.isDestroyed()) return;
     event.preventDefault();
     give(page);
@@ -171,10 +168,13 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
             event.preventDefault();
             give(own);
             onLeave(shift);
-          } else if (key === 'Process' && isRead(page)) {
-            // An input method writes where the keys are by then.
-            give(own);
-          } else if (isWriting(input) && isRead(page)) {
+            return;
+          }
+          const read = readIn(page);
+          if (!read) return;
+          // An input method writes where the keys are by then.
+          if (key === 'Process') give(own);
+          else if (isWriting(input, read)) {
             event.preventDefault();
             // The system's own letter comes right after the key. It would follow the keys, and stand there twice.
             setImmediate(typeOn, input);
