@@ -165,6 +165,8 @@ export function holdsBack(): boolean {
   besideSecret.set({ isTold: true });
   return true;
 }
+/** Nor may its button, before they were told where a password goes. */
+export const mustBeTold = () => !besideSecret.get().isTold && holdsBack();
 function isMeant(at: number): boolean {
   if (isBesideSecret() || !asksForSecret()) return true;
   const since = at - pressedAt;

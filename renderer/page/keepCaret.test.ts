@@ -750,9 +750,25 @@ const CASES: Readonly<Record<string, Case>> = {
       await hasFocus(page, '.Pane');
       await page.click(button('Hide the side pane'));
       await rest(1_300);
-      await page.type(`${PASSWORD}\n`);
+      await page.type(PASSWORD);
+      // Only who has been told means it.
+      await page.click('.Composer-send');
       await page.waitForText('A password goes where it is asked for');
+      await page.press('Enter');
       await rest(1_500);
+      assert.equal(await times(page, 'chat:send'), 0);
+    },
+  },
+  'a button above one’s terminal, with any button of the mouse': {
+    scene: 'terminal-assistant',
+    async run(page) {
+      await page.answer('view:enter', { success: true });
+      await page.type('a');
+      for (const button of ['left', 'middle', 'right'] as const) {
+        const before = await times(page, 'view:enter');
+        await page.click('.TerminalBody-folder button', { button });
+        await until('The view has the keys', async () => (await times(page, 'view:enter')) > before);
+      }
     },
   },
   'the text of a terminal that did not open': {

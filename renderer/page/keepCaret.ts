@@ -148,7 +148,9 @@ export function keepCaret(page: Document): void {
       focus(afterText);
     });
   }
-  async function enterPane() {
+  /** A terminal's place has the focus by the press, and its view does not. */
+  async function enterPane(pressed: Element) {
+    if (pressed.closest(`.Pane${OF_TERMINAL}`) !== page.activeElement || isSelected()) return;
     // A terminal that did not open has none.
     if (!(await enterView(asksForSecret())) && page.activeElement?.matches('.Pane')) focus(fieldInReach());
   }
@@ -193,20 +195,20 @@ export function keepCaret(page: Document): void {
     contextmenu({ target }: PointerEvent) {
       goBack();
       leaveText(target as Element);
+      void enterPane(target as Element);
     },
     click({ target, detail }: PointerEvent) {
       goBack();
       if (detail === 0) return;
       leaveText(target as Element);
-      // Its place has the focus already, and its view does not.
-      const isBeside = (target as Element).closest(`.Pane${OF_TERMINAL}`) === page.activeElement;
-      if (isBeside && !isSelected()) void enterPane();
+      void enterPane(target as Element);
     },
-    auxclick({ button }: PointerEvent) {
+    auxclick({ button, target }: PointerEvent) {
       if (button !== 1) return;
       setTimeout(() => {
         caret = afterMiddle;
         goBack();
+        void enterPane(target as Element);
       });
     },
     keydown(event: KeyboardEvent) {

@@ -17,7 +17,7 @@ import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
 import { Lines } from '../../design/Lines.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { offerFocus } from '../../design/offerFocus.ts';
-import { besideSecret, holdsBack, messageField } from '../../page/chatField.ts';
+import { besideSecret, holdsBack, messageField, mustBeTold } from '../../page/chatField.ts';
 import { newChats } from '../../page/newChat.ts';
 import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
@@ -125,6 +125,7 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
     field.current?.focus({ preventScroll: true });
   };
   const send = onSend ?? (() => outbox.enter(chatId));
+  const press = () => void (mustBeTold() || send());
   function onKeyDown(event: KeyboardEvent) {
     const { key, shiftKey, altKey, keyCode, nativeEvent } = event;
     if (!sendsMessage({ key, shiftKey, altKey, keyCode, isComposing: nativeEvent.isComposing })) return;
@@ -165,7 +166,7 @@ export function Composer({ conversationId, field, onSend }: ComposerProps) {
             <VoiceButton chat={chatId} onEnd={endVoice} />
             {/* An answer to a question comes beside what stops it, which stays where it is. */}
             {!canStop && (state !== 'asked' || !isEmpty) && (
-              <Button className="Composer-send" kind="primary" aria-label={t.send} disabled={isEmpty} onClick={send}>
+              <Button className="Composer-send" kind="primary" aria-label={t.send} disabled={isEmpty} onClick={press}>
                 <ArrowUpIcon />
               </Button>
             )}
