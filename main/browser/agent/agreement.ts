@@ -5,8 +5,9 @@ import { needsConfirmation, onlyBegins } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type ActionResult, type Call, Failure, Gone, sleep } from './calls.ts';
 import { LONG_NUMBER, PRICE } from './figures.ts';
+import { makeAgreeing } from './page/agreeing.ts';
 import type { Changes } from './page/comparing.ts';
-import type { Agreed, Bears, Terms } from './page/memory.ts';
+import type { Agreed, Bears } from './page/memory.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
 const CHANGED =
@@ -14,15 +15,6 @@ const CHANGED =
 const NOT_AGREED =
   'Not done: the page has changed since the user was asked, so their yes does not count for it. Take a new browser.snapshot, and ask again if it is still what they want.';
 
-/** An estimate, as of when a courier comes, is nothing to agree to. An hour behind a date is. */
-const ROUGHLY = '(?:\\d|(?:about|around|approx\\.?|ca\\.?|~|约|预计)\\s*|\\d\\s*[–-]\\s*)';
-const TIME = [
-  '(?<!\\d)(?:\\d+\\s*(?::|h|hours?|std\\.?|stunden?|小时|m|mins?|minutes?|minuten?|分钟?)\\s*)+\\d+',
-  `(?<!${ROUGHLY})\\d+\\s*(?:(?:s|secs?|seconds?|sek|sekunden?|mins?|minutes?|minuten?)\\b|秒|分钟?)`,
-].join('|');
-const FIGURE = new RegExp(`(?<time>${TIME})(?!\\s*(?:ago|前))|(?<price>${PRICE})|${LONG_NUMBER}`, 'giu');
-const MAY_MOVE = 0.03;
-const LATE_S = 3;
 /** As long as a headline stands that is being typed. */
 const LOOK_MS = 100;
 
@@ -47,56 +39,7 @@ interface Watch {
   bears: Bears | null;
 }
 
-function readFigures(text: string) {
-  return [...text.normalize('NFKC').matchAll(FIGURE)].map(([said, time, price = '']) => ({
-    said: said.replace(/\s/g, ''),
-    /** In the smallest unit that is told. */
-    time: time === undefined ? null : time.match(/\d+/g)!.reduce((sum, part) => sum * 60 + Number(part), 0),
-    currency: price.replace(/[\d\s.,'’]/g, ''),
-    price: Number.parseFloat(
-      price
-        .replace(/[^\d.,'’]/g, '')
-        .replace(/[.,'’](?=\d{3}(?!\d))/g, '')
-        .replace(',', '.'),
-    ),
-  }));
-}
-
-/** Of a clock, up or down. "19:15" and "19:00" are two tables, unless just as many seconds have gone by. */
-function hasRunOn(was: number, is: number, seconds: number): boolean {
-  const moved = Math.abs(is - was);
-  const isRound = was % 5 === 0 && is % 5 === 0;
-  const hasTicked = Math.abs(moved - seconds) <= (isRound ? 1 : LATE_S);
-  return hasTicked || Math.abs(moved * 60 - seconds) <= 60;
-}
-
-/** Live prices move a little, and times by as long as the question was open. */
-export function isSameBill(before: string, now: string, seconds: number): boolean {
-  const [was, is] = [readFigures(before), readFigures(now)];
-  return (
-    was.length === is.length &&
-    was.every(({ said, time, currency, price }, at) => {
-      const next = is[at]!;
-      if (said === next.said) return true;
-      if (time !== null && next.time !== null) return hasRunOn(time, next.time, seconds);
-      return next.currency === currency && Math.abs(next.price - price) <= price * MAY_MOVE;
-    })
-  );
-}
-
-/** A page that gives a draft an address of its own stays the same; who comes back to it is where they were. */
-const isSamePage = (before: Terms, now: Terms) =>
-  before.url === now.url || (before.entry !== null && before.entry === now.entry);
-
-const isSamePrice = (before: Terms, now: Terms) =>
-  before.bill === null || isSameBill(before.bill, now.bill ?? '', (now.at - before.at) / 1000);
-
-function areSameTerms(before: Terms, now: Terms): boolean {
-  // The person may have filled in what was empty, and a list with a field in each row may have got another one.
-  let next = 0;
-  const isFilledAlike = before.fields.every(value => value === '' || (next = now.fields.indexOf(value, next) + 1) > 0);
-  return isSamePage(before, now) && isFilledAlike;
-}
+const { isSamePage, isSamePrice, areSameTerms } = makeAgreeing(PRICE, LONG_NUMBER);
 
 export interface AgreementOptions {
   runs: BrowserRuns;

@@ -9,7 +9,7 @@ import type { ControlMark } from '../taskGroups.ts';
 import { type ActionResult, type Call, CallRefused, Failure } from './calls.ts';
 import type { CursorOverlay } from './cursor.ts';
 import type { Echoes } from './echoes.ts';
-import type { Terms } from './page/memory.ts';
+import type { Terms } from './page/agreeing.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
 
 type Args = HostBrowserActionRequestV1['args'];

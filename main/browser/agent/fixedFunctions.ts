@@ -3,6 +3,7 @@
  * it needs, so nothing of them may stand outside of their one function. What the model sends reaches them as arguments alone.
  */
 import { LONG_NUMBER, PRICE } from './figures.ts';
+import { makeAgreeing } from './page/agreeing.ts';
 import { makeComparing } from './page/comparing.ts';
 import { makeControls } from './page/controls.ts';
 import { makeInspecting } from './page/inspecting.ts';
@@ -38,7 +39,9 @@ const controls = made(makeControls);
 const writing = made(makeWriting, controls);
 const pressing = made(makePressing, controls);
 const comparing = made(makeComparing, data(PRICE), data(LONG_NUMBER));
-const memory = made(makeMemory, controls, comparing, made(makeReading, controls, comparing, data(PRICE)));
+const agreeing = made(makeAgreeing, data(PRICE), data(LONG_NUMBER));
+const reading = made(makeReading, controls, comparing, data(PRICE));
+const memory = made(makeMemory, controls, comparing, agreeing, reading);
 const inspecting = made(makeInspecting, controls, memory);
 
 export const EXECUTOR_FIXED_FUNCTIONS = {

@@ -10,8 +10,9 @@ import type { BrowserRuns, ExecutorHost, SnapshotRef } from './browserRuns.ts';
 import { type Call, CallAborted, Failure, orNull, stopIfAborted } from './calls.ts';
 import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
+import type { Terms } from './page/agreeing.ts';
 import type { Changes } from './page/comparing.ts';
-import type { Agreed, Bears, Terms } from './page/memory.ts';
+import type { Agreed, Bears } from './page/memory.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
 
 export const EXECUTOR_ISOLATED_WORLD = 'vesk-browser-executor';

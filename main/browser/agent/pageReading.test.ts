@@ -3,12 +3,13 @@ import { test } from 'node:test';
 import { IN_APP_BROWSER_V1_LIMITS } from '../../../core-contracts/browser/actionRecords.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import { clickOutOfBounds, enterOutOfBounds, needsConfirmation } from './actionRisks.ts';
-import { isSameBill } from './agreement.ts';
 import { renderAxSnapshot } from './axSnapshot.ts';
 import { type DomSnapshotAnswer, readDomSnapshot } from './domLayout.ts';
 import { createEchoes } from './echoes.ts';
+import { LONG_NUMBER, PRICE } from './figures.ts';
 import { type AxNode, coveredMessage, hiddenMarker, snapshotVisibility } from './inAppBrowserVisibility.ts';
 import { parseKey } from './keyParsing.ts';
+import { makeAgreeing } from './page/agreeing.ts';
 import { readInspectFacts } from './pageAccess.ts';
 import { isSecureField } from './secureScan.ts';
 import { visiblePoint } from './targets.ts';
@@ -340,5 +341,6 @@ test('a yes is for the prices and times that stood there, though countdowns and 
     ['Table for 4 – 19:30, 20 € deposit', 'Table for 4 – 21:30, 20 € deposit', false],
     ['预计 19:30，40 €', '预计 21:30，40 €', false],
   ];
+  const { isSameBill } = makeAgreeing(PRICE, LONG_NUMBER);
   for (const [before, now, isSame] of cases) assert.equal(isSameBill(before, now, 27), isSame, `${before} → ${now}`);
 });

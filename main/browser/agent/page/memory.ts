@@ -1,24 +1,9 @@
 /** What the assistant has read of a page. It is kept beside the page, so that the same lines read it then and now. */
-import type { Changes, Comparing, Near, Standing } from './comparing.ts';
+import type { Agreeing, Terms } from './agreeing.ts';
+import type { Changes, Comparing } from './comparing.ts';
 import type { Controls, PageElement } from './controls.ts';
 import type { makeReading, Reading } from './reading.ts';
 
-/** What a yes holds for, beside the element itself. */
-export interface Terms {
-  /** The page's place in the history, which stays while only its address changes. */
-  entry: string | null;
-  url: string;
-  /** When it was read, in milliseconds. */
-  at: number;
-  /** What stands in the fields of its form, or of the nearest part that has a text field. */
-  fields: string[];
-  /** The prices that belong to it, and the totals of the page. Null where nobody knows what was told. */
-  bill: string | null;
-  /** Where it was read to be asked about: the element, as the page knows it again. */
-  thing?: Standing & Near;
-  /** Nothing is written in any field of the page. */
-  isBlank?: boolean;
-}
 /**
  * What may change beside an element that a press binds nobody with: all but the nearest texts, or these, too, since the page was seen
  * to move them by itself.
@@ -39,6 +24,7 @@ export type Memory = ReturnType<typeof makeMemory>;
 export function makeMemory(
   { own }: Controls,
   { isSame, isAlike, movedTo }: Comparing,
+  { areSameTerms, isSamePrice }: Agreeing,
   { leadsTo, newReading }: ReturnType<typeof makeReading>,
 ) {
   const KEPT = Symbol.for('what the assistant has read');
@@ -134,7 +120,15 @@ export function makeMemory(
       }
       // The page forgets what was read once nobody controls it any more, as after a long question.
       const isKnown = Boolean(kept || asked?.thing);
-      const isStill = () => look().isSame;
+      function isStill(): boolean {
+        const { before, now: then } = found;
+        if (!look().isSame) return false;
+        if (!before || !then || agreed === 'ask') return true;
+        const reading = newReading();
+        const now = { ...reading.terms(reading.of(element)), ...pageNow() };
+        // A price counts where it was agreed to: then it was the same at that look, too.
+        return areSameTerms(before, now) && (isSamePrice(before, now) || !isSamePrice(before, then));
+      }
       const found = {
         ...(isKnown ? look() : { isSame: false, moved: null }),
         isStill,
