@@ -17,7 +17,9 @@ const WRITTEN_IN = [
   'object',
   'embed',
 ];
-const FIELDS = WRITTEN_IN.map(one => `//${one}`).join('|');
+/** A blank presses it, or plays it. */
+const PRESSED = ['video', 'audio', 'input', 'button', 'summary'];
+const oneOf = (elements: readonly string[]) => elements.map(one => `//${one}`).join('|');
 
 /** Neither as an element nor as an attribute. */
 export function bansScripts(policy: string): boolean {
@@ -44,11 +46,14 @@ async function readingIn({ debugger: protocol }: Pick<WebContents, 'debugger'>):
       );
       if (!status.csp?.some(one => one.isEnforced && bansScripts(one.effectiveDirectives))) return null;
       await ask('DOM.enable');
-      const fields = await ask<Protocol.DOM.PerformSearchResponse>('DOM.performSearch', { query: FIELDS });
-      if (fields.resultCount > 0) return null;
+      const has = async (elements: readonly string[]) => {
+        const query = oneOf(elements);
+        return (await ask<Protocol.DOM.PerformSearchResponse>('DOM.performSearch', { query })).resultCount > 0;
+      };
+      if (await has(WRITTEN_IN)) return null;
       const { cssContentSize, cssLayoutViewport } =
         await ask<Protocol.Page.GetLayoutMetricsResponse>('Page.getLayoutMetrics');
-      return { isLong: cssContentSize.height > cssLayoutViewport.clientHeight };
+      return { usesBlanks: cssContentSize.height > cssLayoutViewport.clientHeight || (await has(PRESSED)) };
     } finally {
       protocol.detach();
     }

@@ -74,6 +74,6 @@ export const readViews =
 /** For a page that is still being written: whatever it will be, what is typed there would go with it. */
 export const openUnfinishedView: OpenView = (...asked) => {
   const opened = openView(...asked);
-  onlyRead.set(opened.page.page, () => ({ isLong: true }));
+  onlyRead.set(opened.page.page, () => ({ usesBlanks: true }));
   return opened;
 };

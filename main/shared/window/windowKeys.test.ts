@@ -197,8 +197,8 @@ test('what is written over a page that is only read goes to the window’s own p
   site.focus();
   assert.deepEqual(await press(site, 'm'), { isKept: false, sent: [], holder: 'site' }, 'it may have a field');
   let isUsed = false;
-  let isLong = true;
-  onlyRead.set(site, () => (isUsed ? null : { isLong }));
+  let usesBlanks = true;
+  onlyRead.set(site, () => (isUsed ? null : { usesBlanks }));
   for (const [key, more, expected] of cases) {
     site.focus();
     const isKept = expected.length > 0;
@@ -208,7 +208,7 @@ test('what is written over a page that is only read goes to the window’s own p
   assert.equal(isReading, cases.length);
   site.focus();
   assert.deepEqual(await press(site, 'Process'), { isKept: false, sent: [], holder: 'page' }, 'an input method');
-  isLong = false;
+  usesBlanks = false;
   site.focus();
   const blank = { isKept: true, sent: letter(' '), holder: 'page' };
   assert.deepEqual(await press(site, ' '), blank, 'there is nothing to turn to on a picture');
@@ -228,8 +228,8 @@ test('whoever writes with an input method has the window’s own page again afte
     selectAll: () => void done.push('all'),
     copy: () => void done.push('copy'),
   });
-  let isLong = true;
-  onlyRead.set(site, () => ({ isLong }));
+  let usesBlanks = true;
+  onlyRead.set(site, () => ({ usesBlanks }));
   let composes = true;
   keys.whenReading(
     () => {},
@@ -269,7 +269,7 @@ test('whoever writes with an input method has the window’s own page again afte
     assert.deepEqual(await press('Control'), [false, 'page']);
     assert.deepEqual(await press(key, more), [true, 'site', ...told]);
   }
-  isLong = false;
+  usesBlanks = false;
   mouse();
   await rest();
   assert.deepEqual(await press(' '), [false, 'page'], 'there is nothing to turn to on a picture');

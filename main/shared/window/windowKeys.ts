@@ -21,8 +21,8 @@ export type WindowKeys = ReturnType<typeof createWindowKeys>;
 const OPENS_WITHIN_MS = 1000;
 
 export interface Read {
-  /** It has more than fits into its place: a blank turns its pages. */
-  isLong: boolean;
+  /** A blank turns its pages there, or plays a film. */
+  usesBlanks: boolean;
 }
 /** Pages in which there may be nothing to write: whether it is so right now. What is typed there is meant for the chat. */
 export const onlyRead = new WeakMap<object, () => Read | null>();
@@ -44,10 +44,10 @@ const MOVES = /^(?:Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End|Enter)$/
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
 
 /** What writes, and pasting. All else reads on there, or copies. */
-const isWriting = (input: Electron.Input, { isLong }: Read) => {
+const isWriting = (input: Electron.Input, { usesBlanks }: Read) => {
   const { key, control, alt, meta } = input;
-  const isBlank = key === ' ' && isLong;
-  return [...key].length === 1 && !isBlank && !alt && (!(control || meta) || latinKey(input) === 'v');
+  const isUsed = key === ' ' && usesBlanks;
+  return [...key].length === 1 && !isUsed && !alt && (!(control || meta) || latinKey(input) === 'v');
 };
 
 export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 'after'> = systemClock) {
