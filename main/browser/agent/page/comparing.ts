@@ -126,7 +126,7 @@ export function makeComparing(price: string, longNumber: string) {
   const isIn = (texts: readonly string[], text: string, by: By) => texts.some(one => by(one) === by(text));
 
   /** The first text of a row that no other one has: by its letters if they will do, and by what it counts if nothing else does. */
-  function tellingOf({ called, texts, beside }: Standing): { text: string; by: By } {
+  function findTelling({ called, texts, beside }: Standing): { text: string; by: By } {
     for (const all of [[telling, naming], [whole]]) {
       for (const text of texts) {
         const by = all.find(by => by(text) && !beside.some(row => isIn(row, text, by)));
@@ -134,6 +134,13 @@ export function makeComparing(price: string, longNumber: string) {
       }
     }
     return { text: texts.find(text => !called.includes(text)) ?? texts[0] ?? '', by: whole };
+  }
+  const found = new WeakMap<Standing, ReturnType<typeof findTelling>>();
+  /** Found once for all that it is compared with. */
+  function tellingOf(then: Standing) {
+    const known = found.get(then) ?? findTelling(then);
+    found.set(then, known);
+    return known;
   }
   function isSameName(then: readonly string[], now: readonly string[]): boolean {
     const [was, is] = [then.join(' '), now.join(' ')];

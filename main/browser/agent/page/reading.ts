@@ -237,8 +237,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       return into;
     }
     /** Those first that stand where the rows of a list differ, as its times or names do. */
-    function textsInList(row: Seen, others: readonly Seen[]): string[] {
-      const rows = others.filter(({ node }) => node.localName === row.node.localName).map(one => cellsOf(one));
+    function textsInList(row: Seen): string[] {
+      const rows = rowsBeside(row)
+        .filter(({ node }) => node.localName === row.node.localName)
+        .map(one => cellsOf(one));
       const isTelling = ([place, text]: [string, string]) => {
         const all = [text, ...rows.map(cells => cells.get(place) ?? '')].map(naming);
         return all[0] !== '' && new Set(all.filter(Boolean)).size >= all.length * MOST;
@@ -417,14 +419,24 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     function standing(seen: Seen, then?: Place): Standing {
       const place = then ?? (seen.place ??= placeOf(seen));
       const part = climb(seen, place.steps);
-      const others = part && place.isListed ? rowsBeside(part) : [];
       const called = calledIn(seen);
-      let texts = !part ? [] : place.isListed ? textsInList(part, others) : textsAround(seen, part);
+      // In which order they stand counts for what is looked for alone.
+      const inRow = then ? textsOf : textsInList;
+      let texts = !part ? [] : place.isListed ? inRow(part) : textsAround(seen, part);
       // Its name is compared by itself.
       if (place.isListed && !place.isCard && texts.every(text => called.includes(text))) texts = [];
       // Under the pointer a mail shows its tools in place of its time.
       if (then && part && place.isListed && texts.length > 0) texts.push(...unseenIn(part));
-      return { place, called, leadsTo: first(seen).leadsTo, texts, beside: others.map(textsOf) };
+      return {
+        place,
+        called,
+        leadsTo: first(seen).leadsTo,
+        texts,
+        // Of many rows that are compared few say the same.
+        get beside() {
+          return part && place.isListed ? rowsBeside(part).map(textsOf) : [];
+        },
+      };
     }
 
     function fieldsIn(part: Seen, into: Seen[] = []): Seen[] {
