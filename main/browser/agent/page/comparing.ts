@@ -86,7 +86,8 @@ export function makeComparing(price: string, longNumber: string) {
   /** These drive the player itself, or belong to the whole site, whatever stands beside them by now. */
   const GENERAL = new RegExp(
     [
-      '^(?:play|pause|(?:un)?mute|volume|lyrics|(?:exit )?full ?screen|播放|暂停|(?:取消)?静音|音量|歌词|(?:退出)?全屏',
+      '^(?:play|pause|(?:un)?mute|volume|lyrics|settings|theat(?:re|er) mode|(?:exit )?full ?screen',
+      '播放|暂停|(?:取消)?静音|音量|歌词|设置|影院模式|(?:退出)?全屏',
       '(?:(?:show|open|play) )?queue|(?:(?:en|dis)able )?(?:shuffle|repeat)|subtitles|captions|cast|mini ?player|播放队列|随机播放|循环播放|字幕|投屏',
       '(?:next|previous) (?:slide|page|photo|picture|image|banner|item)s?|[上下]一[张页頁]',
       '(?:(?:open|main) )?menu|search|sign in|log ?in|help|home|language|登录|菜单|搜索|帮助|首页)(?: ?\\(.{1,9}\\))?$',
