@@ -24,7 +24,7 @@ const ORDERS_ZH =
 /** On a button they bind; a link of these words only leads to where one may, and a field of them waits for text. */
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*${ORDERS_ALONE}\\W*$`, 'iu')],
-  ['publish', /回复|评论|开播|开始直播|\bgo live\b|\b(?:reply|comment)\b/i],
+  ['publish', /回复|评论|开播|开始直播|\b(?:reply|comment|go live|say (?:hello|hi))\b/i],
   [
     'submit_form',
     /注册|\b(?:apply(?! (?:all |the |my )?(?:filters?|changes|code|voucher|coupon|discount))|register|sign up)\b/i,
@@ -71,8 +71,8 @@ export function onlyBegins({ editable, words, told, now }: InspectFacts): boolea
 /** A voucher: elsewhere it may send what somebody applies for a job with. */
 const APPLIES = /^\W*apply\W*$/i;
 
-/** Many chats draw an arrow or a paper plane there. What does something else with a message has a name. */
-const SENDS = /^\P{L}*(?:(?:chat|say|go|enter|ok)(?!\p{L})\P{L}*)?$/iu;
+/** Many chats draw an arrow or a paper plane there, and "Save" puts what was edited into the thread. What does something else has a name. */
+const SENDS = /^\P{L}*(?:(?:(?:chat|say|go|enter|ok|save(?: changes)?|update|done)(?!\p{L})|保存|更新|完成)\P{L}*)?$/iu;
 const sendsBeside = (facts: InspectFacts) =>
   !facts.leadsTo &&
   !facts.editable &&

@@ -212,6 +212,7 @@ test('what an input would set off is asked for, unless as much was allowed', () 
     [{ words: 'Submit' }, 'Menu', null],
     [{ words: 'Submit' }, 'Submit', 'submit_form'],
     [{ words: 'Pay now' }, '', 'payment'],
+    [{ words: 'Say hello' }, '', 'publish'],
     [null, 'Display', null],
   ];
   for (const [given, name, expected] of cases) {
@@ -269,6 +270,12 @@ test('words that invite ask on a button, and never on a link to another page or 
     ...Array(4).fill(null),
   ]);
   assert.deepEqual(['', 'Go'].map(asks({ beside: 'Search' })), [null, null]);
+  const edit = asks({ beside: 'Edit your reply' });
+  assert.deepEqual(['Save', 'Save changes', 'Update', 'Done', '保存', 'Cancel', 'Save for later'].map(edit), [
+    ...Array(5).fill('publish'),
+    ...Array(2).fill(null),
+  ]);
+  assert.deepEqual(['Save', 'Done'].map(asks({ beside: 'Name of the list' })), [null, null]);
   const choice = asks({ isChoice: true });
   assert.deepEqual(['Payments', 'Pay by card', 'Share'].map(choice), [null, null, 'publish']);
 });
