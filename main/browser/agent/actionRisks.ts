@@ -81,7 +81,7 @@ const sendsBeside = (facts: InspectFacts) =>
 
 export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutOfBounds | null {
   const byWords = (words: string | undefined) => {
-    if (facts?.isSetting && APPLIES.test(words ?? '')) return null;
+    if (facts?.isVoucher && APPLIES.test(words ?? '')) return null;
     const onlyInvites = facts?.leadsTo || facts?.editable;
     const category = onlyInvites ? inAppBrowserOutOfBoundsOfNameV1(words) : outOfBoundsOfName(words);
     // How somebody would pay is only chosen there.

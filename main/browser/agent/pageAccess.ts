@@ -43,7 +43,7 @@ export interface InspectFacts {
   /** One of several, such as a tab: a press only chooses. */
   isChoice: boolean;
   /** Beside a voucher. */
-  isSetting: boolean;
+  isVoucher: boolean;
   inForm: boolean;
   personal: boolean;
   payment: boolean;
@@ -92,7 +92,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     role: words('role', 40),
     leadsTo: words('leadsTo', MAX_ADDRESS),
     isChoice: flag('isChoice'),
-    isSetting: flag('isSetting'),
+    isVoucher: flag('isVoucher'),
     inForm: flag('inForm'),
     personal: flag('personal'),
     payment: flag('payment'),

@@ -8,7 +8,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
   const PERSONAL =
     /e-?mail|\btel\b|phone|mobile|(?:given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/;
   const PAYMENT = /\bcc-|card[-_ ]?(?:number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/;
-  const SETTING = /voucher|coupon|(?:promo|gift|discount)[-_ ]?code|优惠[码券]|折扣码/;
+  const VOUCHER = /voucher|coupon|(?:promo|gift|discount)[-_ ]?code|优惠[码券]|折扣码/;
   const EDITABLE = '[contenteditable=""],[contenteditable=true]';
 
   const oneLine = (text: unknown, max: number) =>
@@ -23,12 +23,12 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
       .join(' ')
       .toLowerCase();
   /** Right beside it stands a field for a voucher, and nothing else. */
-  function isSetting(element: PageElement): boolean {
+  function isVoucher(element: PageElement): boolean {
     const near = [element.parentElement, element.parentElement?.parentElement];
     const fields = near.map(part => [...(part?.querySelectorAll<PageElement>('input,select,textarea') ?? [])]);
     const beside = fields.find(found => found.length > 0) ?? [];
     const labelled = (field: PageElement) => [...(field.labels ?? [])].map(label => label.innerText).join(' ');
-    return beside.length > 0 && beside.every(field => SETTING.test(`${about(field)} ${labelled(field).toLowerCase()}`));
+    return beside.length > 0 && beside.every(field => VOUCHER.test(`${about(field)} ${labelled(field).toLowerCase()}`));
   }
 
   // "forgot-password-email" is none of its words.
@@ -147,7 +147,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
         role,
         autocomplete: said(one, 'autocomplete'),
         leadsTo: memory.leadsTo(one),
-        isSetting: isSetting(one),
+        isVoucher: isVoucher(one),
         isChoice: type === 'radio' || /^(?:tab|radio)$/.test(role),
         isSubmit: Boolean(one.form) && (type === 'submit' || type === 'image') && isButton,
         isFile: (tag === 'input' && type === 'file') || (!isText && opensFiles(one)),
