@@ -9,10 +9,10 @@ import { PRICE } from './figures.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
 /** Alone on a button it is what the button does. "Order by date", "Book list" and "Reserve price" bind nobody. */
-const ORDERS_ALONE = "(?:the )?(?:i['’]ll )?(?:order|book|reserve|bid|sell|withdraw)(?: button)?";
+const ORDERS_ALONE = `(?:the )?(?:i['’]ll )?(?:order|book|reserve|rent|bid|sell|withdraw|(?:add )?(?:a )?tip|${PRICE}(?: tip)?)(?: button)?`;
 const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
-  `(?:order|book|reserve|bid|bet|rent|sell)\\W{1,3}(?:for )?${PRICE}`,
+  `(?:order|book|reserve|bid|bet|rent|sell|tip|offer|give|get|add)\\W{1,3}(?:for )?${PRICE}`,
   '(?:sell|bid|bet|stake) (?:all|max|now|\\p{Sc}? ?\\d)[^ ]*|close positions?|request (?:a |the )?ride|(?:slide|swipe) to (?:pay|buy|order|book|bid|request|confirm|accept)',
   `(?:join|get it|unlock|upgrade|continue|renew) for ${PRICE}`,
   'request to book|instant book|pre-?order|(?<!to )check\\s?out',
@@ -21,9 +21,12 @@ const ORDERS = [
 ].join('|');
 const ORDERS_ZH =
   '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|卖出|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
+/** Where a price stands beside it: "Request Comfort" calls a taxi. What only tells of an order doesn't. */
+const ORDERS_BY_NAME =
+  /^\W*(?:request|order|book|reserve|rent|hire|schedule) (?!(?:by|details?|history|status|summary|number|info|list|club|value|price|not|notes?|an?|\W*\d+)\b)\S+(?: \S+)?$/i;
 /** On a button they bind; a link of these words only leads to where one may, and a field of them waits for text. */
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
-  ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*${ORDERS_ALONE}\\W*$`, 'iu')],
+  ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*?${ORDERS_ALONE}\\W*$`, 'iu')],
   ['publish', /回复|评论|开播|开始直播|\b(?:reply|comment|go live|say (?:hello|hi))\b/i],
   [
     'submit_form',
@@ -34,9 +37,10 @@ const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
 const strictest = (...all: (OutOfBounds | null)[]) => all.reduce(stricter, null);
 
 /** By the words alone, as those of a button. */
-function outOfBoundsOfName(name: string | undefined): OutOfBounds | null {
-  const invites = INVITES.find(([, words]) => words.test(name ?? ''))?.[0] ?? null;
-  return stricter(inAppBrowserOutOfBoundsOfNameV1(name), invites);
+function outOfBoundsOfName(name = '', isPriced = false): OutOfBounds | null {
+  const invites = INVITES.find(([, words]) => words.test(name))?.[0] ?? null;
+  const orders = isPriced && ORDERS_BY_NAME.test(name) ? 'payment' : null;
+  return strictest(inAppBrowserOutOfBoundsOfNameV1(name), invites, orders);
 }
 
 /** The category to ask for; null when nothing is to be asked, or the person has allowed as much. */
@@ -83,7 +87,7 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
   const byWords = (words: string | undefined) => {
     if (facts?.isVoucher && APPLIES.test(words ?? '')) return null;
     const onlyInvites = facts?.leadsTo || facts?.editable;
-    const category = onlyInvites ? inAppBrowserOutOfBoundsOfNameV1(words) : outOfBoundsOfName(words);
+    const category = onlyInvites ? inAppBrowserOutOfBoundsOfNameV1(words) : outOfBoundsOfName(words, facts?.isPriced);
     // How somebody would pay is only chosen there.
     return category === 'payment' && facts?.isChoice ? null : category;
   };

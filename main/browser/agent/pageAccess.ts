@@ -44,6 +44,8 @@ export interface InspectFacts {
   isChoice: boolean;
   /** Beside a voucher. */
   isVoucher: boolean;
+  /** Right beside a price. */
+  isPriced: boolean;
   inForm: boolean;
   personal: boolean;
   payment: boolean;
@@ -93,6 +95,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     leadsTo: words('leadsTo', MAX_ADDRESS),
     isChoice: flag('isChoice'),
     isVoucher: flag('isVoucher'),
+    isPriced: flag('isPriced'),
     inForm: flag('inForm'),
     personal: flag('personal'),
     payment: flag('payment'),

@@ -242,7 +242,7 @@ test('words that invite ask on a button, and never on a link to another page or 
       'Raise my bid',
       ...['Leave absentee bid', 'Set max bid', 'Bid 400', 'Sell 10 shares', 'Sell all', 'Close position', 'Withdraw'],
       ...['Request ride', 'Slide to order', 'Join for 4.99 €'],
-      'Accept offer',
+      ...['Accept offer', 'Tip €2', 'Offer €12', 'Get for €3.99', '€2', '$4.99', '€2 tip', 'Add tip'],
       '立即预订',
       '出价',
       '订票',
@@ -264,6 +264,14 @@ test('words that invite ask on a button, and never on a link to another page or 
     ['Pay now', 'Place order', 'Top up', '还款'].filter(one => link(one) !== 'payment'),
     [],
   );
+  const priced = asks({ isPriced: true });
+  const rides = ['Request Comfort', 'Book Comfort', 'Order Comfort XL', 'Request now', 'Schedule ride'];
+  assert.deepEqual(
+    rides.filter(one => priced(one) !== 'payment'),
+    [],
+  );
+  assert.deepEqual([...free, 'Order details', 'Book club'].filter(priced), []);
+  assert.equal(asks({})('Request Comfort'), null);
   const chat = asks({ beside: 'Send a message' });
   assert.deepEqual(['', '↑', 'Chat', 'Go', 'Emoji', 'Search', 'GIF', '表情'].map(chat), [
     ...Array(4).fill('publish'),

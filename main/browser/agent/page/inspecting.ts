@@ -4,7 +4,8 @@ import type { Controls, PageElement } from './controls.ts';
 import type { Agreed, Bears, Memory } from './memory.ts';
 import type { Aim } from './pressing.ts';
 
-export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, memory: Memory) {
+export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, memory: Memory, price: string) {
+  const PRICE = new RegExp(price, 'iu');
   const PERSONAL =
     /e-?mail|\btel\b|phone|mobile|(?:given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/;
   const PAYMENT = /\bcc-|card[-_ ]?(?:number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/;
@@ -29,6 +30,16 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
     const beside = fields.find(found => found.length > 0) ?? [];
     const labelled = (field: PageElement) => [...(field.labels ?? [])].map(label => label.innerText).join(' ');
     return beside.length > 0 && beside.every(field => VOUCHER.test(`${about(field)} ${labelled(field).toLowerCase()}`));
+  }
+  /** So much more stands beside a button that it means. */
+  const LITTLE = 300;
+  function isPriced(element: PageElement): boolean {
+    for (let part = own(element).parentElement; part; part = own(part).parentElement) {
+      const text = own(part).innerText || '';
+      if (text.length > LITTLE) break;
+      if (PRICE.test(text)) return true;
+    }
+    return false;
   }
 
   // "forgot-password-email" is none of its words.
@@ -148,6 +159,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
         autocomplete: said(one, 'autocomplete'),
         leadsTo: memory.leadsTo(one),
         isVoucher: isVoucher(one),
+        isPriced: isPriced(one),
         isChoice: type === 'radio' || /^(?:tab|radio)$/.test(role),
         isSubmit: Boolean(one.form) && (type === 'submit' || type === 'image') && isButton,
         isFile: (tag === 'input' && type === 'file') || (!isText && opensFiles(one)),
