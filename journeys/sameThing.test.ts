@@ -255,6 +255,9 @@ function aim(seen: JsonRecord, target: string) {
   return { element, ref: refBeside(seen, row, element) };
 }
 
+/** What is refused is waited for before. */
+const AT_ONCE = 4;
+
 test('the assistant presses what it has read, and a yes is for what the person was asked about', async () => {
   const wrong: string[] = [];
   const expect = (what: string, found: unknown, wanted: unknown, answer: unknown = '') => {
@@ -269,45 +272,52 @@ test('the assistant presses what it has read, and a yes is for what the person w
     expect(what, isPressed ? 'press' : 'refuse', must);
   }
 
-  await using hands = await openHands(`http://127.0.0.1:${site.port}/same`, { standsMs: 1_200 });
-  const { page, act } = hands;
-  const show = (html: string) => page.evaluate(html => (globalThis as unknown as Tools).show(html), html);
-  const got = () => page.evaluate(() => (globalThis as unknown as Tools).got);
-  const happens = (what: string) => page.protocol('Runtime.evaluate', { expression: `{ ${what} }` });
+  const open = () => openHands(`http://127.0.0.1:${site.port}/same`, { standsMs: 1_200 });
+  type Page = Awaited<ReturnType<typeof open>>['page'];
+  const show = (page: Page, html: string) => page.evaluate(html => (globalThis as unknown as Tools).show(html), html);
   const isRefused = ({ outcome, message }: JsonRecord) =>
     outcome === 'failed' && /browser\.snapshot/.test(String(message));
 
-  for (const { what, must, html, press, first = '', meanwhile = '', asks, got: times } of CASES.filter(
-    one => 'html' in one,
-  )) {
-    // Asked here, or by the Runner before the call came.
-    for (const isHere of asks ? [true, false] : [true]) {
-      await show(html);
-      const seen = await act('snapshot');
-      await happens(first);
-      const steps = press.split(', ');
-      const last = aim(seen, steps.pop()!);
-      for (const step of steps) {
-        const [target = '', text] = step.split('=');
-        await (text ? act('type', { ...aim(seen, target), text }) : act('click', aim(seen, target)));
+  const left = CASES.filter(one => 'html' in one);
+  async function tryThose() {
+    await using hands = await open();
+    const { page, act } = hands;
+    const got = () => page.evaluate(() => (globalThis as unknown as Tools).got);
+    const happens = (what: string) => page.protocol('Runtime.evaluate', { expression: `{ ${what} }` });
+    for (let one = left.shift(); one; one = left.shift()) {
+      const { what, must, html, press, first = '', meanwhile = '', asks, got: times } = one;
+      // Asked here, or by the Runner before the call came.
+      for (const isHere of asks ? [true, false] : [true]) {
+        await show(page, html);
+        const seen = await act('snapshot');
+        await happens(first);
+        const steps = press.split(', ');
+        const last = aim(seen, steps.pop()!);
+        for (const step of steps) {
+          const [target = '', text] = step.split('=');
+          await (text ? act('type', { ...aim(seen, target), text }) : act('click', aim(seen, target)));
+        }
+        const call = hands.nextCall();
+        if (asks && isHere) expect(what, (await act('click', last, { call }))['category'], asks);
+        await happens(meanwhile);
+        const answer = await act('click', last, asks ? { call, confirmed: asks } : {});
+        const name = `${what}${asks ? `, asked ${isHere ? 'here' : 'before'}` : ''}`;
+        expect(name, await got(), times ?? (must === 'press' ? 1 : 0), answer);
+        expect(name, must === 'press' ? answer['outcome'] === 'done' : isRefused(answer), true, answer);
       }
-      const call = hands.nextCall();
-      if (asks && isHere) expect(what, (await act('click', last, { call }))['category'], asks);
-      await happens(meanwhile);
-      const answer = await act('click', last, asks ? { call, confirmed: asks } : {});
-      const name = `${what}${asks ? `, asked ${isHere ? 'here' : 'before'}` : ''}`;
-      expect(name, await got(), times ?? (must === 'press' ? 1 : 0), answer);
-      expect(name, must === 'press' ? answer['outcome'] === 'done' : isRefused(answer), true, answer);
     }
   }
+  await Promise.all(Array.from({ length: AT_ONCE }, tryThose));
+
+  await using hands = await open();
   for (const [html, outcome] of [
     [ASKS_NOTHING, 'done'],
     [ASKS, 'confirmation_required'],
   ] as const) {
-    await show(html);
-    const { text } = await act('snapshot');
+    await show(hands.page, html);
+    const { text } = await hands.act('snapshot');
     for (const [line, ref] of String(text).matchAll(/.*ref=(e\d+).*/g)) {
-      const answer = await act('click', { element: 'it', ref });
+      const answer = await hands.act('click', { element: 'it', ref });
       expect(line, answer['outcome'], outcome, answer);
     }
   }
