@@ -56,6 +56,13 @@ export class Covered extends Failure {
   }
 }
 
+/** The page can't be scrolled to where it is. */
+export class OutOfView extends Failure {
+  constructor(detail: string) {
+    super('element_not_visible', detail);
+  }
+}
+
 /** Where nobody can tell whether the page took an input. */
 export const MAY_HAVE_COUNTED = 'It may have been done all the same: take a new browser.snapshot before trying again.';
 

@@ -48,6 +48,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
   readText: sent(view, 'readText'),
   innerBox: sent(view, 'innerBox'),
   scrollIntoCenter: sent(view, 'scrollIntoCenter'),
+  scrollBack: sent(view, 'scrollBack'),
   viewSize: sent(view, 'viewSize'),
   scrollPage: sent(view, 'scrollPage'),
   inspect: sent(inspecting, 'inspect'),

@@ -12,6 +12,7 @@ import {
   CLIPBOARD,
   Covered,
   Failure,
+  OutOfView,
   orNull,
   sleep,
   stopIfAborted,
@@ -38,6 +39,7 @@ const MAX_LOOKS = 5;
 const MAX_MISSES = 2;
 const CLOSES_WITHIN_MS = 500;
 const SHOWS_WITHIN_MS = 300;
+const SLIDES_WITHIN_MS = 500;
 const DISABLED = 'This element is disabled: a click sets nothing off. See what the page wants first.';
 const UNHEARD = 'Nothing tells that the page took the press: take a new browser.snapshot to see.';
 const MOVES_AWAY = 'Not clicked: it moves away from the pointer. Take a new browser.snapshot, then retry.';
@@ -149,7 +151,7 @@ export function createPointer(options: PressOptions) {
 
   /**
    * What the pointer holds open over the element, such as a menu, goes once the pointer is elsewhere, and what hides while nobody
-   * points there, such as "Pause" on a film, comes back.
+   * points there, such as "Pause" on a film, comes back. A bar that slides away while one reads on does so after scrolling up.
    */
   async function pressedWhenFree(...given: Parameters<typeof pressedBy>): Promise<Pressed> {
     const [call, { tabId, cdp }, hold] = given;
@@ -158,10 +160,17 @@ export function createPointer(options: PressOptions) {
     try {
       return await pressedBy(...given);
     } catch (error) {
-      if (!(error instanceof Covered)) throw error;
+      if (!(error instanceof Covered || error instanceof OutOfView)) throw error;
+      const { backendNodeId } = targets.refOf(tabId, call.args.ref!);
+      if (error instanceof OutOfView) {
+        const isBack = await orNull(access.callOn(cdp, backendNodeId, EXECUTOR_FIXED_FUNCTIONS.scrollBack));
+        if (isBack !== true) throw error;
+        await sleep(call, clock, SLIDES_WITHIN_MS);
+        return pressedBy(...given);
+      }
       await pointAt({ x: 0, y: 0 });
       await sleep(call, clock, CLOSES_WITHIN_MS);
-      const element = await hold(cdp, targets.refOf(tabId, call.args.ref!).backendNodeId);
+      const element = await hold(cdp, backendNodeId);
       const around = element && (await orNull(element.call(EXECUTOR_FIXED_FUNCTIONS.shownAround)));
       if (around) {
         await pointAt(around as Point);

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { InAppBrowserPointV1, InAppBrowserRectV1 } from '../../../core-contracts/browser/actionRecords.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import type { BrowserRuns, SnapshotRef } from './browserRuns.ts';
-import { Covered, Failure, Gone, orNull } from './calls.ts';
+import { Covered, Failure, Gone, OutOfView, orNull } from './calls.ts';
 import { type DomLayout, LAYOUT_STYLES, readDomSnapshot } from './domLayout.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import {
@@ -296,7 +296,7 @@ export function createTargets(
           if (!failure) return { ...target, point, hit, isShared: place?.rank !== OWN_ALONE };
         } else {
           const { fact } = isSecond ? await diagnoseHidden(cdp, backendNodeId) : { fact: null };
-          failure = notVisible(tabId, fact ?? OFFSCREEN);
+          failure = new OutOfView(hiddenMessage(fact ?? OFFSCREEN, refLookup(tabId)));
         }
         if (isSecond) throw failure;
         const scrolled = callOn(cdp, backendNodeId, scrollIntoCenter);

@@ -53,6 +53,17 @@ export function makeView() {
       shown.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
     },
 
+    /** Up a little: many bars that slide away while one reads on come back then. Whether it could. */
+    scrollBack(element: Element): boolean {
+      const view = element.ownerDocument.defaultView!;
+      const { left, right } = element.getBoundingClientRect();
+      // Beside the view waits what a button opens.
+      if (right <= 0 || left >= view.innerWidth) return false;
+      const from = view.scrollY;
+      view.scrollBy({ top: -200, behavior: 'instant' });
+      return view.scrollY < from;
+    },
+
     /** With its bars to scroll by, as a picture shows it. */
     viewSize: () => ({ width: innerWidth, height: innerHeight }),
 
