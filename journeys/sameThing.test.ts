@@ -79,6 +79,8 @@ const DOCTORS = doctor('Dr. Berg', '08:00') + doctor('Dr. Reed', '09:00');
 const post = (text: string, likes: number) =>
   `<div><div><p>${text}</p></div><div><button>♥ <i>${likes}</i></button> <button>💬 <u>2</u></button></div></div>`;
 const FEED = post('Lunch?', 3) + post('My bike', 12);
+const GOODS =
+  '<style>i { opacity: 0 } li:hover i { opacity: 1 }</style><ul><li><b>Red chair</b> <i onclick=0>Quick add</i></li><li><b>Sofa</b> <i onclick=0>Quick add</i></li></ul>';
 const TRAIN = '<h3>To Berlin</h3><p>Train 08:17</p><p>40 €</p> <button>Pay</button>';
 
 /** What stood there, and what changed. Where the words alone decide, they are told as they were read. */
@@ -141,6 +143,8 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'drawn hearts tick in a post alone', must: 'press', press: '36', meanwhile: "fill('i', '37')", html: '<p>Lunch?</p><div><button><svg></svg><i>36</i></button> <button><svg></svg><u>2</u></button></div>' },
   { what: 'a time that alone tells a mail goes under the pointer', must: 'press', press: '9:41/Star', html: '<style>li:hover i { display: none }</style><ul><li>Mum <b>Photos</b> <i>9:41</i> <button>Star</button></li><li>Mum <b>Photos</b> <i>23 May</i> <button>Star</button></li><li>Tom <b>Lunch</b> <i>22 May</i> <button>Star</button></li></ul>' },
   { what: 'such a mail has gone', must: 'refuse', press: '9:41/Star', meanwhile: "$('li').remove()", html: '<style>li:hover i { display: none }</style><ul><li>Mum <b>Photos</b> <i>9:41</i> <button>Star</button></li><li>Mum <b>Photos</b> <i>23 May</i> <button>Star</button></li><li>Tom <b>Lunch</b> <i>22 May</i> <button>Star</button></li></ul>' },
+  { what: 'what is seen under the pointer alone', must: 'press', press: 'Sofa/Quick add', html: GOODS },
+  { what: 'something else is seen there by now', must: 'refuse', press: 'Sofa/Quick add', meanwhile: "fill('i', 'Quick add', 'Buy at once')", html: GOODS },
   { what: 'the last message of a conversation', must: 'press', press: 'Ann Berg See you soon 5 minutes ago', meanwhile: "fill('div', 'Ann Berg', 'Are you there?', 'just now')", html: '<ul><li tabindex="0" onclick="0"><div>Ann Berg</div><div>See you soon</div><div>5 minutes ago</div></li><li tabindex="0" onclick="0"><div>Tom Reed</div><div>Thanks</div><div>2 hours ago</div></li></ul>' },
   { what: 'a conversation moves up with its last message', must: 'press', press: 'Tom Reed Thanks', meanwhile: "fill('i', 'On my way'); $('ul').prepend($('li:last-child')); stage.innerHTML += 0", html: '<div><ul><li><div role="button" tabindex="0"><b>Ann Berg</b> See you soon</div> <u>2 min</u></li><li><div role="button" tabindex="0"><b>Tom Reed</b> <i>Thanks</i></div> <u>9 min</u></li></ul></div>' },
   { what: 'the only card of its column has gone to another one', must: 'press', press: 'Plan the party/Take', meanwhile: "fill('p', 'Write', 'Clean', 'Plan the party')", html: COLUMNS },

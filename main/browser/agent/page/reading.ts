@@ -220,7 +220,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const written = gather(seen, { isWritten: true, most });
       // A heart that is drawn, and how many have pressed it.
       if (COUNT.test(written.join('')) && seen.node.querySelector('svg,img')) return [SIGN, ...written];
-      return written.length > 0 ? written : gather(seen, { most });
+      const told = written.length > 0 ? written : gather(seen, { most });
+      // "Quick add" on a picture is often seen under the pointer alone.
+      return told.length > 0 ? told : unseenIn(seen).slice(0, most);
     }
     function textsOf(row: Seen): string[] {
       const texts = [...new Set([...gather(row, { isFree: true, most: ROW }), ...gather(row, { most: ROW })])];
@@ -369,7 +371,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const { label, isButton } = first(seen);
       // What is called after all that stands in it, such as a conversation. "Approve, Enter" on a button is its name alone.
       const marked = markedRow(seen);
-      const isWhole = !isButton || name.length > 20 || marked?.isTold === false;
+      const isShown = gather(seen, { most: 1 }).length > 0;
+      const isWhole = isShown && (!isButton || name.length > 20 || marked?.isTold === false);
       const isCard = !label && called.filter(telling).length > 1 && isWhole;
       const isLike = (one: Seen) =>
         one !== seen &&
