@@ -268,6 +268,7 @@ test('whoever writes with an input method has the window’s own page again afte
     assert.equal(await rest(), 'page');
     assert.deepEqual(await press('Control'), [false, 'page']);
     assert.deepEqual(await press(key, more), [true, 'site', ...told]);
+    assert.equal(await rest(), 'page', 'they may write again');
   }
   usesBlanks = false;
   mouse();

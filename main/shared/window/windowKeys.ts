@@ -69,6 +69,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   let composes = () => false;
   /** Read by who writes with an input method: that works in the window's own page alone, which has the keys since the press. */
   let beside: Page | null = null;
+  /** Until it has the keys again. */
+  let resting: Cancel | null = null;
 
   const give = (page: Page) => void (page.isDestroyed() || page.focus());
   /** Behind other programs a page that gets the keys would bring the whole window to the front: it waits for the person. */
@@ -103,18 +105,27 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     if (!MOVES.test(key)) return null;
     return page => page.sendInputEvent({ type: 'keyDown', keyCode, modifiers: shift ? ['shift'] : [] });
   }
-  /** Who has pressed something there writes next, or reads on by keys that are handed on. The right button has a menu. */
+  function endRest() {
+    resting?.();
+    resting = null;
+  }
+  /** Who has pressed something there writes next, or reads on by keys that are handed on. */
+  function rest(page: Page) {
+    endRest();
+    if (!isRead(page) || !composes()) return;
+    resting = clock.after(AGAIN_MS, () => {
+      resting = null;
+      if (holder !== page) return;
+      give(own);
+      beside = page;
+    });
+  }
   function followPresses(page: Page) {
-    let wait: Cancel | null = null;
     page.on('before-mouse-event', (_event, input) => {
       const { type, button } = input as Electron.MouseInputEvent;
-      if (type === 'mouseDown') wait?.();
-      if (type !== 'mouseUp' || button === 'right' || !isRead(page) || !composes()) return;
-      wait = clock.after(AGAIN_MS, () => {
-        if (holder !== page) return;
-        give(own);
-        beside = page;
-      });
+      if (type === 'mouseDown') endRest();
+      // The right button has a menu.
+      if (type === 'mouseUp' && button !== 'right') rest(page);
     });
   }
 
@@ -130,7 +141,10 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     if (!read || page.isDestroyed()) return;
     event.preventDefault();
     give(page);
-    setImmediate(read, page);
+    setImmediate(() => {
+      read(page);
+      rest(page);
+    });
   });
   own.on('input-event', (_event, { type }) => {
     if (type !== 'mouseDown') return;
@@ -178,7 +192,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
             event.preventDefault();
             // The system's own letter comes right after the key. It would follow the keys, and stand there twice.
             setImmediate(typeOn, input);
-          }
+          } else if (resting) rest(page);
         });
       }
       if (covered?.page !== page) return;
