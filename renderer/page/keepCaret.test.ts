@@ -817,15 +817,18 @@ const CASES: Readonly<Record<string, Case>> = {
         await page.protocol('Input.insertText', { text });
         assert.equal(await marked(), '');
       };
+      const choose = async (count: number) => {
+        await page.click('.Reply p', { count });
+        await page.waitFor(() => CSS.highlights.size > 0);
+        await hasFocus(page, FIELD);
+      };
       await compose('你');
-      await page.click('.Reply p', { count: 2 });
-      await hasFocus(page, FIELD);
+      await choose(2);
       const word = await marked();
       assert.match(word, /^\w+$/);
       await compose('好');
       // It can be copied all the same, by its menu, too, and grows with the next press.
-      await page.click('.Reply p', { count: 2 });
-      await hasFocus(page, FIELD);
+      await choose(2);
       await page.press('Control+c');
       await hasFocus(page, FIELD);
       await page.press('Control+v');
@@ -844,19 +847,32 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.press('Escape');
       await page.type('', FIELD);
       for (const key of ['Control+a', 'Backspace']) await page.press(key);
-      await page.click('.Reply p', { count: 2 });
-      await hasFocus(page, FIELD);
+      await choose(2);
       await page.press('Shift+ArrowRight');
       assert.ok((await selected(page)).length >= word.length);
-      await page.click('.Reply p', { count: 2 });
-      await hasFocus(page, FIELD);
+      await choose(2);
       await page.click('.Reply p', { button: 'right' });
       assert.equal(await selected(page), word);
-      await page.click('.Reply p', { count: 3 });
-      await hasFocus(page, FIELD);
+      await choose(3);
       assert.ok(
         (await marked()).startsWith(await page.evaluate(() => document.querySelector('.Reply p')!.textContent)),
       );
+    },
+  },
+  'words in the pane are selected, then its keys and an input method': {
+    scene: 'pane-notes',
+    message: '你好',
+    async run(page) {
+      const compose = async (text: string) => {
+        await page.protocol('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+        await page.protocol('Input.insertText', { text });
+      };
+      await page.type('', FIELD);
+      await compose('你');
+      await page.click('.Pane-view p', { count: 2 });
+      await hasFocus(page, FIELD);
+      await moves(page, '.Pane-view', 'PageDown');
+      await compose('好');
     },
   },
   'the text below a form that one has begun to fill in': {

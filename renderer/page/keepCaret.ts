@@ -125,15 +125,16 @@ export function keepCaret(page: Document): void {
     const isUsed = isWriting(activeElement) || isSelected() || (over && !over.contains(caret));
     if (!isUsed) focus(caret);
   };
-  /** Words of the chat stay selected, and the message has the caret. */
-  function writeBeside() {
+  /** What is selected stays so, and the message has the caret. */
+  function writeBeside(): boolean {
     const range = chosenText();
     const within = range?.commonAncestorContainer;
-    const isOfChat = (within instanceof Element ? within : within?.parentElement)?.closest(CHAT) != null;
-    if (!isOfChat || !page.activeElement?.matches(`body, ${CHAT}`)) return;
+    const isApart = (within instanceof Element ? within : within?.parentElement)?.closest(APART) != null;
+    if (!range || isApart || !page.activeElement?.matches(`body, section, ${CHAT}`)) return false;
     pressedText = range;
     mark();
     focus(fieldInReach());
+    return true;
   }
   /** Who has pressed text, and selected nothing, writes next: an input method needs the field before the first key. */
   function leaveText(pressed: Element) {
@@ -141,9 +142,10 @@ export function keepCaret(page: Document): void {
     if (!afterText || pressed.closest(APART) || (pressed.closest('.Pane') && !isBeside)) return;
     // What was selected is let go after this.
     setTimeout(() => {
-      if (isSelected() && composes()) writeBeside();
-      if (!isAtText()) return;
+      const isMarked = isSelected() && composes() && writeBeside();
+      if (!isMarked && !isAtText()) return;
       if (isBeside) beside = scrollerOf(pressed);
+      if (isMarked) return;
       pressedText = selectedRange();
       focus(afterText);
     });
