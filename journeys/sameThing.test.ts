@@ -81,6 +81,8 @@ const post = (text: string, likes: number) =>
 const FEED = post('Lunch?', 3) + post('My bike', 12);
 const GOODS =
   '<style>i { opacity: 0 } li:hover i { opacity: 1 }</style><ul><li><b>Red chair</b> <i onclick=0>Quick add</i></li><li><b>Sofa</b> <i onclick=0>Quick add</i></li></ul>';
+const FILMS =
+  '<h2>Cold Harbour</h2><p>All episodes now</p><h3>New to rent</h3><div><div><b>Paper Moons</b><i>Drama</i><button>Rent €3.99</button></div></div>';
 const TRAIN = '<h3>To Berlin</h3><p>Train 08:17</p><p>40 €</p> <button>Pay</button>';
 
 /** What stood there, and what changed. Where the words alone decide, they are told as they were read. */
@@ -191,6 +193,9 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'a fee comes', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "add('p', '<i>, fee 20 €</i>')", html: TRAIN },
   { what: 'another sum behind a count and a price', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('b', '2', '€ 19.00', '€ 380.00')", html: '<p>Seats <b>2</b> <b>€ 19.00</b> <b>€ 38.00</b></p><button>Pay</button>' },
   { what: 'another price on the button itself', must: 'refuse', asks: 'payment', press: 'Pay 40 €', meanwhile: "fill('button', 'Pay 400 €')", html: '<h3>To Berlin</h3><button>Pay 40 €</button>' },
+  { what: 'an offer above the title of what names its own price', must: 'press', asks: 'payment', press: 'Rent €3.99', first: "fill('p', '40 titles under €3')", meanwhile: "fill('p', 'Join by Sunday')", html: FILMS },
+  { what: 'a fee comes beside what names its own price', must: 'refuse', asks: 'payment', press: 'Rent €3.99', meanwhile: "fill('i', 'Drama, and €9 a month')", html: FILMS },
+  { what: 'a total comes that is not the price on the button', must: 'refuse', asks: 'payment', press: 'Rent €3.99', meanwhile: "fill('p', 'Total €39.90')", html: FILMS },
   { what: 'another account gets it', must: 'refuse', asks: 'payment', press: 'Transfer', meanwhile: "fill('p', 'Account 87654321')", html: '<h3>Your transfer</h3><p>Account 12345678</p><b>To Ann</b><i>Rent</i><u>40 €</u> <button>Transfer</button>' },
   { what: 'another audience', must: 'refuse', asks: 'publish', press: 'Share', meanwhile: "$('select').value = 'All'", html: '<h3>My trip</h3><select aria-label="Who"><option>Friends</option><option>All</option></select> <button>Share</button>' },
   { what: 'other lots rise below a bid', must: 'press', asks: 'payment', press: 'Place bid', first: "fill('i', '345 €')", meanwhile: "fill('i', '350 €', '70 €')", html: '<div>Current bid</div><div>€ 210.00</div><div>10 bids · minimum next bid € 215.00</div><div>Ends in <b>12:40</b></div><button>Place bid</button> <button>Watch this lot</button><p>33 people are watching</p><div>Also ending soon</div><div><div><a href="/1">Sextant</a> <i>340 €</i></div><div><a href="/2">Oil lamp</a> <i>55 €</i></div></div>' },

@@ -32,6 +32,8 @@ export interface Seen {
 
 interface Around {
   above: string[];
+  /** Of those what stands below its last title, with that. */
+  close: string[];
   below: string[];
   /** What stands above its titles, under no other one. */
   open: string[];
@@ -283,6 +285,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const { name, hint } = latest(seen);
       const above = name !== undefined && hint ? [hint] : [];
       const [below, titles, heads]: [string[], string[], string[]] = [[], [], []];
+      let close = above;
       /** Of the last title above it, and what stands before that: under which one is not known yet. */
       let rank = 0;
       let open: string[] = [];
@@ -306,6 +309,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
           if (rank === 0) told += texts.filter(telling).length - titled.filter(telling).length;
           if (isAlone) {
             above.push(...open, ...texts);
+            if (rank === 0) close = [...above];
             open = [];
             rank = look(title).rank;
           } else (rank > 0 ? open : above).push(...texts);
@@ -319,7 +323,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
           gather(parts[one]!, how, below);
         }
       }
-      return { above, below, open, titles, heads };
+      return { above, close, below, open, titles, heads };
     }
     function textsAround(seen: Seen, part: Seen, how?: Gathering): string[] {
       const { above, below, open } = around(seen, part, how);
@@ -494,6 +498,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     /** The prices that belong to it, with the other figures there. */
     function billOf(seen: Seen): string {
       const said = joined(gather(seen, { most: ROW }));
+      // What only stands under other titles costs something else then.
+      const isPriced = PRICE.test(said);
       const parts: Seen[] = [];
       for (let part = outer(seen); part; part = outer(part)) {
         parts.push(part);
@@ -511,13 +517,14 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         return '';
       }
       const own = nearest(part => {
-        const { above, below } = around(seen, part, { most: MUCH });
-        return [...above.reverse(), ...below];
+        const { above, close, below } = around(seen, part, { most: MUCH });
+        return [...(isPriced ? close : above).reverse(), ...below];
       });
       const page = parts.at(-1);
       const totals = page && !outer(page) ? (joined(gather(page, { most: 10 * MUCH })).match(TOTALS) ?? []) : [];
-      const beside = own || totals.length > 0 ? [own, ...totals] : [nearest(part => gather(part, { most: MUCH }))];
-      return [PRICE.test(said) ? said : '', ...beside].join(' ').trim();
+      const isTold = own || (totals.length > 0 && !isPriced);
+      const beside = isTold ? own : nearest(part => gather(part, { most: MUCH }));
+      return [isPriced ? said : '', beside, ...totals].join(' ').trim();
     }
     /** What stands in the field right before it, unless that has a button of its own. */
     function writtenBefore(seen: Seen): string {
