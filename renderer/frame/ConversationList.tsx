@@ -10,6 +10,7 @@ import { frameWords } from '../words/frame.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './ConversationList.css';
 import { asks, notices } from '../page/asks.ts';
+import { writeInChat } from '../page/chatField.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { usePassingTime } from '../page/usePassingTime.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
@@ -136,6 +137,8 @@ export function ConversationList({ list: found, isSearch }: { list: readonly Con
     open({ id }) {
       route.openChat(id);
       leaveSidebar();
+      // One that is open already brings no new field.
+      writeInChat();
     },
     offerMenu: one => void offerMenu(one),
     rename: ({ id }) => setRenaming(id),

@@ -5,6 +5,7 @@ import { displayText, text } from '../../shared/reading/values.ts';
 import { places } from '../chat/state/stores.ts';
 import { Button } from '../design/Button.tsx';
 import { part, useAction } from '../page/answers.ts';
+import { writeInChat } from '../page/chatField.ts';
 import { foundMessage } from '../page/foundWords.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { isOutOfReach, useAnswer } from '../page/useAnswer.ts';
@@ -56,6 +57,7 @@ async function open({ conversationId, messageId }: FoundPlace, words: string) {
   foundMessage.set({ of: { chat: conversationId, message: messageId, words } });
   route.openChat(conversationId);
   leaveSidebar();
+  writeInChat();
 }
 
 /** What was said with these words, in any chat. The service looks; where it doesn't offer that, only titles are found. */

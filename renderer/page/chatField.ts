@@ -49,6 +49,7 @@ export const asksForSecret = () => isSecret(chatField()) || askingTerminal() !==
 /** Nothing behind a dialog is used while it is open. */
 export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([data-closed])') ? null : chatField());
 export const focus = (field: HTMLElement | null) => field?.focus({ preventScroll: true });
+export const writeInChat = () => focus(fieldInReach());
 
 /** When the person last wrote in the message, or in another field. */
 let keyAt = -NEVER;
@@ -107,7 +108,7 @@ export function leaveTerminal(asksStill: boolean) {
   setTimeout(async () => {
     if (askingTerminal()) return;
     const left = await ask(api.view.leave());
-    if (!isRefusal(left) && left.success && document.activeElement?.matches('.Pane')) focus(fieldInReach());
+    if (!isRefusal(left) && left.success && document.activeElement?.matches('.Pane')) writeInChat();
   }, ASKS_AGAIN_MS);
 }
 

@@ -916,6 +916,15 @@ const CASES: Readonly<Record<string, Case>> = {
       assert.equal(await selected(page), before);
     },
   },
+  'the open chat is chosen in the list by keyboard': {
+    scene: 'chat',
+    message: 'a b c',
+    async run(page) {
+      await page.evaluate(() => document.querySelector<HTMLElement>('.ConversationRow [aria-current]')!.focus());
+      await page.press('Enter');
+      await page.type('a b c');
+    },
+  },
   'a title is left by a press on some text': {
     message: 'a b c',
     async run(page) {

@@ -13,6 +13,7 @@ import {
   isTypedIntoVoid,
   leadToField,
   messageField,
+  writeInChat,
 } from './chatField.ts';
 import { chosenText, mark, selectedRange, selectMarked, unmark } from './chosenText.ts';
 import { enterView } from './enterView.ts';
@@ -133,7 +134,7 @@ export function keepCaret(page: Document): void {
     if (!range || isApart || !page.activeElement?.matches(`body, section, ${CHAT}`)) return false;
     pressedText = range;
     mark();
-    focus(fieldInReach());
+    writeInChat();
     return true;
   }
   /** Who has pressed text, and selected nothing, writes next: an input method needs the field before the first key. */
@@ -154,7 +155,7 @@ export function keepCaret(page: Document): void {
   async function enterPane(pressed: Element) {
     if (pressed.closest(`.Pane${OF_TERMINAL}`) !== page.activeElement || isSelected()) return;
     // A terminal that did not open has none.
-    if (!(await enterView(asksForSecret())) && page.activeElement?.matches('.Pane')) focus(fieldInReach());
+    if (!(await enterView(asksForSecret())) && page.activeElement?.matches('.Pane')) writeInChat();
   }
   const listen = (listeners: object) => {
     for (const [type, listener] of Object.entries(listeners)) page.addEventListener(type, listener, true);
@@ -238,7 +239,7 @@ export function keepCaret(page: Document): void {
       if (relatedTarget || !isByMouse || !(target instanceof HTMLElement)) return;
       setTimeout(() => {
         const isGone = !target.isConnected || target.matches(':disabled');
-        if (isGone && page.activeElement === page.body && page.hasFocus()) focus(fieldInReach());
+        if (isGone && page.activeElement === page.body && page.hasFocus()) writeInChat();
       });
     },
   });
