@@ -48,7 +48,7 @@ export interface Moved {
   all: Changes;
   /** Those that count for a press that binds nobody. */
   near: Changes;
-  /** A price has changed with it, or a title with what it is about: the element now means that. */
+  /** A price has changed with it, a title with what it is about, or what it opens: the element now means that. */
   isSlide: boolean;
 }
 
@@ -83,6 +83,13 @@ export function makeComparing(price: string, longNumber: string) {
   );
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
+  /** They open what the words beside them tell: where notices turn, that is another one by now. */
+  const VERBS = 'browse|discover|explore|find out|get|learn|listen|open|read|see|show|view|visit|watch';
+  const MORE = '(?:it|now|more|details?|info(?:rmation)?)(?: (?:now|details?|info(?:rmation)?))?';
+  const OPENS = new RegExp(
+    `^\\P{L}*(?:${VERBS}|(?:(?:${VERBS}) )?${MORE}|(?:查看|了解|阅读)?(?:更多|详情))\\P{L}*$`,
+    'iu',
+  );
   /** These drive the player itself, or belong to the whole site, whatever stands beside them by now. */
   const GENERAL = new RegExp(
     [
@@ -200,7 +207,8 @@ export function makeComparing(price: string, longNumber: string) {
       const isStill = then.isHeaded && titled.length === 0 && !isPriced;
       const near = isStill ? [] : all.filter(({ text }) => nearest.includes(text) || titles.includes(text));
       const isRenamed = titled.length > 0 && (then.isHeaded || near.length > titled.length);
-      const isSlide = (isPriced || isRenamed) && !PAGES.test(then.called.join(' '));
+      const name = then.called.join(' ');
+      const isSlide = (isPriced || isRenamed || OPENS.test(name)) && !PAGES.test(name);
       const told = (some: typeof all) => Object.fromEntries(some.map(({ text, come }) => [text, come!]));
       return { all: told(all), near: told(near), isSlide };
     },
