@@ -104,6 +104,18 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     return isElsewhere ? href : '';
   }
   const isVisible = (node: Element) => node.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  /** Many signs are drawn by styles alone. What stands behind a number, as dots below the days of a calendar do, is none. */
+  function hasSign(node: Element): boolean {
+    const isSign = (one: Element) => {
+      const before = new Range();
+      before.setStart(node, 0);
+      before.setEndBefore(one);
+      const { backgroundImage, maskImage } = getComputedStyle(one);
+      const isPicture = `${backgroundImage}${maskImage}` !== 'nonenone';
+      return !before.toString().trim() && (isPicture || /^"[^"]/.test(getComputedStyle(one, '::before').content));
+    };
+    return node.querySelector('svg,img') !== null || [...node.querySelectorAll('i:empty,span:empty')].some(isSign);
+  }
   const isPageBar = (node: Element) =>
     node.matches(BARS) && !node.matches('section > *') && !node.closest('article,aside,form,dialog');
   /** It lies over the page, as boxes and cookie bars do: what goes on below has nothing to do with it. */
@@ -221,7 +233,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       if (label || name !== undefined) return [label || name!].filter(Boolean);
       const written = gather(seen, { isWritten: true, most });
       // A heart that is drawn, and how many have pressed it.
-      if (COUNT.test(written.join('')) && seen.node.querySelector('svg,img')) return [SIGN, ...written];
+      if (COUNT.test(written.join('')) && hasSign(seen.node)) return [SIGN, ...written];
       const told = written.length > 0 ? written : gather(seen, { most });
       // "Quick add" on a picture is often seen under the pointer alone.
       return told.length > 0 ? told : unseenIn(seen).slice(0, most);
