@@ -137,8 +137,8 @@ export function ConversationList({ list: found, isSearch }: { list: readonly Con
     open({ id }) {
       route.openChat(id);
       leaveSidebar();
-      // One that is open already brings no new field.
-      writeInChat();
+      // It brings no new field.
+      if (id === openId) writeInChat();
     },
     offerMenu: one => void offerMenu(one),
     rename: ({ id }) => setRenaming(id),

@@ -49,7 +49,8 @@ async function search(q: string, cursor?: string): Promise<Found | Refusal> {
 /** A chat that is open already starts anew, at the message. */
 async function open({ conversationId, messageId }: FoundPlace, words: string) {
   const { route: now } = route.get();
-  if (now.page === 'chat' && now.conversationId === conversationId) {
+  const isOpen = now.page === 'chat' && now.conversationId === conversationId;
+  if (isOpen) {
     route.openChat(null);
     await new Promise(requestAnimationFrame);
   }
@@ -57,7 +58,7 @@ async function open({ conversationId, messageId }: FoundPlace, words: string) {
   foundMessage.set({ of: { chat: conversationId, message: messageId, words } });
   route.openChat(conversationId);
   leaveSidebar();
-  writeInChat();
+  if (isOpen) writeInChat();
 }
 
 /** What was said with these words, in any chat. The service looks; where it doesn't offer that, only titles are found. */

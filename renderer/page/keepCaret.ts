@@ -127,15 +127,17 @@ export function keepCaret(page: Document): void {
     if (!isUsed) focus(caret);
   };
   /** What is selected stays so, and the message has the caret. */
-  function writeBeside(): boolean {
+  function writeBeside() {
     const range = chosenText();
     const within = range?.commonAncestorContainer;
-    const isApart = (within instanceof Element ? within : within?.parentElement)?.closest(APART) != null;
-    if (!range || isApart || !page.activeElement?.matches(`body, section, ${CHAT}`)) return false;
+    const place = within instanceof Element ? within : within?.parentElement;
+    if (!place || place.closest(APART) || !page.activeElement?.matches(`body, section, ${CHAT}`)) return;
+    const isOfChat = place.closest(CHAT) !== null;
+    if (!isOfChat && !composes()) return;
+    if (place.closest('.Pane')) beside = scrollerOf(place);
     pressedText = range;
     mark();
     writeInChat();
-    return true;
   }
   /** Who has pressed text, and selected nothing, writes next: an input method needs the field before the first key. */
   function leaveText(pressed: Element) {
@@ -143,10 +145,9 @@ export function keepCaret(page: Document): void {
     if (!afterText || pressed.closest(APART) || (pressed.closest('.Pane') && !isBeside)) return;
     // What was selected is let go after this.
     setTimeout(() => {
-      const isMarked = isSelected() && composes() && writeBeside();
-      if (!isMarked && !isAtText()) return;
+      if (isSelected() && composes()) writeBeside();
+      if (!isAtText()) return;
       if (isBeside) beside = scrollerOf(pressed);
-      if (isMarked) return;
       pressedText = selectedRange();
       focus(afterText);
     });

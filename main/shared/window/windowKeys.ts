@@ -116,7 +116,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     resting = clock.after(AGAIN_MS, () => {
       resting = null;
       if (holder !== page) return;
-      give(own);
+      goOn(own);
       beside = page;
     });
   }
