@@ -9,11 +9,11 @@ import { PRICE } from './figures.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
 /** Alone on a button it is what the button does. "Order by date", "Book list" and "Reserve price" bind nobody. */
-const ORDERS_ALONE = `(?:the )?(?:i['’]ll )?(?:order|book|reserve|rent|bid|sell|withdraw|(?:add )?(?:a )?tip|${PRICE}(?: tip)?)(?: button)?`;
+const ORDERS_ALONE = `(?:the )?(?:i['’]ll )?(?:order|book|reserve|rent|bid|sell|withdraw|(?:add )?(?:a )?tip|${PRICE} tip|(?:tip|offer|give|get|add)(?: for)? ${PRICE})(?: button)?`;
 const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
-  `(?:order|book|reserve|bid|bet|rent|sell|tip|offer|give|get|add)\\W{1,3}(?:for )?${PRICE}`,
-  '(?:sell|bid|bet|stake) (?:all|max|now|\\p{Sc}? ?\\d)[^ ]*|close positions?|request (?:a |the )?ride|(?:slide|swipe) to (?:pay|buy|order|book|bid|request|confirm|accept)',
+  `(?:order|book|reserve|bid|bet|rent|sell)\\W{1,3}(?:for )?${PRICE}`,
+  '(?:sell|bid|bet|stake) (?:all|max|now|\\p{Sc}? ?\\d)[^ ]*|close positions?|(?:request|schedule) (?:(?:a|the|my) )?(?:ride|trip|pickup|delivery)|(?:slide|swipe) to (?:pay|buy|order|book|bid|request|confirm|accept)',
   `(?:join|get it|unlock|upgrade|continue|renew) for ${PRICE}`,
   'request to book|instant book|pre-?order|(?<!to )check\\s?out',
   '(?:leave|set) (?:(?:my|your|the|an?) )?(?:(?:max(?:imum)?|absentee|auto|proxy)[ -]?)?bid',
@@ -22,8 +22,14 @@ const ORDERS = [
 const ORDERS_ZH =
   '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|卖出|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
 /** Where a price stands beside it: "Request Comfort" calls a taxi. What only tells of an order doesn't. */
-const ORDERS_BY_NAME =
-  /^\W*(?:request|order|book|reserve|rent|hire|schedule) (?!(?:by|details?|history|status|summary|number|info|list|club|value|price|not|notes?|an?|\W*\d+)\b)\S+(?: \S+)?$/i;
+const TELLS = [
+  'by|details?|history|status|summary|number|info|list|club|value|price|not|notes?|an?|\\W*\\d+',
+  'changes?|review|calls?|callback|quotes?|refund|return|invoice|demo|access|feedback|help|support|more',
+].join('|');
+const ORDERS_BY_NAME = new RegExp(
+  `^\\W*(?:request|order|book|reserve|rent|hire) (?!(?:${TELLS})(?!\\w))\\S+(?: \\S+)?$`,
+  'i',
+);
 /** On a button they bind; a link of these words only leads to where one may, and a field of them waits for text. */
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*?${ORDERS_ALONE}\\W*$`, 'iu')],

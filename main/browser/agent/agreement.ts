@@ -41,6 +41,10 @@ interface Watch {
 
 const { isSamePage, isSamePrice, areSameTerms } = makeAgreeing(PRICE, LONG_NUMBER);
 
+/** "Confirm" is no word of paying, and the last button of many a booking. */
+const isPaid = (category: OutOfBounds, { isPriced }: InspectFacts) =>
+  category === 'payment' || (category === 'submit_form' && isPriced);
+
 export interface AgreementOptions {
   runs: BrowserRuns;
   host: ExecutorHost;
@@ -62,11 +66,12 @@ export function createAgreement({ runs, host, clock, timings }: AgreementOptions
     needsConfirmation(category, yesOf(call, tabId)?.category ?? null);
 
   /** `isRead`: the assistant named the element by what it had read. Whoever points sees what is there. */
-  function holds(call: Call, tabId: string, { isSame, before, now }: InspectFacts, isRead: boolean): boolean {
+  function holds(call: Call, tabId: string, facts: InspectFacts, isRead: boolean): boolean {
+    const { isSame, before, now } = facts;
     const yes = yesOf(call, tabId);
     if (!yes) return isSame || !isRead;
     if (!before || !now) return isSame;
-    return isSame && areSameTerms(before, now) && (yes.category !== 'payment' || isSamePrice(before, now));
+    return isSame && areSameTerms(before, now) && (!isPaid(yes.category, facts) || isSamePrice(before, now));
   }
 
   const watches = new WeakMap<Call, Watch>();
@@ -148,7 +153,7 @@ export function createAgreement({ runs, host, clock, timings }: AgreementOptions
       if (open === 'publish' && facts && onlyBegins(facts)) return null;
       const { before = null, now: terms = null } = facts ?? {};
       // The question is put in the assistant's words, which name the price that it has read.
-      if (open === 'payment' && before && terms && !isSamePrice(before, terms)) {
+      if (facts && isPaid(open, facts) && before && terms && !isSamePrice(before, terms)) {
         throw new Failure('element_not_found', CHANGED);
       }
       run.asked.set(request.toolCallId, { site: siteIn(tabId), terms });

@@ -242,7 +242,7 @@ test('words that invite ask on a button, and never on a link to another page or 
       'Raise my bid',
       ...['Leave absentee bid', 'Set max bid', 'Bid 400', 'Sell 10 shares', 'Sell all', 'Close position', 'Withdraw'],
       ...['Request ride', 'Slide to order', 'Join for 4.99 €'],
-      ...['Accept offer', 'Tip €2', 'Offer €12', 'Get for €3.99', '€2', '$4.99', '€2 tip', 'Add tip'],
+      ...['Accept offer', 'Tip €2', 'Offer €12', 'Get for €3.99', '€2 tip', 'Add tip'],
       '立即预订',
       '出价',
       '订票',
@@ -270,7 +270,9 @@ test('words that invite ask on a button, and never on a link to another page or 
     rides.filter(one => priced(one) !== 'payment'),
     [],
   );
-  assert.deepEqual([...free, 'Order details', 'Book club'].filter(priced), []);
+  // A price alone is a day in a calendar, or a hotel on a map.
+  const told = ['Order details', 'Book club', 'Request changes', '€45', 'Get $10 off', 'Special offer €12 Red chair'];
+  assert.deepEqual([...free, ...told].filter(priced), []);
   assert.equal(asks({})('Request Comfort'), null);
   const chat = asks({ beside: 'Send a message' });
   assert.deepEqual(['', '↑', 'Chat', 'Go', 'Emoji', 'Search', 'GIF', '表情'].map(chat), [

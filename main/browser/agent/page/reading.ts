@@ -77,6 +77,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   const MOST = 0.75;
   const MUCH = 300;
   const PRICE = new RegExp(price, 'iu');
+  /** At the end of texts: the cents often stand in one of their own, as in "38|99" or "38|,|99". */
+  const AMOUNT = /(?:(?<=^|\|)\d[\d\s.,]*\|(?:[.,]\|)?[.,]?\d\d|[^|]*\d)$/;
   /** It may stand in another column than the button. */
   const TOTALS = new RegExp(
     `(?:(?<!\\p{L})(?:(?:sub)?total\\p{L}*|gesamt\\p{L}*|summ?[ae]|to pay|amount due|razem|toplam|итого)(?!\\p{L})|[合总總][计計额額]|[应應實实]付|합계).{0,40}?${price}`,
@@ -491,8 +493,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const told = texts.map((text, at) => {
         if (PRICE.test(text)) return `| ${text} |`;
         if (/\p{N}/u.test(text) || !(PRICE.test(`${text}1`) || PRICE.test(`1${text}`))) return text;
-        const [before = '', after = ''] = [texts[at - 1], texts[at + 1]];
-        return `| ${/\d$/.test(before) ? before : ''} ${text} | ${/^\d/.test(after) ? `${text} ${after}` : ''} |`;
+        const [before = ''] = AMOUNT.exec(texts.slice(Math.max(0, at - 3), at).join('|')) ?? [];
+        const after = texts[at + 1] ?? '';
+        return `| ${before.replaceAll('|', '')} ${text} | ${/^\d/.test(after) ? `${text} ${after}` : ''} |`;
       });
       return told.join(' ');
     }
