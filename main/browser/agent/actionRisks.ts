@@ -27,7 +27,7 @@ const TELLS = [
   'changes?|review|calls?|callback|quotes?|refund|return|invoice|demo|access|feedback|help|support|more',
 ].join('|');
 const ORDERS_BY_NAME = new RegExp(
-  `^\\W*(?:request|order|book|reserve|rent|hire) (?!(?:${TELLS})(?!\\w))\\S+(?: \\S+)?$`,
+  `^\\W*(?:request|order|book|reserve|rent|hire)(?: (?!(?:${TELLS})(?!\\w))\\S+(?: \\S+)?)?$`,
   'i',
 );
 /** On a button they bind; a link of these words only leads to where one may, and a field of them waits for text. */
