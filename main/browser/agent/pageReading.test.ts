@@ -265,7 +265,7 @@ test('words that invite ask on a button, and never on a link to another page or 
     [],
   );
   const priced = asks({ isPriced: true });
-  const rides = ['Request Comfort', 'Book Comfort', 'Order Comfort XL', 'Request now', 'Schedule ride'];
+  const rides = ['Request', 'Request Comfort', 'Book Comfort', 'Order Comfort XL', 'Request now', 'Schedule ride'];
   assert.deepEqual(
     rides.filter(one => priced(one) !== 'payment'),
     [],

@@ -67,7 +67,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   let onLeave = (_isBack: boolean) => {};
   let onRead = () => {};
   let composes = () => false;
-  /** Read by who writes with an input method: that works in the window's own page alone, which has the keys since the press. */
+  /** Read by who writes with an input method: that works in the window's own page alone, which has the keys meanwhile. */
   let beside: Page | null = null;
   /** Until it has the keys again. */
   let resting: Cancel | null = null;

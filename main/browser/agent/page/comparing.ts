@@ -83,7 +83,7 @@ export function makeComparing(price: string, longNumber: string) {
   );
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
-  /** They open what the words beside them tell: where notices turn, that is another one by now. */
+  /** Beside a single text they open what it tells: where notices turn, that is another one by now. Below a list they show more of it. */
   const VERBS = 'browse|discover|explore|find out|get|learn|listen|open|read|see|show|view|visit|watch';
   const MORE = '(?:it|now|more|details?|info(?:rmation)?)(?: (?:now|details?|info(?:rmation)?))?';
   const OPENS = new RegExp(
@@ -208,7 +208,8 @@ export function makeComparing(price: string, longNumber: string) {
       const near = isStill ? [] : all.filter(({ text }) => nearest.includes(text) || titles.includes(text));
       const isRenamed = titled.length > 0 && (then.isHeaded || near.length > titled.length);
       const name = then.called.join(' ');
-      const isSlide = (isPriced || isRenamed || OPENS.test(name)) && !PAGES.test(name);
+      const isOpened = near.length === 1 && OPENS.test(name);
+      const isSlide = (isPriced || isRenamed || isOpened) && !PAGES.test(name);
       const told = (some: typeof all) => Object.fromEntries(some.map(({ text, come }) => [text, come!]));
       return { all: told(all), near: told(near), isSlide };
     },

@@ -31,7 +31,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
     const labelled = (field: PageElement) => [...(field.labels ?? [])].map(label => label.innerText).join(' ');
     return beside.length > 0 && beside.every(field => VOUCHER.test(`${about(field)} ${labelled(field).toLowerCase()}`));
   }
-  /** So much more stands beside a button that it means. */
+  /** A part with more text tells of other things, too. */
   const LITTLE = 300;
   function isPriced(element: PageElement): boolean {
     for (let part = own(element).parentElement; part; part = own(part).parentElement) {

@@ -121,13 +121,13 @@ export function makeMemory(
       // The page forgets what was read once nobody controls it any more, as after a long question.
       const isKnown = Boolean(kept || asked?.thing);
       function isStill(): boolean {
-        const { before, now: then } = found;
+        const { before, now: looked } = found;
         if (!look().isSame) return false;
-        if (!before || !then || agreed === 'ask') return true;
+        if (!before || !looked || agreed === 'ask') return true;
         const reading = newReading();
         const now = { ...reading.terms(reading.of(element)), ...pageNow() };
         // A price counts where it was agreed to: then it was the same at that look, too.
-        return areSameTerms(before, now) && (isSamePrice(before, now) || !isSamePrice(before, then));
+        return areSameTerms(before, now) && (isSamePrice(before, now) || !isSamePrice(before, looked));
       }
       const found = {
         ...(isKnown ? look() : { isSame: false, moved: null }),
