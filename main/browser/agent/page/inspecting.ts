@@ -32,7 +32,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
     return beside.length > 0 && beside.every(field => VOUCHER.test(`${about(field)} ${labelled(field).toLowerCase()}`));
   }
   /** A part with more text tells of other things, too. */
-  const LITTLE = 300;
+  const LITTLE = 2000;
   function isPriced(element: PageElement): boolean {
     for (let part = own(element).parentElement; part; part = own(part).parentElement) {
       const text = own(part).innerText || '';
