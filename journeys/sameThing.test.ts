@@ -198,6 +198,8 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'a fee comes', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "add('p', '<i>, fee 20 €</i>')", html: TRAIN },
   { what: 'another sum behind a count and a price', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('b', '2', '€ 19.00', '€ 380.00')", html: '<p>Seats <b>2</b> <b>€ 19.00</b> <b>€ 38.00</b></p><button>Pay</button>' },
   { what: 'another sum before its cents', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('b', '380')", html: '<h3>Lamp</h3><p><b>38</b><i>,</i><u>99</u> €</p><button>Pay</button>' },
+  { what: 'another sum behind a count, before its currency', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('b', '48')", html: '<h3>Lamp</h3><p><i>9</i> <b>38</b> <u>€</u></p><button>Pay</button>' },
+  { what: 'prices of gold while one signs up', must: 'press', asks: 'submit_form', press: 'Sign up', meanwhile: "fill('b', '2,900 $')", html: '<h3>Your account</h3><p>Gold <b>2,310 $</b></p><button>Sign up</button>' },
   { what: 'another price of what is only confirmed', must: 'refuse', asks: 'submit_form', press: 'Confirm', meanwhile: "fill('i', '400 €')", html: '<h3>To Berlin</h3><p>Train 08:17</p><i>40 €</i> <button>Confirm</button>' },
   { what: 'another price on the button itself', must: 'refuse', asks: 'payment', press: 'Pay 40 €', meanwhile: "fill('button', 'Pay 400 €')", html: '<h3>To Berlin</h3><button>Pay 40 €</button>' },
   { what: 'an offer above the title of what names its own price', must: 'press', asks: 'payment', press: 'Rent €3.99', first: "fill('p', '40 titles under €3')", meanwhile: "fill('p', 'Join by Sunday')", html: FILMS },

@@ -123,6 +123,9 @@ const WEIGHTY = new RegExp(
 );
 /** It asks, but binds nobody to what moves beside it. */
 const JOINS = /注册|\b(?:register|sign up)\b/i;
+/** "Confirm" is no word of paying, and the last button of many a booking. */
+export const isPaid = (category: OutOfBounds, { isPriced, words }: InspectFacts) =>
+  category === 'payment' || (category === 'submit_form' && isPriced && !JOINS.test(words));
 /** Whoever buys, sends, confirms or deletes means all that stands around the button, also where the page moves that by itself. */
 export function isLight(category: OutOfBounds | null, facts: InspectFacts | null, name: string): boolean {
   const isSaid = (by: RegExp) => [facts?.words, facts?.told, name].some(words => by.test(words ?? ''));

@@ -1,7 +1,7 @@
 /** What the person is asked before it is done, and whether their yes still holds when it is. */
 import type { OutOfBounds } from '../../../core-contracts/browser/actionRisk.ts';
 import type { Clock } from '../../../shared/clock.ts';
-import { needsConfirmation, onlyBegins } from './actionRisks.ts';
+import { isPaid, needsConfirmation, onlyBegins } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { type ActionResult, type Call, Failure, Gone, sleep } from './calls.ts';
 import { LONG_NUMBER, PRICE } from './figures.ts';
@@ -40,10 +40,6 @@ interface Watch {
 }
 
 const { isSamePage, isSamePrice, areSameTerms } = makeAgreeing(PRICE, LONG_NUMBER);
-
-/** "Confirm" is no word of paying, and the last button of many a booking. */
-const isPaid = (category: OutOfBounds, { isPriced }: InspectFacts) =>
-  category === 'payment' || (category === 'submit_form' && isPriced);
 
 export interface AgreementOptions {
   runs: BrowserRuns;

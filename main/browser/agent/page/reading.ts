@@ -77,8 +77,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   const MOST = 0.75;
   const MUCH = 300;
   const PRICE = new RegExp(price, 'iu');
-  /** At the end of texts: the cents often stand in one of their own, as in "38|99" or "38|,|99". */
-  const AMOUNT = /(?:(?<=^|\|)\d[\d\s.,]*\|(?:[.,]\|)?[.,]?\d\d|[^|]*\d)$/;
+  /** At the end of texts: the cents may stand in one of their own, as in "38|99" or "38|,|99". */
+  const AMOUNT = /(?<=^|\|)\d[\d\s.,]*\|(?:[.,]\|)?[.,]?\d\d$/;
   /** It may stand in another column than the button. */
   const TOTALS = new RegExp(
     `(?:(?<!\\p{L})(?:(?:sub)?total\\p{L}*|gesamt\\p{L}*|summ?[ae]|to pay|amount due|razem|toplam|итого)(?!\\p{L})|[合总總][计計额額]|[应應實实]付|합계).{0,40}?${price}`,
@@ -112,8 +112,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const before = new Range();
       before.setStart(node, 0);
       before.setEndBefore(one);
-      const { backgroundImage, maskImage } = getComputedStyle(one);
-      const isPicture = `${backgroundImage}${maskImage}` !== 'nonenone';
+      const { backgroundImage, maskImage, position } = getComputedStyle(one);
+      // What lies behind the whole button marks a day, or follows a press.
+      const isBeside = /^(?:static|relative)$/.test(position) && one.getBoundingClientRect().width > 0;
+      const isPicture = isBeside && `${backgroundImage}${maskImage}` !== 'nonenone';
       return !before.toString().trim() && (isPicture || /^"[^"]/.test(getComputedStyle(one, '::before').content));
     };
     return node.querySelector('svg,img') !== null || [...node.querySelectorAll('i:empty,span:empty')].some(isSign);
@@ -493,9 +495,14 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const told = texts.map((text, at) => {
         if (PRICE.test(text)) return `| ${text} |`;
         if (/\p{N}/u.test(text) || !(PRICE.test(`${text}1`) || PRICE.test(`1${text}`))) return text;
-        const [before = ''] = AMOUNT.exec(texts.slice(Math.max(0, at - 3), at).join('|')) ?? [];
-        const after = texts[at + 1] ?? '';
-        return `| ${before.replaceAll('|', '')} ${text} | ${/^\d/.test(after) ? `${text} ${after}` : ''} |`;
+        const [before = '', after = ''] = [texts[at - 1], texts[at + 1]];
+        const [whole = ''] = AMOUNT.exec(texts.slice(Math.max(0, at - 3), at).join('|')) ?? [];
+        const readings = [
+          /\d$/.test(before) && `${before} ${text}`,
+          whole && `${whole.replaceAll('|', '')} ${text}`,
+          /^\d/.test(after) && `${text} ${after}`,
+        ];
+        return `| ${readings.filter(Boolean).join(' | ')} |`;
       });
       return told.join(' ');
     }
