@@ -872,6 +872,13 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.click('.Pane-view p', { count: 2 });
       await hasFocus(page, FIELD);
       await moves(page, '.Pane-view', 'PageDown');
+      await page.click('.Pane-view p');
+      await hasFocus(page, FIELD);
+      await page.press('Control+a');
+      const text = await page.evaluate(() => document.querySelector<HTMLElement>('.Pane-view')!.textContent);
+      assert.equal((await selected(page)).replace(/\s+/g, ''), text.replace(/\s+/g, ''));
+      await page.click('.Pane-view p');
+      await hasFocus(page, FIELD);
       await compose('好');
     },
   },

@@ -40,6 +40,9 @@ const FROM_EMPTY: typeof PAGES = { ...PAGES, ' ': 1, ArrowUp: -0.1, ArrowDown: 0
 
 const MODIFIER = /^(?:Shift|Control|Alt|Meta)$/;
 
+const selectsAll = (event: KeyboardEvent) =>
+  (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && latinKey(event) === 'a';
+
 const isWriting = (element: Element | null) => element?.closest(WRITES_BLANKS) != null;
 
 /** What stands in a line has no such size. */
@@ -79,7 +82,7 @@ function readOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaElem
   if (!chat || altKey) return;
   const isEmpty = field.value === '' || beside !== null;
   // The page selects the chat in place of itself.
-  if (ctrlKey || metaKey) return void (isEmpty && !shiftKey && latinKey(event) === 'a' && field.blur());
+  if (ctrlKey || metaKey) return void (isEmpty && selectsAll(event) && field.blur());
   const by = (isEmpty ? FROM_EMPTY : PAGES)[key];
   const isInField =
     key === ' ' ? field.matches('[data-secret]') : shiftKey || (!isEmpty && field.scrollHeight > field.clientHeight);
@@ -138,6 +141,16 @@ export function keepCaret(page: Document): void {
     pressedText = range;
     mark();
     writeInChat();
+  }
+  /** All of the text in the pane that was pressed last, or in which words are selected. */
+  function selectBeside(): boolean {
+    const { activeElement: at } = page;
+    const chosen = isWriting(at) ? null : getSelection()?.anchorNode?.parentElement;
+    const read = beside ?? (chosen?.closest('.Pane') ? scrollerOf(chosen) : null);
+    if (!read) return false;
+    if (at instanceof HTMLElement) at.blur();
+    getSelection()?.selectAllChildren(read);
+    return true;
   }
   /** Who has pressed text, and selected nothing, writes next: an input method needs the field before the first key. */
   function leaveText(pressed: Element) {
@@ -218,6 +231,7 @@ export function keepCaret(page: Document): void {
     keydown(event: KeyboardEvent) {
       // In an empty message there is nothing else to select.
       if (event.shiftKey && /^(?:Arrow|Home|End)/.test(event.key) && messageField()?.value === '') selectMarked();
+      if (selectsAll(event) && selectBeside()) event.preventDefault();
       if (!beside || event.key in FROM_EMPTY || MODIFIER.test(event.key)) return;
       if (event.key !== 'Enter') beside = null;
       else {
