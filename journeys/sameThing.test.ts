@@ -173,6 +173,7 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'somebody writes into such a field', must: 'press', press: 'Try “chair”=Bed, Go', got: 1, first: "turn('input', 900, 'Try “sofa”', 'Try “lamp”')", html: '<input placeholder="Try “chair”"> <button>Go</button>' },
   { what: 'slides come round again', must: 'press', press: 'Add to cart', meanwhile: "turn('h3', 700, 'Sofa', 'Lamp', 'Red chair')", html: '<h3>Red chair</h3><button>Add to cart</button>' },
   { what: 'notices turn beside what opens them', must: 'press', press: 'More', got: 1, meanwhile: "turn('p', 700, 'Lifts are out of order', 'Storm in the north', 'Works in the south')", html: `<p>Works in the south</p><button onclick="got = $('p').textContent.startsWith('Works') ? 0 : 9">More</button>` },
+  { what: 'a link of a tape that was built anew', must: 'press', press: 'Gold', meanwhile: "stage.innerHTML += ''; for (const one of document.querySelectorAll('a')) one.onclick = () => false", html: '<p><a href="/gold">Gold</a> <a href="/oil">Oil</a> <a href="/gold">Gold</a></p>' },
   { what: 'live lines go on above what shows more of them', must: 'press', press: 'Show more', meanwhile: "turn('p', 600, 'Foul', 'Goal', 'Throw-in'); turn('i', 600, 'Corner', 'Foul', 'Goal')", html: '<p>Goal</p><i>Kick-off</i> <button>Show more</button>' },
   { what: 'news beside a live price come round again', must: 'press', press: 'New alert', meanwhile: "turn('p', 700, 'Gold falls', 'Oil is up'); fill('b', '44 €')", html: '<b>40 €</b><p>Oil is up</p><button>New alert</button>' },
   { what: 'a part is built anew with each of its texts', must: 'press', press: 'Details', meanwhile: "timers.push(setInterval(() => (stage.innerHTML = stage.innerHTML.replace(/Sun|Rain|Fog/, is => ({ Sun: 'Rain', Rain: 'Fog', Fog: 'Sun' })[is])), 700)); stage.innerHTML = stage.innerHTML.replace('Sun', 'Rain')", html: '<h3>Harbour</h3><p>Sun</p><button>Details</button>' },
@@ -200,6 +201,7 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'another sum before its cents', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('b', '380')", html: '<h3>Lamp</h3><p><b>38</b><i>,</i><u>99</u> €</p><button>Pay</button>' },
   { what: 'another sum behind a count, before its currency', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('b', '48')", html: '<h3>Lamp</h3><p><i>9</i> <b>38</b> <u>€</u></p><button>Pay</button>' },
   { what: 'prices of gold while one signs up', must: 'press', asks: 'submit_form', press: 'Sign up', meanwhile: "fill('b', '2,900 $')", html: '<h3>Your account</h3><p>Gold <b>2,310 $</b></p><button>Sign up</button>' },
+  { what: 'another price above days with dots', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('b', '400 €')", html: '<div><b>40 €</b><div><p>12.–14. Juni</p><p>Zimmer 4</p><button>Pay</button></div></div>' },
   { what: 'another price of what is only confirmed', must: 'refuse', asks: 'submit_form', press: 'Confirm', meanwhile: "fill('i', '400 €')", html: '<h3>To Berlin</h3><p>Train 08:17</p><i>40 €</i> <button>Confirm</button>' },
   { what: 'another price on the button itself', must: 'refuse', asks: 'payment', press: 'Pay 40 €', meanwhile: "fill('button', 'Pay 400 €')", html: '<h3>To Berlin</h3><button>Pay 40 €</button>' },
   { what: 'an offer above the title of what names its own price', must: 'press', asks: 'payment', press: 'Rent €3.99', first: "fill('p', '40 titles under €3')", meanwhile: "fill('p', 'Join by Sunday')", html: FILMS },
@@ -264,6 +266,12 @@ const ASKS = `
   <a href="#">Book now</a> <a href="/book" onclick="0">Book now</a> <a href="/book" data-method="post">Book now</a>
   <button>Order · €19</button> <button>Reserve – $45</button> <button>Order for US$ 24</button>
   <button>Order · 1.234,56 €</button> <button>Order · 49 kr</button> <button>Reserve – 1 200 zł</button> <button>Book · kr. 300</button> <button>Order ¥1,200</button> <button>Sell</button> <input type="text" aria-label="Send money"> <button>Apply</button>`;
+
+/** Beside an offer, what it is called by orders it. */
+const RIDES_ASK =
+  '<ul><li><b>Comfort</b> 5 min €15.90</li><li><b>Green</b> 7 min €12.54</li></ul><p>Visa 4421</p><button>Request Comfort</button><button>Book Green</button>';
+const RIDES_ASK_NOTHING =
+  '<p>Comfort €15.90</p><button>Order tracking</button><button>Book preview</button><button>Request time off</button><button>Order updates</button>';
 
 /** Of the page: its own functions, which its cases use, too. */
 type Tools = { got: number; show(html: string): void };
@@ -332,6 +340,8 @@ test('the assistant presses what it has read, and a yes is for what the person w
   for (const [html, outcome] of [
     [ASKS_NOTHING, 'done'],
     [ASKS, 'confirmation_required'],
+    [RIDES_ASK, 'confirmation_required'],
+    [RIDES_ASK_NOTHING, 'done'],
   ] as const) {
     await show(hands.page, html);
     const { text } = await hands.act('snapshot');

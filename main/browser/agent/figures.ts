@@ -11,7 +11,7 @@ const IN_WORDS = '[元圆円원]|(?<!\\p{L})(?:euros?|dollars?)(?!\\p{L})';
 /** Thousands may stand apart, as in "1 234,56". */
 const AMOUNT = "(?:(?<![\\d.,:])\\d{1,3}(?:\\s\\d{3})+(?:[.,]\\d+)?(?!\\d)|\\d(?:[\\d.,'’]*\\d)?)";
 /** "149,-" is one without any currency. */
-export const PRICE = `(?:${CURRENCY}\\s*${AMOUNT}|${AMOUNT}\\s*(?:[.,:][-–—]|${CURRENCY}|${IN_WORDS}))`;
+export const PRICE = `(?:${CURRENCY}\\s*${AMOUNT}|${AMOUNT}\\s*(?:[.,:][-–—](?!\\d)|${CURRENCY}|${IN_WORDS}))`;
 
 /** Of an account or an order. What counts something is shorter, or has signs between its digits. */
 export const LONG_NUMBER = '(?<![\\d.,:])(?:\\d{4}(?:[ -]\\d{4})+|\\d{5,})(?![.,:]?\\d)';

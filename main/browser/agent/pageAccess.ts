@@ -46,6 +46,8 @@ export interface InspectFacts {
   isVoucher: boolean;
   /** Right beside a price. */
   isPriced: boolean;
+  /** What stands there is called as the button is behind its verb. */
+  isNamed: boolean;
   inForm: boolean;
   personal: boolean;
   payment: boolean;
@@ -96,6 +98,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     isChoice: flag('isChoice'),
     isVoucher: flag('isVoucher'),
     isPriced: flag('isPriced'),
+    isNamed: flag('isNamed'),
     inForm: flag('inForm'),
     personal: flag('personal'),
     payment: flag('payment'),

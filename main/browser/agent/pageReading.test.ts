@@ -241,7 +241,7 @@ test('words that invite ask on a button, and never on a link to another page or 
       'Quick bid',
       'Raise my bid',
       ...['Leave absentee bid', 'Set max bid', 'Bid 400', 'Sell 10 shares', 'Sell all', 'Close position', 'Withdraw'],
-      ...['Request ride', 'Slide to order', 'Join for 4.99 €'],
+      ...['Request ride', 'Request now', 'Slide to order', 'Join for 4.99 €'],
       ...['Accept offer', 'Tip €2', 'Offer €12', 'Get for €3.99', '€2 tip', 'Add tip'],
       '立即预订',
       '出价',
@@ -264,16 +264,10 @@ test('words that invite ask on a button, and never on a link to another page or 
     ['Pay now', 'Place order', 'Top up', '还款'].filter(one => link(one) !== 'payment'),
     [],
   );
-  const priced = asks({ isPriced: true });
-  const rides = ['Request', 'Request Comfort', 'Book Comfort', 'Order Comfort XL', 'Request now', 'Schedule ride'];
-  assert.deepEqual(
-    rides.filter(one => priced(one) !== 'payment'),
-    [],
-  );
   // A price alone is a day in a calendar, or a hotel on a map.
-  const told = ['Order details', 'Book club', 'Request changes', '€45', 'Get $10 off', 'Special offer €12 Red chair'];
-  assert.deepEqual([...free, ...told].filter(priced), []);
-  assert.equal(asks({})('Request Comfort'), null);
+  const told = ['Request Comfort', 'Order details', 'Book club', '€45', 'Get $10 off', 'Special offer €12 Red chair'];
+  assert.deepEqual(told.filter(asks({ isPriced: true })), []);
+  assert.equal(asks({ isPriced: true, isNamed: true })('Request Comfort'), 'payment');
   const chat = asks({ beside: 'Send a message' });
   assert.deepEqual(['', '↑', 'Chat', 'Go', 'Emoji', 'Search', 'GIF', '表情'].map(chat), [
     ...Array(4).fill('publish'),

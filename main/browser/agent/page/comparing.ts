@@ -83,13 +83,15 @@ export function makeComparing(price: string, longNumber: string) {
   );
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
-  /** Beside a single text they open what it tells: where notices turn, that is another one by now. Below a list they show more of it. */
+  /** They open what the words beside them tell: where notices turn, that is another one by now. */
   const VERBS = 'browse|discover|explore|find out|get|learn|listen|open|read|see|show|view|visit|watch';
   const MORE = '(?:it|now|more|details?|info(?:rmation)?)(?: (?:now|details?|info(?:rmation)?))?';
   const OPENS = new RegExp(
     `^\\P{L}*(?:${VERBS}|(?:(?:${VERBS}) )?${MORE}|(?:查看|了解|阅读)?(?:更多|详情))\\P{L}*$`,
     'iu',
   );
+  /** Below several lines they show more of them. */
+  const LENGTHENS = /^(?:(?:show|see|view|load|read) )?more$|^查看更多$/i;
   /** These drive the player itself, or belong to the whole site, whatever stands beside them by now. */
   const GENERAL = new RegExp(
     [
@@ -208,7 +210,7 @@ export function makeComparing(price: string, longNumber: string) {
       const near = isStill ? [] : all.filter(({ text }) => nearest.includes(text) || titles.includes(text));
       const isRenamed = titled.length > 0 && (then.isHeaded || near.length > titled.length);
       const name = then.called.join(' ');
-      const isOpened = near.length === 1 && OPENS.test(name);
+      const isOpened = OPENS.test(name) && (near.length === 1 || !LENGTHENS.test(name));
       const isSlide = (isPriced || isRenamed || isOpened) && !PAGES.test(name);
       const told = (some: typeof all) => Object.fromEntries(some.map(({ text, come }) => [text, come!]));
       return { all: told(all), near: told(near), isSlide };

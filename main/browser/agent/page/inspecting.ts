@@ -32,14 +32,26 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
     return beside.length > 0 && beside.every(field => VOUCHER.test(`${about(field)} ${labelled(field).toLowerCase()}`));
   }
   /** A part with more text tells of other things, too. */
-  const LITTLE = 2000;
-  function isPriced(element: PageElement): boolean {
+  const MUCH = 2000;
+  /** What stands around it, if there is a price. */
+  function offerAround(element: PageElement): string {
+    let found = '';
     for (let part = own(element).parentElement; part; part = own(part).parentElement) {
       const text = own(part).innerText || '';
-      if (text.length > LITTLE) break;
-      if (PRICE.test(text)) return true;
+      if (text.length > MUCH) break;
+      found = text;
+      // What it lies over costs nothing there.
+      if (part.matches('dialog,[role=dialog],[role=alertdialog],[popover]')) break;
     }
-    return false;
+    return PRICE.test(found) ? found : '';
+  }
+  /** "Request Comfort": what is called behind the verb begins one of the lines there. */
+  function isNamedIn(offer: string, words: string): boolean {
+    const [, name] = /^\S+ (.+)$/.exec(oneLine(words, 120).toLowerCase()) ?? [];
+    return (
+      name !== undefined &&
+      offer.split('\n').some(line => `${oneLine(line, 300).toLowerCase()} `.startsWith(`${name} `))
+    );
   }
 
   // "forgot-password-email" is none of its words.
@@ -151,6 +163,7 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
           .reduce((text, inner) => text.replace(inner.innerText || ' ', ' '), one.innerText || '');
       const labels = () => [...(one.labels ?? [])].map(label => label.innerText).join(' ');
       const words = (isButton ? one.innerText || one.value : isText || tag === 'select' ? labels() : ownWords()) ?? '';
+      const offer = isText ? '' : offerAround(one);
       return {
         ...formOf(one),
         tag,
@@ -159,7 +172,8 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
         autocomplete: said(one, 'autocomplete'),
         leadsTo: memory.leadsTo(one),
         isVoucher: isVoucher(one),
-        isPriced: isPriced(one),
+        isPriced: offer !== '',
+        isNamed: isNamedIn(offer, words),
         isChoice: type === 'radio' || /^(?:tab|radio)$/.test(role),
         isSubmit: Boolean(one.form) && (type === 'submit' || type === 'image') && isButton,
         isFile: (tag === 'input' && type === 'file') || (!isText && opensFiles(one)),

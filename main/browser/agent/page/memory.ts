@@ -88,6 +88,8 @@ export function makeMemory(
       const kind = kindOf(readAt);
       const likeIn = ({ all, standing }: Reading, isLike: typeof isSame) =>
         [...all.values()].filter(one => kindOf(one.node) === kind && isLike(then, standing(one, then.place)));
+      // A tape without a seam has each of its links twice.
+      if (then.leadsTo) return likeIn(now, isSame)[0]?.node ?? null;
       const again = [isSame, isAlike]
         .filter(isLike => likeIn(kept, isLike).length === 1)
         .map(isLike => likeIn(now, isLike))
