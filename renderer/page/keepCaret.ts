@@ -72,7 +72,8 @@ function caretFrom(target: Element): HTMLElement | null {
 function scrollerOf(element: Element): Element | null {
   const isScroller =
     element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY);
-  return isScroller || !element.parentElement ? element : scrollerOf(element.parentElement);
+  const isEnd = isScroller || element.matches('.Pane-view') || !element.parentElement;
+  return isEnd ? element : scrollerOf(element.parentElement!);
 }
 
 /** In an empty field the keys that move in a text mean that of the chat, and in any the text that was pressed beside it. */
@@ -145,8 +146,8 @@ export function keepCaret(page: Document): void {
   /** All of the text in the pane that was pressed last, or in which words are selected. */
   function selectBeside(): boolean {
     const { activeElement: at } = page;
-    const chosen = isWriting(at) ? null : getSelection()?.anchorNode?.parentElement;
-    const read = beside ?? (chosen?.closest('.Pane') ? scrollerOf(chosen) : null);
+    const chosen = isWriting(at) ? null : getSelection()?.anchorNode;
+    const read = beside ?? (chosen instanceof Element ? chosen : chosen?.parentElement)?.closest('.Pane-view');
     if (!read) return false;
     if (at instanceof HTMLElement) at.blur();
     getSelection()?.selectAllChildren(read);
