@@ -30,7 +30,7 @@ function hand(): Hand | null {
     case 'taken_over':
       return { who: 'person', doing: '', handBack: act('handback'), end: act('end') };
     case 'handoff':
-      return { who: 'waits', doing, handBack: act('handback'), end: act('end') };
+      return { who: 'waits', doing, isSignIn: true, handBack: act('handback'), end: act('end') };
     case 'confirm':
       return { who: 'waits', doing: askedBy(runId) ?? doing, stop: act('stop'), takeOver: act('takeover') };
     default:

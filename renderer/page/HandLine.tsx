@@ -19,7 +19,7 @@ export interface HandLineProps {
 
 /** Says who has the hand, and changes it: over a view, and above the message field for the desktop. */
 export function HandLine({ hand, asksStill = () => false }: HandLineProps) {
-  const { who, says, doing, isSecret, takeOver, handBack, stop, end } = hand;
+  const { who, says, doing, isSecret, isSignIn, takeOver, handBack, stop, end } = hand;
   const t = useWords(frameWords);
   const say = useText();
   const title = says ? say(says) : t[WHO[who]];
@@ -36,6 +36,7 @@ export function HandLine({ hand, asksStill = () => false }: HandLineProps) {
       className="HandLine"
       data-turn={who !== 'assistant' || undefined}
       data-secret={isSecret}
+      data-sign-in={isSignIn}
       aria-label={title}
     >
       <PointerIcon />

@@ -45,6 +45,8 @@ function chatField(): HTMLInputElement | HTMLTextAreaElement | null {
 }
 /** Its view has no place in the page, but what lies around it. */
 const askingTerminal = () => document.querySelector<HTMLElement>('.Pane[data-terminal]:has(.HandLine[data-secret])');
+/** A page shows a caret, whoever has the keys. */
+const asksToSignIn = () => document.querySelector('.HandLine[data-sign-in]') !== null;
 export const asksForSecret = () => isSecret(chatField()) || askingTerminal() !== null;
 /** Nothing behind a dialog is used while it is open. */
 export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([data-closed])') ? null : chatField());
@@ -152,14 +154,14 @@ const heldBack = new Map<string, string>();
 const chatOf = (message: HTMLElement | null) => message?.dataset['chat'] ?? '';
 const isBesideSecret = () =>
   document.activeElement === messageField() &&
-  ((chosenAt !== null && asksForSecret()) || performance.now() < hiddenAt + 2 * THINKS_MS);
+  (asksToSignIn() || (chosenAt !== null && asksForSecret()) || performance.now() < hiddenAt + 2 * THINKS_MS);
 const isHeldBack = () => {
   const message = messageField();
   const held = heldBack.get(chatOf(message));
   return held !== undefined && message?.value.includes(held) === true;
 };
 /** What stands in the message now may be a password. */
-export const mayBeSecret = () => asksForSecret() || isHeldBack();
+export const mayBeSecret = () => asksForSecret() || asksToSignIn() || isHeldBack();
 /** Whether Enter must not send it. */
 export function holdsBack(): boolean {
   if (!isBesideSecret() && !isHeldBack()) return false;

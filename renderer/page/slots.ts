@@ -91,6 +91,8 @@ export interface Hand {
   doing: Text;
   /** For a password or the like: whoever writes a message is brought there. */
   isSecret?: true;
+  /** Most often somebody signs in there: what is written in the message meanwhile may be their password. */
+  isSignIn?: true;
   takeOver?(): void;
   handBack?(): void;
   stop?(): void;
