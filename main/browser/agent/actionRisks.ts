@@ -13,7 +13,7 @@ const ORDERS_ALONE = `(?:the )?(?:i['’]ll )?(?:order|book|reserve|rent|bid|sel
 const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
   `(?:order|book|reserve|bid|bet|rent|sell)\\W{1,3}(?:for )?${PRICE}`,
-  '(?:sell|bid|bet|stake) (?:all|max|now|\\p{Sc}? ?\\d)[^ ]*|close positions?|request now|(?:request|schedule) (?:(?:a|the|my) )?ride|(?:slide|swipe) to (?:pay|buy|order|book|bid|request|confirm|accept)',
+  '(?:sell|bid|bet|stake) (?:all|max|now|\\p{Sc}? ?\\d)[^ ]*|close positions?|request now|(?:request|schedule) (?:(?:a|the|my) )?ride|request (?:pickup|trip)|(?:slide|swipe) to (?:pay|buy|order|book|bid|request|confirm|accept)',
   `(?:join|get it|unlock|upgrade|continue|renew) for ${PRICE}`,
   'request to book|instant book|pre-?order|(?<!to )check\\s?out',
   '(?:leave|set) (?:(?:my|your|the|an?) )?(?:(?:max(?:imum)?|absentee|auto|proxy)[ -]?)?bid',
@@ -21,8 +21,10 @@ const ORDERS = [
 ].join('|');
 const ORDERS_ZH =
   '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|卖出|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
-/** Behind it stands what is offered there, such as the "Comfort" of a taxi. "Order details" stand nowhere with a price. */
-const ORDERS_BY_NAME = /^\W*(?:request|order|book|reserve|rent|hire) /i;
+/** Behind it stands what is offered there, such as the "Comfort" of a taxi, and not what only tells of an order. */
+const ORDERS_BY_NAME =
+  /^\W*(?:request|order|book|reserve|rent|hire) (?!(?:by|details?|history|status|summary|number|info\w*|invoices?|refunds?|returns?|changes?|track\w*|updates?|confirmation|total|date|notes?|list|club|value|price|time|more|an?)\b)/i;
+const ORDERS_BESIDE_PRICE = /^\W*(?:request|hire)\W*$/i;
 /** On a button they bind; a link of these words only leads to where one may, and a field of them waits for text. */
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*?${ORDERS_ALONE}\\W*$`, 'iu')],
@@ -36,10 +38,10 @@ const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
 const strictest = (...all: (OutOfBounds | null)[]) => all.reduce(stricter, null);
 
 /** By the words alone, as those of a button. */
-function outOfBoundsOfName(name = '', isNamed = false): OutOfBounds | null {
+function outOfBoundsOfName(name = '', facts: InspectFacts | null = null): OutOfBounds | null {
   const invites = INVITES.find(([, words]) => words.test(name))?.[0] ?? null;
-  const orders = isNamed && ORDERS_BY_NAME.test(name) ? 'payment' : null;
-  return strictest(inAppBrowserOutOfBoundsOfNameV1(name), invites, orders);
+  const isOrder = (facts?.isNamed && ORDERS_BY_NAME.test(name)) || (facts?.isPriced && ORDERS_BESIDE_PRICE.test(name));
+  return strictest(inAppBrowserOutOfBoundsOfNameV1(name), invites, isOrder ? 'payment' : null);
 }
 
 /** The category to ask for; null when nothing is to be asked, or the person has allowed as much. */
@@ -86,7 +88,7 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
   const byWords = (words: string | undefined) => {
     if (facts?.isVoucher && APPLIES.test(words ?? '')) return null;
     const onlyInvites = facts?.leadsTo || facts?.editable;
-    const category = onlyInvites ? inAppBrowserOutOfBoundsOfNameV1(words) : outOfBoundsOfName(words, facts?.isNamed);
+    const category = onlyInvites ? inAppBrowserOutOfBoundsOfNameV1(words) : outOfBoundsOfName(words, facts);
     // How somebody would pay is only chosen there.
     return category === 'payment' && facts?.isChoice ? null : category;
   };

@@ -267,7 +267,11 @@ test('words that invite ask on a button, and never on a link to another page or 
   // A price alone is a day in a calendar, or a hotel on a map.
   const told = ['Request Comfort', 'Order details', 'Book club', '€45', 'Get $10 off', 'Special offer €12 Red chair'];
   assert.deepEqual(told.filter(asks({ isPriced: true })), []);
-  assert.equal(asks({ isPriced: true, isNamed: true })('Request Comfort'), 'payment');
+  const offered = asks({ isPriced: true, isNamed: true });
+  assert.deepEqual(['Request Comfort', 'Request', 'Order details', 'Request refund'].map(offered), [
+    ...Array(2).fill('payment'),
+    ...Array(2).fill(null),
+  ]);
   const chat = asks({ beside: 'Send a message' });
   assert.deepEqual(['', '↑', 'Chat', 'Go', 'Emoji', 'Search', 'GIF', '表情'].map(chat), [
     ...Array(4).fill('publish'),

@@ -45,12 +45,18 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
     }
     return PRICE.test(found) ? found : '';
   }
-  /** "Request Comfort": what is called behind the verb begins one of the lines there. */
+  /** "Request Comfort": what follows its verb begins a line there, or stands in one with a price. */
   function isNamedIn(offer: string, words: string): boolean {
-    const [, name] = /^\S+ (.+)$/.exec(oneLine(words, 120).toLowerCase()) ?? [];
+    const [, name] = /^\S+ (\S+)/.exec(oneLine(words, 120).toLowerCase()) ?? [];
+    const isOffer = (line: string) => {
+      const said = line
+        .toLowerCase()
+        .split(/[^\p{L}\p{N}]+/u)
+        .filter(Boolean);
+      return said[0] === name || (PRICE.test(line) && said.includes(name!));
+    };
     return (
-      name !== undefined &&
-      offer.split('\n').some(line => `${oneLine(line, 300).toLowerCase()} `.startsWith(`${name} `))
+      name !== undefined && offer.split('\n').some(line => oneLine(line, 300) !== oneLine(words, 300) && isOffer(line))
     );
   }
 

@@ -1,8 +1,8 @@
 /** What the assistant has read of a page. It is kept beside the page, so that the same lines read it then and now. */
 import type { Agreeing, Terms } from './agreeing.ts';
-import type { Changes, Comparing } from './comparing.ts';
+import type { Changes, Comparing, Standing } from './comparing.ts';
 import type { Controls, PageElement } from './controls.ts';
-import type { makeReading, Reading } from './reading.ts';
+import type { makeReading, Reading, Seen } from './reading.ts';
 
 /**
  * What may change beside an element that a press binds nobody with: all but the nearest texts, or these, too, since the page was seen
@@ -23,7 +23,7 @@ export type Memory = ReturnType<typeof makeMemory>;
 
 export function makeMemory(
   { own }: Controls,
-  { isSame, isAlike, movedTo }: Comparing,
+  { letters, isSame, isAlike, movedTo }: Comparing,
   { areSameTerms, isSamePrice }: Agreeing,
   { leadsTo, newReading }: ReturnType<typeof makeReading>,
 ) {
@@ -89,7 +89,11 @@ export function makeMemory(
       const likeIn = ({ all, standing }: Reading, isLike: typeof isSame) =>
         [...all.values()].filter(one => kindOf(one.node) === kind && isLike(then, standing(one, then.place)));
       // A tape without a seam has each of its links twice.
-      if (then.leadsTo) return likeIn(now, isSame)[0]?.node ?? null;
+      if (then.leadsTo) {
+        const nameOf = ({ called }: Standing) => letters(called.join(' '));
+        const isMeant = (one: Seen) => nameOf(now.standing(one)) === nameOf(then) && one.node.checkVisibility();
+        return likeIn(now, isSame).find(isMeant)?.node ?? null;
+      }
       const again = [isSame, isAlike]
         .filter(isLike => likeIn(kept, isLike).length === 1)
         .map(isLike => likeIn(now, isLike))
