@@ -45,8 +45,14 @@ function chatField(): HTMLInputElement | HTMLTextAreaElement | null {
 }
 /** Its view has no place in the page, but what lies around it. */
 const askingTerminal = () => document.querySelector<HTMLElement>('.Pane[data-terminal]:has(.HandLine[data-secret])');
-/** A page shows a caret, whoever has the keys. */
+/** A single word, or one with a digit behind others. */
+const PASSWORD = /^[\x21-\x7e]*$|\s(?=\S*\d)[\x21-\x7e]+$/;
+const LONG = /\S{6}$/;
 const asksToSignIn = () => document.querySelector('.HandLine[data-sign-in]') !== null;
+const written = () => messageField()?.value.trim() ?? '';
+/** A page shows a caret, whoever has the keys. Who is waited for there also writes "done", or "I have signed in". */
+const mayBeForPage = () => asksToSignIn() && PASSWORD.test(written());
+const isForPage = () => mayBeForPage() && LONG.test(written());
 export const asksForSecret = () => isSecret(chatField()) || askingTerminal() !== null;
 /** Nothing behind a dialog is used while it is open. */
 export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([data-closed])') ? null : chatField());
@@ -154,14 +160,14 @@ const heldBack = new Map<string, string>();
 const chatOf = (message: HTMLElement | null) => message?.dataset['chat'] ?? '';
 const isBesideSecret = () =>
   document.activeElement === messageField() &&
-  (asksToSignIn() || (chosenAt !== null && asksForSecret()) || performance.now() < hiddenAt + 2 * THINKS_MS);
+  (isForPage() || (chosenAt !== null && asksForSecret()) || performance.now() < hiddenAt + 2 * THINKS_MS);
 const isHeldBack = () => {
   const message = messageField();
   const held = heldBack.get(chatOf(message));
   return held !== undefined && message?.value.includes(held) === true;
 };
 /** What stands in the message now may be a password. */
-export const mayBeSecret = () => asksForSecret() || asksToSignIn() || isHeldBack();
+export const mayBeSecret = () => asksForSecret() || mayBeForPage() || isHeldBack();
 /** Whether Enter must not send it. */
 export function holdsBack(): boolean {
   if (!isBesideSecret() && !isHeldBack()) return false;
@@ -216,10 +222,10 @@ export const followTyping = {
   },
   input({ target }: Event) {
     const message = messageField();
-    if (target !== message || !message || !isBesideSecret()) return;
-    const written = message.value.trim();
-    if (written === '') heldBack.delete(chatOf(message));
-    else heldBack.set(chatOf(message), written);
+    if (target !== message || !message) return;
+    const isBeside = isBesideSecret();
+    if (written() === '' || (!isBeside && asksToSignIn())) heldBack.delete(chatOf(message));
+    else if (isBeside) heldBack.set(chatOf(message), written());
   },
   keydown(event: KeyboardEvent) {
     const { key, ctrlKey, metaKey, altKey, shiftKey, target, timeStamp } = event;

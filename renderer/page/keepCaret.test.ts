@@ -773,13 +773,14 @@ const CASES: Readonly<Record<string, Case>> = {
   },
   'the assistant waits for somebody to sign in on a page, which shows a caret': {
     scene: 'browser-your-turn',
-    message: PASSWORD,
     async run(page) {
       await page.waitForText('VeskBrell is waiting for you');
-      await page.type(`${PASSWORD}\n`, FIELD);
+      await page.type('~hunter\n', FIELD);
       await page.waitForText('A password goes where it is asked for');
-      await rest(1_500);
       assert.equal(await times(page, 'chat:send'), 0);
+      for (const key of ['Control+a', 'Backspace']) await page.press(key);
+      await page.type('Please go on, I have signed in\n');
+      await until('It is sent', async () => (await times(page, 'chat:send')) === 1);
     },
   },
   'the text of a terminal that did not open': {

@@ -209,6 +209,8 @@ export function keepCaret(page: Document): void {
       if (isKept) event.preventDefault();
     },
     pointerup: goBack,
+    // Such as a link that was pulled: its press has no other end.
+    dragend: goBack,
     // The system's menu may take the end of the press.
     contextmenu({ target }: PointerEvent) {
       goBack();
