@@ -91,7 +91,7 @@ export function makeComparing(price: string, longNumber: string) {
     'iu',
   );
   /** Below several lines they show more of them. */
-  const LENGTHENS = /^(?:(?:show|see|view|load|read) )?more$|^查看更多$/i;
+  const LENGTHENS = /^\P{L}*(?:(?:(?:show|see|view|load|read) )?more|(?:查看|加载)?更多)\P{L}*$/iu;
   /** These drive the player itself, or belong to the whole site, whatever stands beside them by now. */
   const GENERAL = new RegExp(
     [
