@@ -44,7 +44,7 @@ export interface InspectFacts {
   isChoice: boolean;
   /** Beside a voucher. */
   isVoucher: boolean;
-  /** Right beside a price. */
+  /** A price stands near it, in no longer a text than somebody reads there. */
   isPriced: boolean;
   /** What stands there is called as the button is behind its verb. */
   isNamed: boolean;
