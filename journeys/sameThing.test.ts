@@ -274,6 +274,19 @@ const RIDES_ASK =
 const RIDES_ASK_NOTHING =
   '<p>Comfort €15.90</p><button>Order tracking</button><button>Book preview</button><button>Request time off</button><button>Order updates</button>';
 
+/** A price alone does what the words above it say. */
+const AMOUNTS_ASK = `
+  <div><h3>Arriving in 4 min</h3><p>Ana, grey van</p><p>Tip Ana</p><button>€1</button><button>€2</button></div>
+  <div><h3>Add a tip</h3><p>All of it goes to your courier</p><button>2 €</button></div>
+  <div><p>Make a donation</p><button>$10</button></div><div><p>How much would you like to give?</p><button>$10</button></div>
+  <div><p>Top up your card</p><button>20 kr</button></div><div><p>Pay Ana</p><button>€5</button></div>
+  <div><p>Current bid</p><b>€160</b><button>€164</button></div><div><p>打赏作者</p><button>¥5</button></div>`;
+const AMOUNTS_ASK_NOTHING = `
+  <div><p>Tip: Tuesdays cost less</p><h3>June</h3><ul><li>11 <button>€45</button></li><li>12 <button>€48</button></li></ul></div>
+  <div><p>Book now, pay later</p><button>€120</button><button>€95</button></div><div><p>Insider tip</p><button>€80</button></div>
+  <div><p>Price up to</p><button>€50</button></div><div><h3>Red chair</h3><p>Pay later or in 3 parts</p><button>€99</button></div>
+  <div><p>Donate</p><a href="/give">€10</a><input type="radio" aria-label="€20"></div>`;
+
 /** Of the page: its own functions, which its cases use, too. */
 type Tools = { got: number; show(html: string): void };
 
@@ -343,6 +356,8 @@ test('the assistant presses what it has read, and a yes is for what the person w
     [ASKS, 'confirmation_required'],
     [RIDES_ASK, 'confirmation_required'],
     [RIDES_ASK_NOTHING, 'done'],
+    [AMOUNTS_ASK, 'confirmation_required'],
+    [AMOUNTS_ASK_NOTHING, 'done'],
   ] as const) {
     await show(hands.page, html);
     const { text } = await hands.act('snapshot');

@@ -25,6 +25,15 @@ const ORDERS_ZH =
 const ORDERS_BY_NAME =
   /^\W*(?:request|order|book|reserve|rent|hire) (?!(?:by|details?|history|status|summary|number|info\w*|invoices?|refunds?|returns?|changes?|track\w*|updates?|confirmation|total|date|notes?|list|club|value|price|time|more|an?)\b)/i;
 const ORDERS_BESIDE_PRICE = /^\W*(?:request|hire)\W*$/i;
+/** Below such words a price alone does what they say, such as "€2" below "Tip Ana". */
+const GIVES = new RegExp(
+  [
+    '^\\W*tip\\b(?! of\\b|\\W*[:–—-])|\\b(?:an?|your|to|the) tip\\b(?!\\W*[:–—-])|\\bdonat(?:e|ion)\\b|\\btop[ -]?up\\b|\\bbid\\b',
+    '(?:^\\W*|\\b(?:like|want) to )(?:give|pay)\\b(?! (?:later|at|in|on|over|with|when|less|nothing)\\b)',
+    '打赏|小费|捐[款赠助]|充值|付款|支付(?!宝|方式)|缴费|出价|竞价',
+  ].join('|'),
+  'im',
+);
 /** On a button they bind; a link of these words only leads to where one may, and a field of them waits for text. */
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*?${ORDERS_ALONE}\\W*$`, 'iu')],
@@ -98,6 +107,7 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
     facts?.download ? 'download' : null,
     facts?.isSubmit ? formOutOfBounds(facts) : null,
     facts && sendsBeside(facts) ? 'publish' : null,
+    facts && !facts.leadsTo && !facts.isChoice && GIVES.test(facts.above) ? 'payment' : null,
     byWords(facts?.words),
     byWords(facts?.told),
     named,

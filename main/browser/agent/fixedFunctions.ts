@@ -42,7 +42,7 @@ const comparing = made(makeComparing, data(PRICE), data(LONG_NUMBER));
 const agreeing = made(makeAgreeing, data(PRICE), data(LONG_NUMBER));
 const reading = made(makeReading, controls, comparing, data(PRICE));
 const memory = made(makeMemory, controls, comparing, agreeing, reading);
-const inspecting = made(makeInspecting, controls, memory, data(PRICE));
+const inspecting = made(makeInspecting, controls, reading, memory, data(PRICE));
 
 export const EXECUTOR_FIXED_FUNCTIONS = {
   readText: sent(view, 'readText'),

@@ -48,6 +48,8 @@ export interface InspectFacts {
   isPriced: boolean;
   /** What stands there is called as the button is behind its verb. */
   isNamed: boolean;
+  /** Of a price alone: the last lines above it. */
+  above: string;
   inForm: boolean;
   personal: boolean;
   payment: boolean;
@@ -99,6 +101,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     isVoucher: flag('isVoucher'),
     isPriced: flag('isPriced'),
     isNamed: flag('isNamed'),
+    above: words('above', 300),
     inForm: flag('inForm'),
     personal: flag('personal'),
     payment: flag('payment'),

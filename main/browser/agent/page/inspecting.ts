@@ -3,9 +3,16 @@
 import type { Controls, PageElement } from './controls.ts';
 import type { Agreed, Bears, Memory } from './memory.ts';
 import type { Aim } from './pressing.ts';
+import type { makeReading } from './reading.ts';
 
-export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, memory: Memory, price: string) {
+export function makeInspecting(
+  { CONTROLS, own, pressed, focused }: Controls,
+  { leadsTo, newReading }: ReturnType<typeof makeReading>,
+  memory: Memory,
+  price: string,
+) {
   const PRICE = new RegExp(price, 'iu');
+  const PRICE_ALONE = new RegExp(`^[^\\p{L}\\p{N}]*${price}[^\\p{L}\\p{N}]*$`, 'iu');
   const PERSONAL =
     /e-?mail|\btel\b|phone|mobile|(?:given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/;
   const PAYMENT = /\bcc-|card[-_ ]?(?:number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/;
@@ -58,6 +65,10 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
     return (
       name !== undefined && offer.split('\n').some(line => oneLine(line, 300) !== oneLine(words, 300) && isOffer(line))
     );
+  }
+  function toldAbove(element: PageElement): string {
+    const reading = newReading();
+    return reading.above(reading.of(element)).join('\n');
   }
 
   // "forgot-password-email" is none of its words.
@@ -176,10 +187,11 @@ export function makeInspecting({ CONTROLS, own, pressed, focused }: Controls, me
         type,
         role,
         autocomplete: said(one, 'autocomplete'),
-        leadsTo: memory.leadsTo(one),
+        leadsTo: leadsTo(one),
         isVoucher: isVoucher(one),
         isPriced: offer !== '',
         isNamed: isNamedIn(offer, words),
+        above: !isText && PRICE_ALONE.test(words) ? toldAbove(one) : '',
         isChoice: type === 'radio' || /^(?:tab|radio)$/.test(role),
         isSubmit: Boolean(one.form) && (type === 'submit' || type === 'image') && isButton,
         isFile: (tag === 'input' && type === 'file') || (!isText && opensFiles(one)),

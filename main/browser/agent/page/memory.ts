@@ -25,7 +25,7 @@ export function makeMemory(
   { own }: Controls,
   { letters, isSame, isAlike, movedTo }: Comparing,
   { areSameTerms, isSamePrice }: Agreeing,
-  { leadsTo, newReading }: ReturnType<typeof makeReading>,
+  { newReading }: ReturnType<typeof makeReading>,
 ) {
   const KEPT = Symbol.for('what the assistant has read');
   const BEARS = Symbol.for('what may change beside it');
@@ -43,8 +43,6 @@ export function makeMemory(
   }
 
   return {
-    leadsTo,
-
     /** Before the page is told to the assistant: what changes in between is then no longer the same. `isFirst`: unless it was. */
     notePage(_page: unknown, isFirst?: boolean) {
       if (isFirst && world[KEPT]) return;

@@ -73,6 +73,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   const NEAR = 40;
   /** Whoever has read more than that above a button, or anything below its title, reads no further. */
   const ENOUGH = 2;
+  /** Those above a button that may tell what it does: a title, and a line below it. */
+  const LINES = 2;
   /** Of the rows of a list: two people there may be called alike. */
   const MOST = 0.75;
   const MUCH = 300;
@@ -375,12 +377,12 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       return { steps, isTold: gather(row, { isFree: true, most: ROW }).some(naming) };
     }
 
+    /** Where links lead tells nothing of what stands below them. */
+    const OWN = { look: latest, isFree: true, isOwn: true, most: NEAR };
     /** How far up lies the nearest part that tells of it. */
     function stepsToTold(seen: Seen): number {
       let [part, steps] = [outer(seen), 1];
-      // Where links lead tells nothing of what stands below them.
-      const how = { look: latest, isFree: true, isOwn: true, most: NEAR };
-      const isEnough = (part: Seen) => isLayer(part) || textsAround(seen, part, how).filter(telling).length > 1;
+      const isEnough = (part: Seen) => isLayer(part) || textsAround(seen, part, OWN).filter(telling).length > 1;
       for (; part && outer(part) && !isEnough(part); part = outer(part)) steps++;
       return steps;
     }
@@ -569,7 +571,12 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const isOwnSum = BID.test(called) && !PRICE.test(called) && SUM.test(writtenBefore(seen));
       return { fields: fields.map(field => first(field).value!), bill: isOwnSum ? '' : billOf(seen) };
     }
-    return { all, of, note, climb, standing, near, isBlank, terms };
+    /** The last that one reads before it comes, the nearest first. */
+    function above(seen: Seen): string[] {
+      const part = climb(seen, stepsToTold(seen));
+      return part ? around(seen, part, OWN).above.filter(telling).slice(0, LINES) : [];
+    }
+    return { all, of, note, climb, standing, near, above, isBlank, terms };
   }
 
   return { leadsTo, newReading };
