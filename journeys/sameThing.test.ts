@@ -81,6 +81,8 @@ const post = (text: string, likes: number) =>
 const FEED = post('Lunch?', 3) + post('My bike', 12);
 const GOODS =
   '<style>i { opacity: 0 } li:hover i { opacity: 1 }</style><ul><li><b>Red chair</b> <i onclick=0>Quick add</i></li><li><b>Sofa</b> <i onclick=0>Quick add</i></li></ul>';
+/** Whoever presses that of the whole article gets more than one press counted. */
+const ARTICLE = `<main><div><div><i onclick="got = 9">Like</i></div><section>${['Power is back', 'School buses run'].map(text => `<div><p>${text}</p><div><i onclick=0>Like</i></div></div>`).join('')}</section></div></main>`;
 const FILMS =
   '<h2>Cold Harbour</h2><p>All episodes now</p><h3>New to rent</h3><div><div><b>Paper Moons</b><i>Drama</i><button>Rent €3.99</button></div></div>';
 const TRAIN = '<h3>To Berlin</h3><p>Train 08:17</p><p>40 €</p> <button>Pay</button>';
@@ -173,6 +175,9 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'somebody writes into such a field', must: 'press', press: 'Try “chair”=Bed, Go', got: 1, first: "turn('input', 900, 'Try “sofa”', 'Try “lamp”')", html: '<input placeholder="Try “chair”"> <button>Go</button>' },
   { what: 'slides come round again', must: 'press', press: 'Add to cart', meanwhile: "turn('h3', 700, 'Sofa', 'Lamp', 'Red chair')", html: '<h3>Red chair</h3><button>Add to cart</button>' },
   { what: 'notices turn beside what opens them', must: 'press', press: 'More', got: 1, meanwhile: "turn('p', 700, 'Lifts are out of order', 'Storm in the north', 'Works in the south')", html: `<p>Works in the south</p><button onclick="got = $('p').textContent.startsWith('Works') ? 0 : 9">More</button>` },
+  { what: 'an entry is built anew below what is there for the whole article', must: 'press', press: 'Power is back/Like', meanwhile: "$('section').innerHTML += ''", html: ARTICLE },
+  { what: 'such an entry is liked by now, and the article is not', must: 'refuse', press: 'Power is back/Like', meanwhile: "$('section').innerHTML = $('section').innerHTML.replace('Like', 'Liked')", html: ARTICLE },
+  { what: 'the only entry is liked by now, and the article is not', must: 'refuse', press: 'Power is back/Like', meanwhile: "$('section > div + div').remove(); $('section').innerHTML = $('section').innerHTML.replace('Like', 'Liked')", html: ARTICLE },
   { what: 'a link of a tape that was built anew', must: 'press', press: 'Gold', meanwhile: "stage.innerHTML += ''; for (const one of document.querySelectorAll('a')) one.onclick = () => false", html: '<p><a href="/gold">Gold</a> <a href="/oil">Oil</a> <a href="/gold">Gold</a></p>' },
   { what: 'another link to the same place', must: 'refuse', press: 'Quick view', meanwhile: "stage.innerHTML = stage.innerHTML.replace('Quick view', 'Compare'); for (const one of document.querySelectorAll('a')) one.onclick = () => false", html: '<p><a href="/chair">Red chair</a> <a href="/chair">Quick view</a></p>' },
   { what: 'live lines go on above what shows more of them', must: 'press', press: 'Show more', meanwhile: "turn('p', 600, 'Foul', 'Goal', 'Throw-in'); turn('i', 600, 'Corner', 'Foul', 'Goal')", html: '<p>Goal</p><i>Kick-off</i> <button>Show more</button>' },

@@ -84,15 +84,24 @@ export function makeMemory(
       const kindOf = (node: Element) =>
         [node.localName, node.getAttribute('role'), node.hasAttribute('tabindex')].join(' ');
       const kind = kindOf(readAt);
-      const likeIn = ({ all, standing }: Reading, isLike: typeof isSame) =>
-        [...all.values()].filter(one => kindOf(one.node) === kind && isLike(then, standing(one, then.place)));
+      type IsLike = (one: Seen, reading: Reading) => boolean;
+      const likeIn = (reading: Reading, isLike: IsLike) =>
+        [...reading.all.values()].filter(one => kindOf(one.node) === kind && isLike(one, reading));
+      const saysTheSame: IsLike = (one, { standing }) => isSame(then, standing(one, then.place));
+      const isCalledSo: IsLike = (one, { standing }) => isAlike(then, standing(one, then.place));
+      // What stands beside the whole list has all of its rows around it.
+      const isInSuchRow: IsLike = (one, reading) => {
+        if (!then.place.isListed || !saysTheSame(one, reading)) return false;
+        const { isListed, steps } = reading.standing(one).place;
+        return isListed && steps === then.place.steps;
+      };
       // A tape without a seam has each of its links twice.
       if (then.leadsTo) {
         const nameOf = ({ called }: Standing) => letters(called.join(' '));
         const isMeant = (one: Seen) => nameOf(now.standing(one)) === nameOf(then) && one.node.checkVisibility();
-        return likeIn(now, isSame).find(isMeant)?.node ?? null;
+        return likeIn(now, saysTheSame).find(isMeant)?.node ?? null;
       }
-      const again = [isSame, isAlike]
+      const again = [saysTheSame, isInSuchRow, isCalledSo]
         .filter(isLike => likeIn(kept, isLike).length === 1)
         .map(isLike => likeIn(now, isLike))
         .find(found => found.length === 1)?.[0];
