@@ -9,10 +9,10 @@ import { PRICE } from './figures.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
 /** Alone on a button it is what the button does. "Order by date", "Book list" and "Reserve price" bind nobody. */
-const ORDERS_ALONE = `(?:the )?(?:i['’]ll )?(?:order|book|reserve|rent|bid|sell|withdraw|(?:add )?(?:a )?tip|${PRICE} tip|(?:tip|offer|give|get|add)(?: for)? ${PRICE})(?: button)?`;
+const ORDERS_ALONE = `(?:the )?(?:i['’]ll )?(?:order|book|reserve|rent|bid|sell|withdraw|(?:issue )?(?:(?:a|full|partial) )*refund|(?:add )?(?:a )?tip|${PRICE} tip|(?:tip|offer|give|get|add)(?: for)? ${PRICE})(?: button)?`;
 const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
-  `(?:order|book|reserve|bid|bet|rent|sell)\\W{1,3}(?:for )?${PRICE}`,
+  `(?:order|book|reserve|bid|bet|rent|sell|refund|withdraw)\\W{1,3}(?:for )?${PRICE}`,
   '(?:sell|bid|bet|stake) (?:all|max|now|\\p{Sc}? ?\\d)[^ ]*|close positions?|request now|(?:request|schedule) (?:(?:a|the|my) )?ride|request (?:pickup|trip)|(?:slide|swipe) to (?:pay|buy|order|book|bid|request|confirm|accept)',
   `(?:join|get it|unlock|upgrade|continue|renew) for ${PRICE}`,
   'request to book|instant book|pre-?order|(?<!to )check\\s?out',
@@ -20,7 +20,7 @@ const ORDERS = [
   '(?:quick|raise|increase|(?:1|one)-click) (?:(?:my|your|the) )?(?:bid|offer|order)|accept (?:(?:the|this|an?|their) )?offer',
 ].join('|');
 const ORDERS_ZH =
-  '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|卖出|立即(?:预约|租)|(?<!我的|取消)(?:预订|预定|订购|出价|竞价)(?!须知|记录|历史|说明|规则|详情|政策|单)';
+  '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|卖出|立即(?:预约|租)|同意退款|(?<!我的|取消)(?:预订|预定|订购|出价|竞价|提现)(?!须知|记录|历史|说明|规则|详情|政策|单)';
 /** Behind it stands what is offered there, such as the "Comfort" of a taxi, and not what only tells of an order. */
 const ORDERS_BY_NAME =
   /^\W*(?:request|order|book|reserve|rent|hire) (?!(?:by|details?|history|status|summary|number|info\w*|invoices?|refunds?|returns?|changes?|track\w*|updates?|confirmation|total|date|notes?|list|club|value|price|time|more|an?)\b)/i;

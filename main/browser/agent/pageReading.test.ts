@@ -243,6 +243,7 @@ test('words that invite ask on a button, and never on a link to another page or 
       ...['Leave absentee bid', 'Set max bid', 'Bid 400', 'Sell 10 shares', 'Sell all', 'Close position', 'Withdraw'],
       ...['Request ride', 'Request now', 'Slide to order', 'Join for 4.99 €'],
       ...['Accept offer', 'Tip €2', 'Offer €12', 'Get for €3.99', '€2 tip', 'Add tip'],
+      ...['Refund', 'Issue refund', 'Refund €39.00 manually', 'Withdraw €120', '提现', '同意退款'],
       '立即预订',
       '出价',
       '订票',
@@ -254,6 +255,7 @@ test('words that invite ask on a button, and never on a link to another page or 
     ...['Order 4711', 'Order #4711 – 40 €', 'Guest book', 'Bookmark', 'Reserve not met', 'Current bid', 'Order a–z'],
     ...['My bookings', 'Proceed to checkout', 'Complete list', 'Nature reserve', 'Address book', 'Book value'],
     ...['Out of order', 'By post, 3.50 €', 'Set order', 'Apply filters', 'Sell your car', 'Go to slide 1'],
+    ...['Refund policy', 'Refunds', 'Request refund', 'Refund status', '提现记录', '申请退款'],
     ...['我的订单', '我的预订', '预订须知', '出价记录', '订单详情'],
   ];
   const asks = (more: object) => (name: string) => clickOutOfBounds(readInspectFacts({ words: name, ...more }), name);
