@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { createServer } from 'node:http';
 import { after, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { nativeImage } from '../stand-ins/electron/surfaces/nativeImage.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import { assistant, refIn } from './testing/browserActions.ts';
@@ -18,6 +19,15 @@ const PAGES: Readonly<Record<string, string>> = {
     <label>Notes <textarea></textarea></label><div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML =
       '<label>Password <input type="password" value="hunter2"></label><label>Code <input autocomplete="one-time-code" value="987654"></label>'</script>
     <button onclick="document.title = 'counted ' + (window.n = (window.n || 0) + 1)">Count</button><p style="height:3000px">`,
+  'paper.example.com/': `<title>Paper</title><style>body{margin:0} body>*{height:30px;margin:0;display:block;border:0;box-sizing:border-box} #written{cursor:text}</style>
+    <p>Flour, water and salt make a good bread</p><p><b style="letter-spacing:9px">Bread</b></p>
+    <div style="cursor:pointer">A row that opens</div><div style="user-select:none">A cell of a sheet</div>
+    <input value="A field"><div id="written">Write a comment</div><div id="later">Search in this paper</div>
+    <label for="named">What a field is called</label><div id="inner"></div><iframe src="http://pay.example.org/" width="400"></iframe>
+    <canvas width="300"></canvas><input id="named"><script>
+    const open = (place, ms) => { place.onclick = () => setTimeout(() => { place.innerHTML = '<textarea>'; place.firstChild.focus(); }, ms); };
+    open(written, 0); open(later, 200);
+    inner.attachShadow({ mode: 'open' }).innerHTML = '<input value="A field of a part">';</script>`,
   'shop.example.com/next': '<title>Next page</title><iframe src="http://pay.example.org/sign-in"></iframe>',
   'pay.example.org/sign-in': `<body style="height:90vh" onclick="window.open('http://pay.example.org/window')">Sign in with Pay`,
   'pay.example.org/window': '<title>Sign in to Pay</title>',
@@ -110,6 +120,42 @@ test('a person browses beside the chat, and is still signed in to a site after a
   await running.page.type(`localhost:${port}/here`, address);
   await running.page.press('Enter');
   await running.pageAt('/here');
+});
+
+test('what is written after a press on a page’s text goes into the message, and all else is for the page', async () => {
+  await using desk = await setUpDesk();
+  await using running = await desk.start({ sites });
+  const { page, electron } = running;
+  await signIn(page, desk.core.people.user);
+  await openBrowser(running, 'http://paper.example.com/');
+  const paper = await running.pageAt('paper.example.com');
+  const { x, y } = await page.evaluate(
+    () => document.querySelector('.ViewPlace')!.getBoundingClientRect().toJSON() as DOMRect,
+  );
+  async function writeAfter(row: number, count = 1) {
+    const message = () =>
+      page.evaluate(() => document.querySelector<HTMLTextAreaElement>('.Composer-field')!.value.length);
+    const before = await message();
+    await electron.clickWindow({ x: x + 25, y: y + row * 30 + 8, count });
+    await pause(350);
+    await electron.type(paper.id, 'a');
+    await pause(50);
+    return (await message()) > before;
+  }
+  for (const [row, pressed] of [
+    'a row that opens',
+    'a cell of a sheet',
+    'a field',
+    'what becomes a field',
+    'what becomes one later',
+    'the name of a field',
+    'a field of a part',
+    'a frame',
+    'a drawing',
+  ].entries()) {
+    assert.equal(await writeAfter(row % 2, (row % 2) + 1), true, 'text, or a marked word');
+    assert.equal(await writeAfter(row + 2), false, pressed);
+  }
 });
 
 const isPictureShown = () => document.querySelector<HTMLImageElement>('.RunPicture img')?.naturalWidth === 320;

@@ -16,7 +16,7 @@ import {
   prefersChinese,
   trustedIpcMain,
 } from '../../shared/processWide.wiring.ts';
-import { createView, mainViewHost, openPartition, type ViewPartition } from '../../shared/views/views.wiring.ts';
+import { browsedView, mainViewHost, openPartition, type ViewPartition } from '../../shared/views/views.wiring.ts';
 import { withoutEvent } from '../../shared/window/requestRegistrar.ts';
 import type { IpcSenderEvent } from '../../shared/window/trustedSender.ts';
 import { createTrustedIpcSender } from '../../shared/window/trustedSender.ts';
@@ -99,7 +99,7 @@ export function openDesktopBrowser({ userToken, sendToRenderer, ...hub }: Deskto
     hostWindow: mainViewHost,
     openPartition: openBrowserPartition,
     identityOf: defaultUserAgent => browserIdentity(defaultUserAgent, app.getPreferredSystemLanguages()),
-    createView: ({ name }) => createView({ partition: name }, IN_APP_BROWSER_VIEW_LABEL),
+    createView: ({ name }) => browsedView({ partition: name }, IN_APP_BROWSER_VIEW_LABEL),
     emit: event => sendToRenderer('inAppBrowser:event', event),
     fetchUrlPolicy,
     decodePng: bytes => pictures.decode(bytes),

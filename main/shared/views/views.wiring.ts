@@ -7,6 +7,7 @@ import { keysOf, onlyRead } from '../window/windowKeys.ts';
 import { hardenPartition, type UntrustedPartition } from './hardenedPartition.ts';
 import { followReading } from './onlyRead.ts';
 import { createPlacedViews } from './placedViews.ts';
+import { followPressedText } from './pressedText.ts';
 import { viewHostOf } from './viewHost.ts';
 import { type PageRules, watchPage } from './watchedPage.ts';
 
@@ -53,6 +54,18 @@ export const createView = (preferences: Electron.WebPreferences, label: string):
     { ...UNTRUSTED_PREFERENCES, devTools: !app.isPackaged, ...preferences },
     label,
   );
+
+/** For pages of others, in which one writes as well as reads. */
+export function browsedView(...asked: Parameters<typeof createView>): WebContentsView {
+  const view = createView(...asked);
+  const page = view.webContents;
+  const read = followPressedText(page, () => {
+    const window = mainWindow();
+    if (window) keysOf(window).reads(page);
+  });
+  onlyRead.set(page, read);
+  return view;
+}
 
 /** An empty view whose page is watched from its first moment. */
 export function openView(preferences: Electron.WebPreferences, label: string, rules: PageRules) {

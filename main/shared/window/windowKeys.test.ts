@@ -276,6 +276,12 @@ test('whoever writes with an input method has the window’s own page again afte
   assert.deepEqual(await press(' '), [false, 'page'], 'there is nothing to turn to on a picture');
   mouse('right');
   assert.equal(await rest(), 'site', 'its menu is for what is selected there');
+  onlyRead.delete(site);
+  mouse();
+  assert.equal(await rest(), 'site', 'it may have a field');
+  onlyRead.set(site, () => ({ usesBlanks }));
+  keys.reads(site);
+  assert.equal(await rest(), 'page', 'they have pressed its text');
   composes = false;
   mouse();
   assert.equal(await rest(), 'site');

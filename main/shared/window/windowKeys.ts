@@ -218,6 +218,12 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     whenLeft(listener: (isBack: boolean) => void) {
       onLeave = listener;
     },
+    /** They have pressed something in a view by which it is only read from now on. */
+    reads(page: Page) {
+      if (holder !== page) return;
+      onRead();
+      rest(page);
+    },
     /** They are in a view that is only read: what they write next is meant for the chat. `inSigns`: with an input method. */
     whenReading(listener: () => void, inSigns = () => false) {
       onRead = listener;
