@@ -20,8 +20,8 @@ const PAGES: Readonly<Record<string, string>> = {
       '<label>Password <input type="password" value="hunter2"></label><label>Code <input autocomplete="one-time-code" value="987654"></label>'</script>
     <button onclick="document.title = 'counted ' + (window.n = (window.n || 0) + 1)">Count</button><p style="height:3000px">`,
   'paper.example.com/': `<title>Paper</title><style>body{margin:0} body>*{height:30px;margin:0;display:block;border:0;box-sizing:border-box} #written{cursor:text}</style>
-    <p>Flour, water and salt make a good bread</p><p><b style="letter-spacing:9px">Bread</b></p>
-    <div style="cursor:pointer">A row that opens</div><div style="user-select:none">A cell of a sheet</div>
+    <p>Flour, water and salt make a good bread</p><div style="cursor:pointer">A row that opens</div><button>Add to basket</button>
+    <div style="user-select:none">A cell of a sheet</div>
     <input value="A field"><div id="written">Write a comment</div><div id="later">Search in this paper</div>
     <label for="named">What a field is called</label><div id="inner"></div><iframe src="http://pay.example.org/" width="400"></iframe>
     <canvas width="300"></canvas><input id="named"><script>
@@ -142,19 +142,23 @@ test('what is written after a press on a page’s text goes into the message, an
     await pause(50);
     return (await message()) > before;
   }
-  for (const [row, pressed] of [
-    'a row that opens',
-    'a cell of a sheet',
-    'a field',
-    'what becomes a field',
-    'what becomes one later',
-    'the name of a field',
-    'a field of a part',
-    'a frame',
-    'a drawing',
-  ].entries()) {
-    assert.equal(await writeAfter(row % 2, (row % 2) + 1), true, 'text, or a marked word');
-    assert.equal(await writeAfter(row + 2), false, pressed);
+  for (const [row, [pressed, isForPage]] of (
+    [
+      ['text', false],
+      ['a row that opens', false],
+      ['a button', false],
+      ['a cell of a sheet', true],
+      ['a field', true],
+      ['what becomes a field', true],
+      ['what becomes one later', true],
+      ['the name of a field', true],
+      ['a field of a part', true],
+      ['a frame', true],
+      ['a drawing', true],
+    ] as const
+  ).entries()) {
+    assert.equal(await writeAfter(0, 2), true, 'a marked word');
+    assert.equal(await writeAfter(row), !isForPage, pressed);
   }
 });
 

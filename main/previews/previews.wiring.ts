@@ -4,7 +4,7 @@ import { pictureDecoder } from '../shared/pictures/pictureCodec.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { mainWindow } from '../shared/processWide.wiring.ts';
 import { placementOf } from '../shared/views/placedViews.ts';
-import { mainViewHost, openPartition, openView, placedViews } from '../shared/views/views.wiring.ts';
+import { mainViewHost, openPartition, openView, placedViews, shareKeys } from '../shared/views/views.wiring.ts';
 import { withoutEvent } from '../shared/window/requestRegistrar.ts';
 import { createRunnerPreviewView } from './capture/runnerPreviewView.ts';
 
@@ -21,6 +21,7 @@ export function openDesktopPreviews({ sendToRenderer }: { sendToRenderer(channel
           const opened = openView({ partition: row.name }, 'local preview view', rules);
           // As in every browser: many pages set no colour of their own.
           opened.view.setBackgroundColor('#ffffff');
+          shareKeys(opened.page.page);
           return opened;
         },
       };

@@ -16,7 +16,13 @@ import {
   prefersChinese,
   trustedIpcMain,
 } from '../../shared/processWide.wiring.ts';
-import { browsedView, mainViewHost, openPartition, type ViewPartition } from '../../shared/views/views.wiring.ts';
+import {
+  createView,
+  mainViewHost,
+  openPartition,
+  shareKeys,
+  type ViewPartition,
+} from '../../shared/views/views.wiring.ts';
 import { withoutEvent } from '../../shared/window/requestRegistrar.ts';
 import type { IpcSenderEvent } from '../../shared/window/trustedSender.ts';
 import { createTrustedIpcSender } from '../../shared/window/trustedSender.ts';
@@ -99,7 +105,11 @@ export function openDesktopBrowser({ userToken, sendToRenderer, ...hub }: Deskto
     hostWindow: mainViewHost,
     openPartition: openBrowserPartition,
     identityOf: defaultUserAgent => browserIdentity(defaultUserAgent, app.getPreferredSystemLanguages()),
-    createView: ({ name }) => browsedView({ partition: name }, IN_APP_BROWSER_VIEW_LABEL),
+    createView({ name }) {
+      const view = createView({ partition: name }, IN_APP_BROWSER_VIEW_LABEL);
+      shareKeys(view.webContents);
+      return view;
+    },
     emit: event => sendToRenderer('inAppBrowser:event', event),
     fetchUrlPolicy,
     decodePng: bytes => pictures.decode(bytes),

@@ -63,8 +63,11 @@ async function readingIn({ debugger: protocol }: Pick<WebContents, 'debugger'>):
   }
 }
 
-/** From now on letters typed there are meant for the chat, as long as the page is only read and not used for anything else. */
-export function followReading(page: WebContents, isUsed = () => false): void {
+/**
+ * From now on letters typed there are meant for the chat, as long as the page is only read and not used for anything else.
+ * `readNow`: whether one reads in a page where one could write as well.
+ */
+export function followReading(page: WebContents, readNow: () => Read | null, isUsed = () => false): void {
   const looks = new Latest();
   let read: Read | null = null;
   page.on('did-navigate', () => {
@@ -76,5 +79,5 @@ export function followReading(page: WebContents, isUsed = () => false): void {
     const answer = await readingIn(page);
     if (look.current) read = answer;
   });
-  onlyRead.set(page, () => (isUsed() ? null : read));
+  onlyRead.set(page, () => (isUsed() ? null : (read ?? readNow())));
 }

@@ -1,5 +1,5 @@
 /** The one place where views and their partitions come from the platform. */
-import { app, session, WebContentsView } from 'electron';
+import { app, session, type WebContents, WebContentsView } from 'electron';
 import { logger } from '../platform/logger.ts';
 import { createSandboxedChildView } from '../platform/sandboxPolicy.ts';
 import { mainWindow } from '../processWide.wiring.ts';
@@ -7,7 +7,7 @@ import { keysOf, onlyRead } from '../window/windowKeys.ts';
 import { hardenPartition, type UntrustedPartition } from './hardenedPartition.ts';
 import { followReading } from './onlyRead.ts';
 import { createPlacedViews } from './placedViews.ts';
-import { followPressedText } from './pressedText.ts';
+import { followUse } from './usedPage.ts';
 import { viewHostOf } from './viewHost.ts';
 import { type PageRules, watchPage } from './watchedPage.ts';
 
@@ -55,17 +55,14 @@ export const createView = (preferences: Electron.WebPreferences, label: string):
     label,
   );
 
-/** For pages of others, in which one writes as well as reads. */
-export function browsedView(...asked: Parameters<typeof createView>): WebContentsView {
-  const view = createView(...asked);
-  const page = view.webContents;
-  const read = followPressedText(page, () => {
+const readNow = (page: WebContents) =>
+  followUse(page, () => {
     const window = mainWindow();
     if (window) keysOf(window).reads(page);
   });
-  onlyRead.set(page, read);
-  return view;
-}
+
+/** For pages in which one may write as well as read: their keys are for the chat while they are only read. */
+export const shareKeys = (page: WebContents) => void onlyRead.set(page, readNow(page));
 
 /** An empty view whose page is watched from its first moment. */
 export function openView(preferences: Electron.WebPreferences, label: string, rules: PageRules) {
@@ -80,7 +77,8 @@ export const readViews =
   (isUsed?: () => boolean): OpenView =>
   (...asked) => {
     const opened = openView(...asked);
-    followReading(opened.page.page, isUsed);
+    const { page } = opened.page;
+    followReading(page, readNow(page), isUsed);
     return opened;
   };
 

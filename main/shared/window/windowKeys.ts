@@ -23,6 +23,8 @@ const OPENS_WITHIN_MS = 1000;
 export interface Read {
   /** A blank turns its pages there, or plays a film. */
   usesBlanks: boolean;
+  /** What they have pressed there with the mouse would be pressed again by Enter. */
+  isPressed?: boolean;
 }
 /** Pages in which there may be nothing to write: whether it is so right now. What is typed there is meant for the chat. */
 export const onlyRead = new WeakMap<object, () => Read | null>();
@@ -43,9 +45,10 @@ const AGAIN_MS = 300;
 const MOVES = /^(?:Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End|Enter)$/;
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
 
-/** What writes, and pasting. All else reads on there, or copies. */
-const isWriting = (input: Electron.Input, { usesBlanks }: Read) => {
-  const { key, control, alt, meta } = input;
+/** What writes or sends, and pasting. All else reads on there, or copies. */
+const isWriting = (input: Electron.Input, { usesBlanks, isPressed }: Read) => {
+  const { key, shift, control, alt, meta } = input;
+  if (key === 'Enter' && !shift && !control && !alt && !meta) return isPressed === true;
   const isUsed = key === ' ' && usesBlanks;
   return [...key].length === 1 && !isUsed && !alt && (!(control || meta) || latinKey(input) === 'v');
 };
@@ -220,7 +223,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     },
     /** They have pressed something in a view by which it is only read from now on. */
     reads(page: Page) {
-      if (holder !== page) return;
+      if (holder !== page || resting) return;
       onRead();
       rest(page);
     },

@@ -1,0 +1,107 @@
+/**
+ * Where the keys are meant to go over a page in which one may write. As long as none of its fields has the focus, what is
+ * written there would be lost, or press once more what was pressed last: it is meant for the chat. Who goes on in the page by
+ * keys has them there.
+ */
+import type { WebContents } from 'electron';
+import { Latest } from '../../../shared/latest.ts';
+import type { Read } from '../window/windowKeys.ts';
+
+const READING_WORLD_ID = 1997;
+
+/** What makes the application ask: a press, a new page, or another element that has the focus. */
+type Cause = { x: number; y: number } | 'loaded' | 'focused';
+
+/** Runs in the page, and answers null where the keys are its own. */
+async function readingAfter(cause: Cause): Promise<Read | null> {
+  const FIELDS = 'select, textarea, iframe, object, embed, canvas, video, audio';
+  const PRESSED_INPUTS = ['button', 'checkbox', 'color', 'file', 'image', 'radio', 'reset', 'submit'];
+  /** They lead by letters to what they hold. */
+  const ROLES =
+    /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
+  const kept = globalThis as { focused?: Element | null };
+  function focusedNow() {
+    let element = document.activeElement;
+    while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
+    return element;
+  }
+  // What a press brings up may be a field.
+  if (typeof cause === 'object') await new Promise(resolve => setTimeout(resolve, 50));
+  if (cause === 'focused' && focusedNow() === kept.focused) {
+    const done = new AbortController();
+    await new Promise<void>(resolve => {
+      const look = () => void (focusedNow() === kept.focused || resolve());
+      // A frame takes the focus without a word.
+      for (const type of ['focusin', 'blur']) addEventListener(type, look, { capture: true, signal: done.signal });
+    });
+    done.abort();
+  }
+  const focused = focusedNow();
+  kept.focused = focused;
+  const isNowhere = !focused || focused.matches('body, html');
+  const role = focused?.getAttribute('role') ?? '';
+  if (focused && ((focused as HTMLElement).isContentEditable || focused.matches(FIELDS) || ROLES.test(role)))
+    return null;
+  if (focused instanceof HTMLInputElement && !PRESSED_INPUTS.includes(focused.type)) return null;
+  // Nobody sees into a part that is closed.
+  if (focused?.localName.includes('-') && !focused.shadowRoot) return null;
+  const isPressed = !isNowhere && (focused as HTMLElement).tabIndex >= 0;
+  let at = focused ?? document.body;
+  if (typeof cause === 'object') {
+    at = document.elementFromPoint(cause.x, cause.y) ?? at;
+    const { cursor, userSelect } = getComputedStyle(at);
+    const isDrawn = userSelect === 'none' && cursor !== 'pointer';
+    if (at.matches(FIELDS) || (isDrawn && !(isPressed && focused?.contains(at)))) return null;
+  }
+  const plays = [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(one => one.currentTime > 0);
+  const scrolls = (box: Element) => {
+    const isRoot = box === document.scrollingElement;
+    return (isRoot || /auto|scroll/.test(getComputedStyle(box).overflowY)) && box.scrollHeight > box.clientHeight;
+  };
+  const boxes: Element[] = [document.scrollingElement ?? document.body];
+  for (let box: Element | null = at; box; box = box.parentElement) boxes.push(box);
+  return {
+    usesBlanks: plays || (!isPressed && boxes.some(scrolls)),
+    isPressed: isPressed && typeof cause === 'object',
+  };
+}
+
+/** Answers how the page is read right now, or null. `onRead`: from now on it is. */
+export function followUse(page: WebContents, onRead: () => void): () => Read | null {
+  const looks = new Latest();
+  let read: Read | null = null;
+  const end = () => {
+    looks.end();
+    read = null;
+  };
+  async function look(first: Cause) {
+    const turn = looks.next();
+    try {
+      for (let cause = first; ; cause = 'focused') {
+        const code = `(${readingAfter})(${JSON.stringify(cause)})`;
+        const answer = await page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
+        if (!turn.current) return;
+        read = answer as Read | null;
+        if (!read) return;
+        if (cause === first) onRead();
+      }
+    } catch {
+      // It has gone.
+      if (turn.current) end();
+    }
+  }
+  page.on('did-navigate', end);
+  page.on('dom-ready', () => void look('loaded'));
+  page.on('before-input-event', (_event, { type, key }) => {
+    if (type === 'keyDown' && key === 'Tab') end();
+  });
+  page.on('before-mouse-event', (_event, input) => {
+    const { type, button, x, y } = input as Electron.MouseInputEvent;
+    if (type === 'mouseDown') end();
+    if (type !== 'mouseUp' || button === 'right') return;
+    // The platform tells places in the window's pixels.
+    const zoom = page.getZoomFactor();
+    void look({ x: x / zoom, y: y / zoom });
+  });
+  return () => read;
+}
