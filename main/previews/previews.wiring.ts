@@ -4,9 +4,11 @@ import { pictureDecoder } from '../shared/pictures/pictureCodec.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { mainWindow } from '../shared/processWide.wiring.ts';
 import { placementOf } from '../shared/views/placedViews.ts';
-import { mainViewHost, openPartition, openView, placedViews, shareKeys } from '../shared/views/views.wiring.ts';
+import { mainViewHost, openPartition, placedViews, readViews } from '../shared/views/views.wiring.ts';
 import { withoutEvent } from '../shared/window/requestRegistrar.ts';
 import { createRunnerPreviewView } from './capture/runnerPreviewView.ts';
+
+const openView = readViews();
 
 export function openDesktopPreviews({ sendToRenderer }: { sendToRenderer(channel: string, data: unknown): void }) {
   const runnerPreview = createRunnerPreviewView({
@@ -21,7 +23,6 @@ export function openDesktopPreviews({ sendToRenderer }: { sendToRenderer(channel
           const opened = openView({ partition: row.name }, 'local preview view', rules);
           // As in every browser: many pages set no colour of their own.
           opened.view.setBackgroundColor('#ffffff');
-          shareKeys(opened.page.page);
           return opened;
         },
       };

@@ -1,6 +1,7 @@
 /**
- * Whether a page is only read: it has no field, and no script can run there that would bring one or listen to the keys. The
- * engine is asked, since neither an address nor the kind of a result tells.
+ * Whether a page that was made to be looked at is only read: it has no field, and no script can run there that would bring one;
+ * or whether it listens to the keys, as a game does. The engine is asked, since neither an address nor the kind of a result
+ * tells.
  */
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
@@ -33,9 +34,26 @@ export function bansScripts(policy: string): boolean {
   return ['elem', 'attr'].every(kind => (sources.get(`script-src-${kind}`) ?? common) === "'none'");
 }
 
-async function readingIn({ debugger: protocol }: Pick<WebContents, 'debugger'>): Promise<Read | null> {
+interface Facts {
+  /** Null where one may write. */
+  read: Read | null;
+  hearsKeys: boolean;
+}
+
+async function factsOf({ debugger: protocol }: Pick<WebContents, 'debugger'>): Promise<Facts | null> {
   const ask = async <Answer>(method: string, params?: Record<string, unknown>) =>
     (await protocol.sendCommand(method, params)) as Answer;
+  async function hearsKeys() {
+    for (const expression of ['window', 'document', 'document.body']) {
+      const { result } = await ask<Protocol.Runtime.EvaluateResponse>('Runtime.evaluate', { expression });
+      if (!result.objectId) continue;
+      const { listeners } = await ask<Protocol.DOMDebugger.GetEventListenersResponse>('DOMDebugger.getEventListeners', {
+        objectId: result.objectId,
+      });
+      if (listeners.some(({ type }) => type.startsWith('key'))) return true;
+    }
+    return false;
+  }
   try {
     protocol.attach(CDP_VERSION);
     try {
@@ -44,16 +62,18 @@ async function readingIn({ debugger: protocol }: Pick<WebContents, 'debugger'>):
         'Network.getSecurityIsolationStatus',
         { frameId: frameTree.frame.id },
       );
-      if (!status.csp?.some(one => one.isEnforced && bansScripts(one.effectiveDirectives))) return null;
+      if (!status.csp?.some(one => one.isEnforced && bansScripts(one.effectiveDirectives)))
+        return { read: null, hearsKeys: await hearsKeys() };
       await ask('DOM.enable');
       const has = async (elements: readonly string[]) => {
         const query = oneOf(elements);
         return (await ask<Protocol.DOM.PerformSearchResponse>('DOM.performSearch', { query })).resultCount > 0;
       };
-      if (await has(WRITTEN_IN)) return null;
+      if (await has(WRITTEN_IN)) return { read: null, hearsKeys: false };
       const { cssContentSize, cssLayoutViewport } =
         await ask<Protocol.Page.GetLayoutMetricsResponse>('Page.getLayoutMetrics');
-      return { usesBlanks: cssContentSize.height > cssLayoutViewport.clientHeight || (await has(PRESSED)) };
+      const usesBlanks = cssContentSize.height > cssLayoutViewport.clientHeight || (await has(PRESSED));
+      return { read: { usesBlanks }, hearsKeys: false };
     } finally {
       protocol.detach();
     }
@@ -69,15 +89,15 @@ async function readingIn({ debugger: protocol }: Pick<WebContents, 'debugger'>):
  */
 export function followReading(page: WebContents, readNow: () => Read | null, isUsed = () => false): void {
   const looks = new Latest();
-  let read: Read | null = null;
+  let facts: Facts | null = null;
   page.on('did-navigate', () => {
     looks.end();
-    read = null;
+    facts = null;
   });
   page.on('did-finish-load', async () => {
     const look = looks.next();
-    const answer = await readingIn(page);
-    if (look.current) read = answer;
+    const answer = await factsOf(page);
+    if (look.current) facts = answer;
   });
-  onlyRead.set(page, () => (isUsed() ? null : (read ?? readNow())));
+  onlyRead.set(page, () => (isUsed() || !facts || facts.hearsKeys ? null : (facts.read ?? readNow())));
 }
