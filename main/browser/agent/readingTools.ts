@@ -73,8 +73,9 @@ export function createReadingTools(options: ReadingToolsOptions) {
     };
     const hidden = layout && snapshotVisibility(all, layout);
     const scripted = layout && scriptedControls(layout);
-    const { text, refs } = renderAxSnapshot(nodes, snapshotChars, {
-      frames,
+    const whole = (tree: readonly AxNode[]) => scripted?.withSpans(tree) ?? tree;
+    const { text, refs } = renderAxSnapshot(whole(nodes), snapshotChars, {
+      frames: new Map([...frames].map(([id, tree]) => [id, whole(tree)])),
       visibility: id => (scripted?.isShownByLabel(id) ? null : (hidden?.(id) ?? null)),
       isPressable: (id, holdsControls) => scripted?.isPressable(id, holdsControls) ?? false,
       signOf: (id, told) => scripted?.signOf(id, told) ?? '',

@@ -1,5 +1,6 @@
 /** What people press though it is no control by its kind: what a script listens on, and fields that only their label shows. */
 import type { DomLayout, LayoutDocument } from './domLayout.ts';
+import type { AxNode } from './inAppBrowserVisibility.ts';
 
 const PAGE = new Set(['#document', 'HTML', 'BODY']);
 const FIELDS = new Set(['INPUT', 'SELECT', 'TEXTAREA']);
@@ -46,7 +47,41 @@ export function scriptedControls(layout: DomLayout) {
     return field !== undefined && !doc.style(field);
   }
 
+  const isHandsOwn = (doc: LayoutDocument, at: number) => doc.isPointedAt(at) && !doc.isPointedAt(doc.parent(at));
+
   return {
+    /**
+     * The engine tells nothing of what only goes along with its line, such as a `span`. Those that show the hand are put around their
+     * words again: the page may listen for all of them at once.
+     */
+    withSpans(nodes: readonly AxNode[]): readonly AxNode[] {
+      const told = new Set(nodes.map(node => node.backendDOMNodeId));
+      function spanAround(id: number | undefined): number | null {
+        const found = id === undefined ? null : place(id);
+        if (!found) return null;
+        const { doc } = found;
+        for (let at = doc.parent(found.at); at >= 0 && !told.has(doc.backendNodeId(at)); at = doc.parent(at)) {
+          if (isHandsOwn(doc, at)) return doc.backendNodeId(at);
+        }
+        return null;
+      }
+      const spans = new Map<number, AxNode>();
+      const moved = new Map<string, string>();
+      for (const { nodeId, parentId = '', backendDOMNodeId } of nodes) {
+        const id = spanAround(backendDOMNodeId);
+        if (id === null) continue;
+        const role = { type: 'role', value: 'generic' } as const;
+        const span = { nodeId: `span ${id}`, parentId, ignored: false, role, backendDOMNodeId: id };
+        spans.set(id, { ...span, childIds: [...(spans.get(id)?.childIds ?? []), nodeId] });
+        moved.set(nodeId, span.nodeId);
+      }
+      const around = ({ childIds = [], ...node }: AxNode) => ({
+        ...node,
+        childIds: [...new Set(childIds.map(id => moved.get(id) ?? id))],
+      });
+      return spans.size === 0 ? nodes : [...nodes.map(around), ...spans.values()];
+    },
+
     /**
      * What a small sign in a part that is pressed as a whole is called: the script that listens there often looks at what was
      * pressed in it. Empty for all else.
@@ -65,15 +100,15 @@ export function scriptedControls(layout: DomLayout) {
       const found = place(id);
       if (!found) return false;
       const { doc, at } = found;
-      const isHandsOwn = doc.isPointedAt(at) && !doc.isPointedAt(doc.parent(at));
-      if (!isHandsOwn && !doc.isClickable(at)) return false;
+      const isPointed = isHandsOwn(doc, at);
+      if (!isPointed && !doc.isClickable(at)) return false;
       const span = doc.union(at);
       const own = doc.own(at);
       // What pops up often lies in a layer without a size, somewhere else.
       const isLayer = own !== null && (own[2] < 1 || own[3] < 1);
       if (!span || isLayer || PAGE.has(doc.nodeName(at))) return false;
       if (doc.nodeName(at) === 'LABEL') return isLabelAlone(doc, at);
-      if (isHandsOwn) return true;
+      if (isPointed) return true;
       const [width, height] = [span[2] - span[0], span[3] - span[1]];
       if (holdsControls()) return height <= ROW_PX;
       return width * height < PART_OF_PAGE * doc.contentWidth * Math.min(doc.contentHeight, SCREEN_PX);
