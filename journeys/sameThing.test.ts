@@ -83,6 +83,7 @@ const GOODS =
   '<style>i { opacity: 0 } li:hover i { opacity: 1 }</style><ul><li><b>Red chair</b> <i onclick=0>Quick add</i></li><li><b>Sofa</b> <i onclick=0>Quick add</i></li></ul>';
 /** Whoever presses that of the whole article gets more than one press counted. */
 const ARTICLE = `<main><div><div><i onclick="got = 9">Like</i></div><section>${['Power is back', 'School buses run'].map(text => `<div><p>${text}</p><div><i onclick=0>Like</i></div></div>`).join('')}</section></div></main>`;
+const BOX = '<div role="dialog"><h2>Export</h2><p>We make your file</p><button>Close</button></div>';
 const FILMS =
   '<h2>Cold Harbour</h2><p>All episodes now</p><h3>New to rent</h3><div><div><b>Paper Moons</b><i>Drama</i><button>Rent €3.99</button></div></div>';
 const TRAIN = '<h3>To Berlin</h3><p>Train 08:17</p><p>40 €</p> <button>Pay</button>';
@@ -122,6 +123,8 @@ const CASES: readonly (Read | InPage)[] = [
   ['another account', 'refuse', alone('Go on', 'Account 12345678', 'To Ann'), alone('Go on', 'Account 87654321', 'To Ann')],
   ['another account, in groups', 'refuse', alone('Go on', 'DE12 3456 7890 1234'), alone('Go on', 'DE12 3456 7890 4321')],
   ['it has been saved', 'press', alone('Publish', 'Saving…', 'My trip'), alone('Publish', 'Saved just now', 'My trip')],
+  ['it goes on by itself', 'press', alone('Start again', 'Uploading, 2 of 3', 'My trip'), alone('Start again', 'All is there', 'My trip')],
+  ['somebody bids more', 'press', alone('Place bid', 'You’re the highest bidder', 'Clock'), alone('Place bid', 'No reserve', 'Clock')],
   ['已保存', 'press', alone('下一步', '正在保存…', '我的旅行'), alone('下一步', '5 分钟前已自动保存', '我的旅行')],
   ['另一个问题', 'refuse', alone('是', '保留你的文件？'), alone('是', '删除所有文件？')],
   ['a hint goes', 'press', alone('Send', 'Please add a title', 'My trip'), alone('Send', 'My trip')],
@@ -162,6 +165,10 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'another question after what was told in between', must: 'refuse', press: 'Yes', meanwhile: "turn('p', 900, 'Counting your files', 'Delete all files?')", html: '<p>Keep your files?</p> <button>Yes</button> <button>No</button>' },
   { what: 'the page shows another album', must: 'refuse', press: 'Open', meanwhile: "fill('h2', 'Papers')", html: '<h2>Photos</h2><p>Shared with Tom</p><p>Made by Mia</p><button>Open</button>' },
   { what: 'the page shows another file without a title', must: 'refuse', press: 'Delete', meanwhile: "fill('b', 'Papers')", html: '<b>Photos</b><p>Shared with Tom</p><p>Made by Mia</p><button>Delete</button>' },
+  { what: 'a box is closed whose file is ready by now', must: 'press', press: 'Close', meanwhile: "fill('p', 'Your file is ready')", html: BOX },
+  { what: 'another box', must: 'refuse', press: 'Close', meanwhile: "fill('h2, p', 'Your order', 'Sofa')", html: BOX },
+  { what: 'a box asks whether to close something else', must: 'refuse', press: 'Close', meanwhile: "fill('p', 'Close your account?')", html: BOX.replace('We make your file', 'Close this chat?') },
+  { what: 'another ticket is closed', must: 'refuse', press: 'Close', meanwhile: "fill('p', 'The lamp is broken')", html: BOX.replace('dialog', 'group') },
   { what: 'a bar that slides away while one reads on', must: 'press', press: 'Help, Bag', got: 2, first: "let last = 0; onscroll = () => { $('nav')?.classList.toggle('up', scrollY > last); last = scrollY; }", html: '<style>nav { position: fixed; top: 0; transition: transform .2s } .up { transform: translateY(-100%) }</style><nav><button>Bag</button></nav><div style="height: 3000px">Goods</div><button>Help</button>' },
   { what: 'a bar above a page that changes', must: 'press', press: 'Basket', meanwhile: "fill('h2, p', 'Sofa', 'Soft')", html: '<header>Home and Garden <button>Basket</button></header><h2>Red chair</h2><p>Hard</p>' },
   { what: 'another mail below its tools and a count', must: 'refuse', press: 'Delete', meanwhile: "fill('h2, p', 'Your notice', 'Tax office')", html: '<div><button>Delete</button> <i>1 of 1,234</i></div><h2>Lunch?</h2><p>Ann</p>' },

@@ -89,6 +89,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   const LETTER = /subscribe|订阅/i;
   const ALL =
     /^(?:see|show|view|read|browse) all\b|^all (?:reviews|comments|photos|results|products)$|^(?:查看|显示)(?:全部|所有)|^(?:全部|所有)(?:评论|评价|商品|照片)$/i;
+  /** Of a box that lies over the page, whatever it tells by now. */
+  const CLOSES = /^\P{L}*(?:[x×✕✖]|(?:close|dismiss|hide)(?: (?:dialog|window|box|panel|details))?|关闭|收起)\P{L}*$/iu;
+  const BOXES = 'dialog,[role=dialog],[role=alertdialog],[popover]';
   const COUNT = /^\d[\d.,]*[km]?$/i;
   /** Stands for a picture without words. */
   const SIGN = '▪';
@@ -125,8 +128,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   const isPageBar = (node: Element) =>
     node.matches(BARS) && !node.matches('section > *') && !node.closest('article,aside,form,dialog');
   /** It lies over the page, as boxes and cookie bars do: what goes on below has nothing to do with it. */
-  const isLayer = ({ node }: Seen) =>
-    getComputedStyle(node).position === 'fixed' || node.matches('dialog,[role=dialog],[role=alertdialog],[popover]');
+  const isLayer = ({ node }: Seen) => getComputedStyle(node).position === 'fixed' || node.matches(BOXES);
   function heldBy(field: PageElement): string {
     if (/^(?:checkbox|radio)$/.test(field.type ?? '')) return String(field.checked);
     const isPlain = /^(?:input|select|textarea)$/.test(field.localName);
@@ -355,9 +357,13 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const whole = isTold ? of(bar) : climb(seen, steps);
       if (!whole) return { nearest: [], titles: [] };
       const { above, below, titles, heads } = around(seen, whole);
+      const name = calledIn(seen).join(' ');
       // They lead to all of it, whichever part of that is shown beside them.
-      if (seen.node.matches('[role=tab]') || ALL.test(calledIn(seen).join(' '))) return { nearest: [], titles };
+      const isOfAll = seen.node.matches('[role=tab]') || ALL.test(name);
       const texts = [...above, ...below];
+      // Where something is asked, it may be the answer.
+      const isClosed = CLOSES.test(name) && seen.node.closest(BOXES) !== null && !/[?？]/.test(texts.join());
+      if (isOfAll || isClosed) return { nearest: [], titles };
       const second = texts.filter(telling)[1];
       const nearest = second === undefined ? texts : texts.slice(0, texts.indexOf(second) + 1);
       const { parts } = latest(outer(seen)!);
