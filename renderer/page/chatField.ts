@@ -82,6 +82,8 @@ let hiddenAt = -NEVER;
 let leftAt = -NEVER;
 /** It has gone by itself: the rest is meant for nobody. */
 let isVoid = false;
+/** Whether a page beside the chat lets the keys go to a secret. Null before anything was told. */
+let isCalledBack: boolean | null = null;
 /** When the caret goes to the chat's field: from the message, from nowhere, or to a secret from a field that loses nothing. */
 let dueAt = NEVER;
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -120,8 +122,16 @@ export function leaveTerminal(asksStill: boolean) {
   }, ASKS_AGAIN_MS);
 }
 
+/** Of the keys in a page beside the chat nothing is heard here. */
+function callBack() {
+  const isAsked = isSecret(chatField());
+  if (isAsked !== isCalledBack) void ask(api.view.callBack(isAsked));
+  isCalledBack = isAsked;
+}
+
 /** `isNew`: the card has just come. Later only a secret takes the caret. */
 export function goToAnswer(isNew = false) {
+  callBack();
   if (isVoid) return;
   if (isNew) {
     [chosenAt, pressedAt] = [null, -NEVER];

@@ -9,15 +9,17 @@ export interface PlacedView {
 }
 
 /**
- * The views that pages keep a place for, by the id under which their subject opened them. `enter` gives the keys to one, and `leave`
- * takes them back.
+ * The views that pages keep a place for, by the id under which their subject opened them. `enter` gives the keys to one, `leave`
+ * takes them back, and `callBack` does so once the person rests, as long as it is asked for.
  */
 export function createPlacedViews({
   enter,
   leave,
+  callBack,
 }: {
   enter(isBrought: boolean, key: string): boolean;
   leave(): boolean;
+  callBack(isAsked: boolean): void;
 }) {
   const views = new Map<string, PlacedView>();
   return {
@@ -31,6 +33,7 @@ export function createPlacedViews({
         (await views.get(id)?.place(placement)) ?? { success: false },
       'view:enter': (_event: unknown, isBrought: boolean, key: string) => ({ success: enter(isBrought, key) }),
       'view:leave': () => ({ success: leave() }),
+      'view:callBack': (_event: unknown, isAsked: boolean) => callBack(isAsked),
     },
   };
 }

@@ -23,6 +23,10 @@ export const placedViews = createPlacedViews({
     const window = mainWindow();
     return window !== null && keysOf(window).fromView();
   },
+  callBack(isAsked) {
+    const window = mainWindow();
+    if (window) keysOf(window).asksSecret(isAsked);
+  },
 });
 export const mainViewHost = () => viewHostOf(mainWindow());
 

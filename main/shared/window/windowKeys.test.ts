@@ -287,3 +287,35 @@ test('whoever writes with an input method has the window’s own page again afte
   assert.equal(await rest(), 'site');
   assert.deepEqual(sent, []);
 });
+
+test('while a secret is asked for, whoever writes in a page beside the chat is brought back once they rest', async () => {
+  const { keys, clock, site, terminal, holder } = setUp();
+  let isReading = 0;
+  keys.whenReading(() => isReading++);
+  onlyRead.set(site, () => null);
+  async function restsFor(ms: number) {
+    await clock.advance(ms - 1);
+    assert.equal(holder(), 'site');
+    await clock.advance(1);
+    assert.equal(holder(), 'page');
+  }
+  const input = { control: false, alt: false, meta: false };
+  site.focus();
+  keys.asksSecret(true);
+  await clock.advance(900);
+  site.emit('before-input-event', {} as never, { type: 'keyDown', key: 'm', ...input } as never);
+  await restsFor(1000);
+  assert.equal(isReading, 1);
+  site.focus();
+  await restsFor(1000);
+  site.focus();
+  site.emit('before-mouse-event', {} as never, { type: 'mouseDown', button: 'left' } as never);
+  await restsFor(5000);
+  terminal.focus();
+  await clock.advance(9000);
+  assert.equal(holder(), 'terminal', 'it may ask itself');
+  site.focus();
+  keys.asksSecret(false);
+  await clock.advance(9000);
+  assert.equal(holder(), 'site');
+});

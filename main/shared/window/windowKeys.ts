@@ -42,6 +42,9 @@ export function keysOf(window: KeysWindow): WindowKeys {
 
 /** The second press of two has come by then. */
 const AGAIN_MS = 300;
+/** Who is asked for a secret meanwhile has seen it by then, and who has pressed something there may look for it. */
+const RESTS_MS = 1000;
+const THINKS_MS = 5000;
 const MOVES = /^(?:Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End|Enter)$/;
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
 
@@ -74,6 +77,10 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   let beside: Page | null = null;
   /** Until it has the keys again. */
   let resting: Cancel | null = null;
+  /** The window's own page asks for a secret, which must not be written in another. */
+  let asksSecret = false;
+  /** Until they are brought back to it. */
+  let calling: Cancel | null = null;
 
   const give = (page: Page) => void (page.isDestroyed() || page.focus());
   /** Behind other programs a page that gets the keys would bring the whole window to the front: it waits for the person. */
@@ -123,10 +130,24 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
       beside = page;
     });
   }
+  function callBack(from: Page | null, withinMs: number) {
+    calling?.();
+    calling = null;
+    if (!asksSecret || !from || !onlyRead.has(from)) return;
+    calling = clock.after(withinMs, () => {
+      calling = null;
+      if (holder !== from) return;
+      goOn(own);
+      onRead();
+    });
+  }
   function followPresses(page: Page) {
     page.on('before-mouse-event', (_event, input) => {
       const { type, button } = input as Electron.MouseInputEvent;
-      if (type === 'mouseDown') endRest();
+      if (type === 'mouseDown') {
+        endRest();
+        callBack(page, THINKS_MS);
+      }
       // The right button has a menu.
       if (type === 'mouseUp' && button !== 'right') rest(page);
     });
@@ -172,6 +193,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
         page.on('focus', () => {
           holder = page;
           covered = null;
+          callBack(page, RESTS_MS);
           if (isRead(page)) onRead();
         });
         page.on('input-event', (_event, { type }) => {
@@ -181,6 +203,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
           const { type, key, shift, control, alt, meta } = input;
           // The assistant presses keys in pages where the person is not.
           if (holder !== page || type !== 'keyDown') return;
+          callBack(page, RESTS_MS);
           if (key === 'F6' && !control && !alt && !meta) {
             event.preventDefault();
             give(own);
@@ -249,6 +272,11 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
       entered = null;
       if (isThere) goOn(own);
       return isThere;
+    },
+    /** Whoever writes in a page beside the chat meanwhile is brought back once they rest. */
+    asksSecret(isAsked: boolean) {
+      asksSecret = isAsked;
+      callBack(holder, RESTS_MS);
     },
     /** The person goes on writing here, or will once they are back in the window. */
     goOn,

@@ -45,4 +45,6 @@ export const viewRequests = {
   'view:enter': request<[isBrought: boolean, key: string], { success: boolean }>()(bool, text(2, 0)),
   /** Back to the page, where they were brought into the view and have pressed nothing there. False where it isn't so. */
   'view:leave': request<[], { success: boolean }>()(),
+  /** While a secret is asked for, whoever writes in a page beside the chat is brought back from there once they rest. */
+  'view:callBack': request<[isAsked: boolean], void>()(bool),
 };
