@@ -178,6 +178,9 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
       (SILENT.has(role) && !isActionable) ||
       (isText && (name === '' || around.words.includes(name))) ||
       (role === 'image' && name === '');
+    // What a number field says of itself may be older than what is written in it.
+    const typed = role === 'spinbutton' ? wordsIn(tree, node) : '';
+    const value = typed || (isField(node) ? written(node.value) : textOf(node.value));
     let isClosed = false;
     let held = around.ref;
     if (!isSilent) {
@@ -207,7 +210,6 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
         text += ` [ref=${ref}]${isPressed ? ' [clickable]' : ''}`;
       }
       text += states(node);
-      const value = isField(node) ? written(node.value) : textOf(node.value);
       if (secret) text += ' (only the user fills this in)';
       else if (value !== '' && value !== name) text += `: ${quoted(value, MAX_VALUE)}`;
       if (/^iframe/i.test(role) && !(id !== undefined && frames?.has(id)))
@@ -218,7 +220,7 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     if (isClosed || depth > MAX_DEPTH) return;
     const inner = isSilent ? depth : depth + 1;
     // A field's text stands in it once more.
-    const words = isSilent ? around.words : `${name}\n${textOf(node.value)}`.trim() || around.words;
+    const words = isSilent ? around.words : `${name}\n${oneLine(value)}`.trim() || around.words;
     const next = {
       words,
       ref: held,

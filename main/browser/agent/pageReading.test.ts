@@ -162,6 +162,9 @@ test('an outline names what can be acted on, and keeps what only the person fill
   const { typeTextChars } = IN_APP_BROWSER_V1_LIMITS;
   const notes = ax(2, 'textbox', 'Notes', { value: { type: 'string', value: `a\nb${'c'.repeat(typeTextChars)}` } });
   assert.match(renderAxSnapshot([notes], 60_000).text, /^- textbox "Notes" \[ref=e1\]: "a\\nbc+…"$/);
+  const amount = ax(2, 'spinbutton', 'Amount', { childIds: ['3'], value: { type: 'number', value: 0 } });
+  const typed = renderAxSnapshot([amount, ax(3, 'StaticText', '130', { parentId: '2' })], 1000);
+  assert.equal(typed.text, '- spinbutton "Amount" [ref=e1]: "130"');
   const many = Array.from({ length: 5000 }, (_, at) => ax(at + 10, 'link', `Link ${at}`, { parentId: '1' }));
   const long = renderAxSnapshot([ax(1, 'RootWebArea', '', { childIds: many.map(one => one.nodeId) }), ...many], 60_000);
   assert.ok(long.text.length <= 60_000 && long.text.endsWith('text)') && long.refs.size <= 4000);
