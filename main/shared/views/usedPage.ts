@@ -66,8 +66,8 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
   };
 }
 
-/** Answers how the page is read right now, or null. `onRead`: from now on it is. */
-export function followUse(page: WebContents, onRead: () => void): () => Read | null {
+/** Answers how the page is read right now, or null. `onChange`: from now on it is, or one of its fields has the focus. */
+export function followUse(page: WebContents, onChange: (isRead: boolean) => void): () => Read | null {
   const looks = new Latest();
   let read: Read | null = null;
   const end = () => {
@@ -82,8 +82,8 @@ export function followUse(page: WebContents, onRead: () => void): () => Read | n
         const answer = await page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
         if (!turn.current) return;
         read = answer as Read | null;
+        if (cause === first || !read) onChange(read !== null);
         if (!read) return;
-        if (cause === first) onRead();
       }
     } catch {
       // It has gone.
