@@ -2,6 +2,21 @@
 /** What a page shows, and where it stands. */
 
 export function makeView() {
+  /** Nobody could bring them back by hand, and many take it for a drag. What can't be seen there has to be brought in, though. */
+  function slidesAround(element: Element): () => void {
+    const { left, width } = element.getBoundingClientRect();
+    const middle = left + width / 2;
+    const held: [box: Element, left: number][] = [];
+    for (let box = element.parentElement; box && box !== element.ownerDocument.body; box = box.parentElement) {
+      const around = box.getBoundingClientRect();
+      const isInView = around.left <= middle && middle <= around.right;
+      if (isInView && getComputedStyle(box).overflowX === 'hidden') held.push([box, box.scrollLeft]);
+    }
+    return () => {
+      for (const [box, left] of held) box.scrollTo({ left, behavior: 'instant' });
+    };
+  }
+
   return {
     readText() {
       const texts: string[] = [];
@@ -50,7 +65,9 @@ export function makeView() {
       if (element.closest('[inert]')) return;
       const { width, height } = element.getBoundingClientRect();
       const shown = width * height < 2 && element.labels?.[0] ? element.labels[0] : element;
+      const putBack = slidesAround(shown);
       shown.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+      putBack();
     },
 
     /** Up a little: many bars that slide away while one reads on come back then. Whether it could. */
