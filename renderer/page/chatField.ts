@@ -123,15 +123,15 @@ export function leaveTerminal(asksStill: boolean) {
 }
 
 /** Of the keys in a page beside the chat nothing is heard here. */
-function callBack() {
+function callBack(isNew: boolean) {
   const isAsked = isSecret(chatField());
-  if (isAsked !== isCalledBack) void ask(api.view.callBack(isAsked));
+  if (isAsked !== isCalledBack || (isAsked && isNew)) void ask(api.view.callBack(isAsked));
   isCalledBack = isAsked;
 }
 
 /** `isNew`: the card has just come. Later only a secret takes the caret. */
 export function goToAnswer(isNew = false) {
-  callBack();
+  callBack(isNew);
   if (isVoid) return;
   if (isNew) {
     [chosenAt, pressedAt] = [null, -NEVER];

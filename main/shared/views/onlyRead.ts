@@ -5,6 +5,7 @@
  */
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
+import { pause, systemClock } from '../../../shared/clock.ts';
 import { Latest } from '../../../shared/latest.ts';
 import { onlyRead, type Read } from '../window/windowKeys.ts';
 import { CDP_VERSION } from './keepDrawn.ts';
@@ -21,6 +22,9 @@ const WRITTEN_IN = [
 /** A blank presses it, or plays it. */
 const PRESSED = ['video', 'audio', 'input', 'button', 'summary'];
 const oneOf = (elements: readonly string[]) => elements.map(one => `//${one}`).join('|');
+
+/** What was pressed has done its work by then. */
+const STARTS_MS = 100;
 
 /** Neither as an element nor as an attribute. */
 export function bansScripts(policy: string): boolean {
@@ -44,11 +48,12 @@ async function factsOf({ debugger: protocol }: Pick<WebContents, 'debugger'>): P
   const ask = async <Answer>(method: string, params?: Record<string, unknown>) =>
     (await protocol.sendCommand(method, params)) as Answer;
   async function hearsKeys() {
-    for (const expression of ['window', 'document', 'document.body']) {
+    for (const expression of ['window', 'document']) {
       const { result } = await ask<Protocol.Runtime.EvaluateResponse>('Runtime.evaluate', { expression });
       if (!result.objectId) continue;
       const { listeners } = await ask<Protocol.DOMDebugger.GetEventListenersResponse>('DOMDebugger.getEventListeners', {
         objectId: result.objectId,
+        depth: -1,
       });
       if (listeners.some(({ type }) => type.startsWith('key'))) return true;
     }
@@ -94,10 +99,17 @@ export function followReading(page: WebContents, readNow: () => Read | null, isU
     looks.end();
     facts = null;
   });
-  page.on('did-finish-load', async () => {
-    const look = looks.next();
+  async function look() {
+    const turn = looks.next();
     const answer = await factsOf(page);
-    if (look.current) facts = answer;
+    if (turn.current) facts = answer;
+  }
+  page.on('did-finish-load', look);
+  // Many games listen only once they were started.
+  page.on('before-mouse-event', async (_event, { type }) => {
+    if (type !== 'mouseUp' || facts?.read) return;
+    await pause(systemClock, STARTS_MS);
+    void look();
   });
   onlyRead.set(page, () => (isUsed() || !facts || facts.hearsKeys ? null : (facts.read ?? readNow())));
 }

@@ -47,11 +47,15 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
   if (focused?.localName.includes('-') && !focused.shadowRoot) return null;
   const isPressed = !isNowhere && (focused as HTMLElement).tabIndex >= 0;
   let at = focused ?? document.body;
+  let isHeld = false;
+  let isText = false;
   if (typeof cause === 'object') {
     at = document.elementFromPoint(cause.x, cause.y) ?? at;
+    isHeld = isPressed && focused.contains(at);
     const { cursor, userSelect } = getComputedStyle(at);
     const isDrawn = userSelect === 'none' && cursor !== 'pointer';
-    if (at.matches(FIELDS) || (isDrawn && !(isPressed && focused?.contains(at)))) return null;
+    if (at.matches(FIELDS) || (isDrawn && !isHeld)) return null;
+    isText = isNowhere && cursor !== 'pointer';
   }
   const plays = [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(one => one.currentTime > 0);
   const scrolls = (box: Element) => {
@@ -62,12 +66,14 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
   for (let box: Element | null = at; box; box = box.parentElement) boxes.push(box);
   return {
     usesBlanks: plays || (!isPressed && boxes.some(scrolls)),
-    isPressed: isPressed && typeof cause === 'object',
+    // A choice sends its form by Enter, and what the press has brought up is another button.
+    isPressed: isHeld && !focused?.matches('input:is([type="checkbox"], [type="radio"])'),
+    keepsFocus: !isText,
   };
 }
 
-/** Answers how the page is read right now, or null. `onChange`: from now on it is, or one of its fields has the focus. */
-export function followUse(page: WebContents, onChange: (isRead: boolean) => void): () => Read | null {
+/** Answers how the page is read right now, or null. `onRead`: from now on it is. */
+export function followUse(page: WebContents, onRead: () => void): () => Read | null {
   const looks = new Latest();
   let read: Read | null = null;
   const end = () => {
@@ -82,8 +88,8 @@ export function followUse(page: WebContents, onChange: (isRead: boolean) => void
         const answer = await page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
         if (!turn.current) return;
         read = answer as Read | null;
-        if (cause === first || !read) onChange(read !== null);
         if (!read) return;
+        if (cause === first) onRead();
       }
     } catch {
       // It has gone.

@@ -25,6 +25,8 @@ export interface Read {
   usesBlanks: boolean;
   /** What they have pressed there with the mouse would be pressed again by Enter. */
   isPressed?: boolean;
+  /** They have pressed more than text: that may yet bring up a field, or closes once it loses the keys. */
+  keepsFocus?: boolean;
 }
 /** Pages in which there may be nothing to write: whether it is so right now. What is typed there is meant for the chat. */
 export const onlyRead = new WeakMap<object, () => Read | null>();
@@ -42,9 +44,8 @@ export function keysOf(window: KeysWindow): WindowKeys {
 
 /** The second press of two has come by then. */
 const AGAIN_MS = 300;
-/** Who is asked for a secret meanwhile has seen it by then, and who has pressed something there may look for it. */
+/** Who is asked for a secret meanwhile has seen it by then. */
 const RESTS_MS = 1000;
-const THINKS_MS = 5000;
 const MOVES = /^(?:Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End|Enter)$/;
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
 
@@ -77,8 +78,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   let beside: Page | null = null;
   /** Until it has the keys again. */
   let resting: Cancel | null = null;
-  /** The window's own page asks for a secret, which must not be written in another. */
-  let asksSecret = false;
+  /** The window's own page has asked for a secret, and they have not gone to another by a press since. */
+  let isCalled = false;
   /** Until they are brought back to it. */
   let calling: Cancel | null = null;
 
@@ -122,7 +123,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   /** Who has pressed something there writes next, or reads on by keys that are handed on. */
   function rest(page: Page) {
     endRest();
-    if (!isRead(page) || !composes()) return;
+    const read = readIn(page);
+    if (!read || read.keepsFocus || !composes()) return;
     resting = clock.after(AGAIN_MS, () => {
       resting = null;
       if (holder !== page) return;
@@ -130,13 +132,14 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
       beside = page;
     });
   }
-  function callBack(from: Page | null, withinMs: number) {
+  function callBack(from: Page | null) {
     calling?.();
     calling = null;
-    if (!asksSecret || !from || !onlyRead.has(from)) return;
-    calling = clock.after(withinMs, () => {
+    if (!isCalled || !from || !onlyRead.has(from)) return;
+    calling = clock.after(RESTS_MS, () => {
       calling = null;
       if (holder !== from) return;
+      isCalled = false;
       goOn(own);
       onRead();
     });
@@ -146,7 +149,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
       const { type, button } = input as Electron.MouseInputEvent;
       if (type === 'mouseDown') {
         endRest();
-        callBack(page, THINKS_MS);
+        isCalled = false;
+        callBack(page);
       }
       // The right button has a menu.
       if (type === 'mouseUp' && button !== 'right') rest(page);
@@ -193,7 +197,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
         page.on('focus', () => {
           holder = page;
           covered = null;
-          callBack(page, RESTS_MS);
+          callBack(page);
           if (isRead(page)) onRead();
         });
         page.on('input-event', (_event, { type }) => {
@@ -203,7 +207,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
           const { type, key, shift, control, alt, meta } = input;
           // The assistant presses keys in pages where the person is not.
           if (holder !== page || type !== 'keyDown') return;
-          callBack(page, RESTS_MS);
+          callBack(page);
           if (key === 'F6' && !control && !alt && !meta) {
             event.preventDefault();
             give(own);
@@ -244,13 +248,9 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     whenLeft(listener: (isBack: boolean) => void) {
       onLeave = listener;
     },
-    /** What they have pressed in a view leaves it only read, or has brought up a field, perhaps a while later. */
-    reads(page: Page, isRead: boolean) {
-      if (!isRead && beside === page) {
-        beside = null;
-        goOn(page);
-      }
-      if (!isRead || holder !== page || resting) return;
+    /** They have pressed something in a view by which it is only read from now on. */
+    reads(page: Page) {
+      if (holder !== page || resting) return;
       onRead();
       rest(page);
     },
@@ -277,10 +277,10 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
       if (isThere) goOn(own);
       return isThere;
     },
-    /** Whoever writes in a page beside the chat meanwhile is brought back once they rest. */
+    /** Whoever wrote in a page beside the chat is brought back once they rest, unless they choose it again. */
     asksSecret(isAsked: boolean) {
-      asksSecret = isAsked;
-      callBack(holder, RESTS_MS);
+      isCalled = isAsked;
+      callBack(holder);
     },
     /** The person goes on writing here, or will once they are back in the window. */
     goOn,
