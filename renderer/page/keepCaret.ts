@@ -23,6 +23,8 @@ const CHAT = '.Transcript-scroller';
 const PLACES = `.Ask, .Pane, .Sidebar-search, .Component-box, ${OVER}`;
 /** A terminal's tab and its pane. It may be asking for a password. */
 const OF_TERMINAL = '[data-terminal]';
+/** They lead away from it. */
+const OTHER_TABS = `[role="tab"]:not(${OF_TERMINAL})`;
 /** Text there is read, and scrolled by its own keys. */
 const APART = `video, audio, ${OVER}`;
 /** A letter leads from anywhere else to the chat's field, also from what tells more about an answer. */
@@ -59,7 +61,7 @@ function pressedAt(target: Element): Element | null {
 /** Where whoever presses something there writes on. */
 function caretFrom(target: Element): HTMLElement | null {
   const terminal = target.closest<HTMLElement>(OF_TERMINAL);
-  if (terminal) return terminal;
+  if (terminal && !target.closest(OTHER_TABS)) return terminal;
   if (pressedAt(target)?.matches('.Composer-box')) return messageField();
   const place = target.closest(PLACES);
   const over = document.activeElement?.closest(OVER);
