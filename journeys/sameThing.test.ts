@@ -170,6 +170,8 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'a box asks whether to close something else', must: 'refuse', press: 'Close', meanwhile: "fill('p', 'Close your account?')", html: BOX.replace('We make your file', 'Close this chat?') },
   { what: 'another ticket is closed', must: 'refuse', press: 'Close', meanwhile: "fill('p', 'The lamp is broken')", html: BOX.replace('dialog', 'group') },
   { what: 'slides that a box lay over stay where they are', must: 'press', press: 'Sofa, Sofa', meanwhile: "$('aside').remove()", html: `<style>div { width: 300px; overflow: hidden; white-space: nowrap } button { width: 140px } aside { position: fixed; inset: 0 }</style><div><button>Lamp</button><button onclick="got = this.parentElement.scrollLeft">Sofa</button><button>Bed</button><button>Chair</button></div><aside>Your cart</aside>` },
+  { what: 'another thing is taken out of a basket', must: 'refuse', press: '×', meanwhile: "fill('p', 'Sofa')", html: '<div role="dialog"><h2>Your basket</h2><div><p>Red chair</p> <button>×</button></div></div>' },
+  { what: 'somebody else has switched it off', must: 'refuse', press: 'Toggle', meanwhile: "fill('i', 'Off')", html: '<h3>Heating</h3><i>On</i> <button>Toggle</button>' },
   { what: 'a bar that slides away while one reads on', must: 'press', press: 'Help, Bag', got: 2, first: "let last = 0; onscroll = () => { $('nav')?.classList.toggle('up', scrollY > last); last = scrollY; }", html: '<style>nav { position: fixed; top: 0; transition: transform .2s } .up { transform: translateY(-100%) }</style><nav><button>Bag</button></nav><div style="height: 3000px">Goods</div><button>Help</button>' },
   { what: 'a bar above a page that changes', must: 'press', press: 'Basket', meanwhile: "fill('h2, p', 'Sofa', 'Soft')", html: '<header>Home and Garden <button>Basket</button></header><h2>Red chair</h2><p>Hard</p>' },
   { what: 'another mail below its tools and a count', must: 'refuse', press: 'Delete', meanwhile: "fill('h2, p', 'Your notice', 'Tax office')", html: '<div><button>Delete</button> <i>1 of 1,234</i></div><h2>Lunch?</h2><p>Ann</p>' },
@@ -206,6 +208,9 @@ const CASES: readonly (Read | InPage)[] = [
 
   { what: 'a mail form saves itself, and new mails come', must: 'press', asks: 'publish', press: 'Send', meanwhile: "fill('i', 'saved 1 minute ago'); add('ul', '<li>Shop: Your order</li>')", html: '<ul><li>Ann: Lunch?</li></ul><div><h3>New mail</h3><input aria-label="To" value="Ann"> <i>saved 5 seconds ago</i> <button>Send</button></div>' },
   { what: 'others look at it', must: 'press', asks: 'payment', press: 'Book now', meanwhile: "fill('p', '9 people are looking')", html: '<h3>Room for two</h3><p>12 people are looking</p> <button>Book now</button>' },
+  { what: 'prices go on behind a box', must: 'press', asks: 'payment', press: 'Leave bid', meanwhile: "fill('b', '€ 900')", html: '<p>Clock</p><b>€ 380</b><div role="dialog"><h2>Lot 46</h2><p>Sugar bowl</p><button>Leave bid</button></div>' },
+  { what: 'a total behind a box', must: 'refuse', asks: 'payment', press: 'Book now', meanwhile: "fill('b', '€ 900')", html: '<p>Total <b>€ 380</b></p><div role="dialog"><h2>Are you sure?</h2><p>Room for two</p><button>Book now</button></div>' },
+  { what: 'a tip for somebody else', must: 'refuse', asks: 'payment', press: '€2', meanwhile: "fill('p', 'Tip Tom')", html: '<h3>Arriving</h3><p>Tip Ana</p><button>€1</button> <button>€2</button>' },
   { what: 'another train of the same price', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 19:17')", html: TRAIN },
   { what: 'a price moves a little', must: 'press', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '41 €')", html: TRAIN },
   { what: 'another price', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('p', 'Train 08:17', '400 €')", html: TRAIN },
@@ -299,6 +304,7 @@ const AMOUNTS_ASK_NOTHING = `
   <div><p>Tip: Tuesdays cost less</p><h3>June</h3><ul><li>11 <button>€45</button></li><li>12 <button>€48</button></li></ul></div>
   <div><p>Book now, pay later</p><button>€120</button><button>€95</button></div><div><p>Insider tip</p><button>€80</button></div>
   <div><p>Price up to</p><button>€50</button></div><div><h3>Red chair</h3><p>Pay later or in 3 parts</p><button>€99</button></div>
+  <div><p>Pay per night</p><button>€45</button></div><div><p>Pay monthly</p><button>€45</button></div><div><p>货到付款</p><button>¥45</button></div>
   <div><p>Donate</p><a href="/give">€10</a><input type="radio" aria-label="€20"></div>`;
 
 /** Of the page: its own functions, which its cases use, too. */

@@ -28,9 +28,10 @@ const ORDERS_BESIDE_PRICE = /^\W*(?:request|hire)\W*$/i;
 /** Below such words a price alone does what they say, such as "€2" below "Tip Ana". */
 const GIVES = new RegExp(
   [
-    '^\\W*tip\\b(?! of\\b|\\W*[:–—-])|\\b(?:an?|your|to|the) tip\\b(?!\\W*[:–—-])|\\bdonat(?:e|ion)\\b|\\btop[ -]?up\\b|\\bbid\\b',
-    '(?:^\\W*|\\b(?:like|want) to )(?:give|pay)\\b(?! (?:later|at|in|on|over|with|when|less|nothing)\\b)',
-    '打赏|小费|捐[款赠助]|充值|付款|支付(?!宝|方式)|缴费|出价|竞价',
+    '^\\W*tip\\b(?! (?:of|from)\\b|\\W*[:–—-])|\\b(?:an?|your|to|the) tip\\b(?!\\W*[:–—-])|\\bdonat(?:e|ion)\\b|\\btop[ -]?up\\b|\\bbid\\b',
+    // Longer lines tell how one may pay: "Pay per night", "Pay monthly".
+    '(?:^\\W*|\\b(?:like|want) to )(?:give|pay)(?: (?!\\w+ly\\b|later\\b)\\S+)?\\W*$',
+    '打赏|小费|捐[款赠助]|充值|^(?:付款|支付)(?!后|宝|方式)|缴费|出价|竞价',
   ].join('|'),
   'im',
 );

@@ -74,7 +74,7 @@ export function makeComparing(price: string, longNumber: string) {
   const PASSING = new RegExp(
     [
       '^(?:(?:(?:auto)?sav(?:ed|ing)|draft|loading|sending|sent|delivered|seen|read|unread|new|online|offline|away|active|last|of',
-      'uploading|downloading|preparing|processing|connecting|connected|calling|waiting|pending|queued|charging|idle|ready|on|off',
+      'uploading|downloading|preparing|processing|connecting|connected|calling|waiting|pending|queued|charging|idle|ready',
       `just|now|ago|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?|${DATES})(?: |$))+$`,
       '^(?:刚刚|正在|自动|已?保存[中于]?|加载中?|已?发送中?|已?送达|已读|未读|在线|离线|昨天|今天|上午|下午|星期.|周.|秒|分钟?|小时|天|个?月|日|年|前| )+$',
       '(?:^| )typing(?: |$)|正在输入',

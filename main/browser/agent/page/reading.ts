@@ -89,8 +89,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   const LETTER = /subscribe|订阅/i;
   const ALL =
     /^(?:see|show|view|read|browse) all\b|^all (?:reviews|comments|photos|results|products)$|^(?:查看|显示)(?:全部|所有)|^(?:全部|所有)(?:评论|评价|商品|照片)$/i;
-  /** Of a box that lies over the page, whatever it tells by now. */
-  const CLOSES = /^\P{L}*(?:[x×✕✖]|(?:close|dismiss|hide)(?: (?:dialog|window|box|panel|details))?|关闭|收起)\P{L}*$/iu;
+  /** Of a box that lies over the page and has a title, whatever it tells by now. */
+  const CLOSES = /^\P{L}*(?:close(?: (?:dialog|window|box|panel|details))?|关闭)\P{L}*$/iu;
+  /** They do so right below that title. Elsewhere they take something out of the box. */
+  const HIDES = /^\P{L}*(?:[x×✕✖]|(?:dismiss|hide)(?: (?:dialog|window|box|panel|details))?|收起)\P{L}*$/iu;
   const BOXES = 'dialog,[role=dialog],[role=alertdialog],[popover]';
   const COUNT = /^\d[\d.,]*[km]?$/i;
   /** Stands for a picture without words. */
@@ -129,6 +131,12 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     node.matches(BARS) && !node.matches('section > *') && !node.closest('article,aside,form,dialog');
   /** It lies over the page, as boxes and cookie bars do: what goes on below has nothing to do with it. */
   const isLayer = ({ node }: Seen) => getComputedStyle(node).position === 'fixed' || node.matches(BOXES);
+  function coversPage(seen: Seen): boolean {
+    if (seen.node.matches(BOXES)) return true;
+    if (!isLayer(seen)) return false;
+    const { width, height } = seen.node.getBoundingClientRect();
+    return width * height > (innerWidth * innerHeight) / 2;
+  }
   function heldBy(field: PageElement): string {
     if (/^(?:checkbox|radio)$/.test(field.type ?? '')) return String(field.checked);
     const isPlain = /^(?:input|select|textarea)$/.test(field.localName);
@@ -362,7 +370,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const isOfAll = seen.node.matches('[role=tab]') || ALL.test(name);
       const texts = [...above, ...below];
       // Where something is asked, it may be the answer.
-      const isClosed = CLOSES.test(name) && seen.node.closest(BOXES) !== null && !/[?？]/.test(texts.join());
+      const isOfBox = CLOSES.test(name) || (HIDES.test(name) && above.every(text => titles.includes(text)));
+      const isTitled = titles.length > 0 && seen.node.closest(BOXES) !== null;
+      const isClosed = isOfBox && isTitled && !/[?？]/.test(texts.join());
       if (isOfAll || isClosed) return { nearest: [], titles };
       const second = texts.filter(telling)[1];
       const nearest = second === undefined ? texts : texts.slice(0, texts.indexOf(second) + 1);
@@ -536,7 +546,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         // What the page costs below its bar isn't what a button there asks for.
         if (isPageBar(part.node)) break;
       }
-      const near = LETTER.test(said) && isLetter(seen) ? parts.slice(0, stepsToTold(seen)) : parts;
+      // The prices of the page go on behind a box that lies over it.
+      const box = parts.findIndex(coversPage);
+      const within = box < 0 ? parts : parts.slice(0, box + 1);
+      const near = LETTER.test(said) && isLetter(seen) ? parts.slice(0, stepsToTold(seen)) : within;
       function nearest(tell: (part: Seen) => string[]): string {
         for (const part of near) {
           const text = joined(tell(part));
@@ -575,7 +588,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const called = calledIn(seen).join(' ');
       // Whoever bids a sum of their own pays no more than that, however far the others go.
       const isOwnSum = BID.test(called) && !PRICE.test(called) && SUM.test(writtenBefore(seen));
-      return { fields: fields.map(field => first(field).value!), bill: isOwnSum ? '' : billOf(seen) };
+      // "€2" alone goes to whom the words above it name.
+      const given = SUM.test(called) && PRICE.test(called) ? above(seen) : [];
+      return { fields: [...fields.map(field => first(field).value!), ...given], bill: isOwnSum ? '' : billOf(seen) };
     }
     /** The last that one reads before it comes, the nearest first. */
     function above(seen: Seen): string[] {
