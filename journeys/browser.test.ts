@@ -160,6 +160,11 @@ test('what is written after a press on a page’s text goes into the message, an
     assert.equal(await writeAfter(0, 2), true, 'a marked word');
     assert.equal(await writeAfter(row), !isForPage, pressed);
   }
+  await electron.clickWindow({ x: x + 25, y: y + 8 });
+  await pause(350);
+  await paper.evaluate(() => document.body.insertAdjacentHTML('beforeend', '<input type="password">'));
+  await pause(350);
+  assert.equal(await writeAfter(0), false, 'what may be a password');
 });
 
 const isPictureShown = () => document.querySelector<HTMLImageElement>('.RunPicture img')?.naturalWidth === 320;

@@ -19,6 +19,10 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
   /** They lead by letters to what they hold. */
   const ROLES =
     /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
+  /** Whoever misses such a field, or sees it come without the caret, would write a password into the message. */
+  const SECRETS = ['username', 'password', 'one-time-code', 'cc-'].map(kind => `input[autocomplete*="${kind}"]`);
+  const asksSecret = () =>
+    [...document.querySelectorAll(`input[type="password"], ${SECRETS}`)].some(one => one.checkVisibility());
   const kept = globalThis as { focused?: Element | null };
   function focusedNow() {
     let element = document.activeElement;
@@ -30,12 +34,15 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
   if (cause === 'focused' && focusedNow() === kept.focused) {
     const done = new AbortController();
     await new Promise<void>(resolve => {
-      const look = () => void (focusedNow() === kept.focused || resolve());
+      const look = () => void ((focusedNow() === kept.focused && !asksSecret()) || resolve());
+      const looks = setInterval(look, 200);
+      done.signal.addEventListener('abort', () => clearInterval(looks));
       // A frame takes the focus without a word.
       for (const type of ['focusin', 'blur']) addEventListener(type, look, { capture: true, signal: done.signal });
     });
     done.abort();
   }
+  if (asksSecret()) return null;
   const focused = focusedNow();
   kept.focused = focused;
   const isNowhere = !focused || focused.matches('body, html');
