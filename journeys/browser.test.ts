@@ -132,11 +132,11 @@ test('what is written after a press on a page’s text goes into the message, an
   const { x, y } = await page.evaluate(
     () => document.querySelector('.ViewPlace')!.getBoundingClientRect().toJSON() as DOMRect,
   );
-  async function writeAfter(row: number, count = 1) {
+  async function writeAfter(row: number | null, count = 1) {
     const message = () =>
       page.evaluate(() => document.querySelector<HTMLTextAreaElement>('.Composer-field')!.value.length);
     const before = await message();
-    await electron.clickWindow({ x: x + 25, y: y + row * 30 + 8, count });
+    if (row !== null) await electron.clickWindow({ x: x + 25, y: y + row * 30 + 8, count });
     await pause(350);
     await electron.type(paper.id, 'a');
     await pause(50);
@@ -163,8 +163,7 @@ test('what is written after a press on a page’s text goes into the message, an
   await electron.clickWindow({ x: x + 25, y: y + 8 });
   await pause(350);
   await paper.evaluate(() => document.body.insertAdjacentHTML('beforeend', '<input type="password">'));
-  await pause(350);
-  assert.equal(await writeAfter(0), false, 'what may be a password');
+  assert.equal(await writeAfter(null), false, 'what may be a password');
 });
 
 const isPictureShown = () => document.querySelector<HTMLImageElement>('.RunPicture img')?.naturalWidth === 320;
