@@ -47,12 +47,15 @@ const AGAIN_MS = 300;
 /** Who is asked for a secret meanwhile has seen it by then. */
 const RESTS_MS = 1000;
 const MOVES = /^(?:Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End|Enter)$/;
+const TAKES_BACK = /^(?:Backspace|Delete)$/;
+const MODIFIERS = ['shift', 'control', 'alt', 'meta'] as const;
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
 
-/** What writes or sends, and pasting. All else reads on there, or copies. */
+/** What writes, takes back or sends, and pasting. All else reads on there, or copies. */
 const isWriting = (input: Electron.Input, { usesBlanks, isPressed }: Read) => {
   const { key, shift, control, alt, meta } = input;
   if (key === 'Enter' && !shift && !control && !alt && !meta) return isPressed === true;
+  if (TAKES_BACK.test(key)) return true;
   const isUsed = key === ' ' && usesBlanks;
   return [...key].length === 1 && !isUsed && !alt && (!(control || meta) || latinKey(input) === 'v');
 };
@@ -91,10 +94,14 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   }
 
   /** The same key once more, for the window's own page. */
-  function typeOn({ key, control, meta }: Electron.Input) {
+  function typeOn(input: Electron.Input) {
+    const { key, control, meta } = input;
     if (own.isDestroyed()) return;
     give(own);
-    if (control || meta) {
+    if (TAKES_BACK.test(key)) {
+      const modifiers = MODIFIERS.filter(name => input[name]);
+      own.sendInputEvent({ type: 'keyDown', keyCode: key, modifiers });
+    } else if (control || meta) {
       own.sendInputEvent({ type: 'keyDown', keyCode: 'V', modifiers: [control ? 'control' : 'meta'] });
       // With this key the menu pastes, and no page.
       if (meta) own.paste();
