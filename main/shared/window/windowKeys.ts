@@ -51,10 +51,9 @@ const TAKES_BACK = /^(?:Backspace|Delete)$/;
 const MODIFIERS = ['shift', 'control', 'alt', 'meta'] as const;
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
 
-/** What writes, takes back or sends, and pasting. All else reads on there, or copies. */
-const isWriting = (input: Electron.Input, { usesBlanks, isPressed }: Read) => {
-  const { key, shift, control, alt, meta } = input;
-  if (key === 'Enter' && !shift && !control && !alt && !meta) return isPressed === true;
+/** What writes or takes back, and pasting. All else reads on there, or copies. */
+const isWriting = (input: Electron.Input, { usesBlanks }: Read) => {
+  const { key, control, alt, meta } = input;
   if (TAKES_BACK.test(key)) return true;
   const isUsed = key === ' ' && usesBlanks;
   return [...key].length === 1 && !isUsed && !alt && (!(control || meta) || latinKey(input) === 'v');
@@ -225,6 +224,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
           if (!read) return;
           // An input method writes where the keys are by then.
           if (key === 'Process') give(own);
+          // Nobody means the message by it as long as they write nothing there.
+          else if (key === 'Enter' && read.isPressed) event.preventDefault();
           else if (isWriting(input, read)) {
             event.preventDefault();
             // The system's own letter comes right after the key. It would follow the keys, and stand there twice.

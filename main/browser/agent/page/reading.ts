@@ -546,9 +546,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         // What the page costs below its bar isn't what a button there asks for.
         if (isPageBar(part.node)) break;
       }
-      // The prices of the page go on behind a box that lies over it.
-      const box = parts.findIndex(coversPage);
-      const within = box < 0 ? parts : parts.slice(0, box + 1);
+      // What others bid goes on behind a box that lies over it. Any other price there may be the one that is paid in the box.
+      const end = BID.test(said) ? parts.findIndex(coversPage) : -1;
+      const within = end < 0 ? parts : parts.slice(0, end + 1);
       const near = LETTER.test(said) && isLetter(seen) ? parts.slice(0, stepsToTold(seen)) : within;
       function nearest(tell: (part: Seen) => string[]): string {
         for (const part of near) {
@@ -589,7 +589,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       // Whoever bids a sum of their own pays no more than that, however far the others go.
       const isOwnSum = BID.test(called) && !PRICE.test(called) && SUM.test(writtenBefore(seen));
       // "€2" alone goes to whom the words above it name.
-      const given = SUM.test(called) && PRICE.test(called) ? above(seen) : [];
+      const given = SUM.test(called) && PRICE.test(called) ? above(seen).map(telling) : [];
       return { fields: [...fields.map(field => first(field).value!), ...given], bill: isOwnSum ? '' : billOf(seen) };
     }
     /** The last that one reads before it comes, the nearest first. */
