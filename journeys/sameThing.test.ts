@@ -102,6 +102,8 @@ const CASES: readonly (Read | InPage)[] = [
   ['a time is taken, and the rest moves up', 'refuse', inRow('19:30', '', '19:00'), inRow('20:00', '', '19:00')],
   ['another seat', 'refuse', inRow('Seat 2D', '', 'Seat 2B'), inRow('Seat 4D', '', 'Seat 4B')],
   ['what was not loaded yet', 'refuse', inRow('Add', 'Loading…', 'Loading…'), inRow('Add', 'Red chair', 'Sofa')],
+  ['how things stand in its name', 'press', { ...alone(''), called: ['Ann Berg', 'online'] }, { ...alone(''), called: ['Ann Berg', 'typing…'] }],
+  ['another day in its name', 'refuse', { ...alone(''), called: ['Fri', 'Choose'] }, { ...alone(''), called: ['Sat', 'Choose'] }],
   ['another name in a row', 'refuse', inRow('Follow', 'Ann', 'Tom'), inRow('Block', 'Ann', 'Tom')],
   ['people like it', 'press', inRow('♥ 3', 'Ann, Lunch?', 'Tom, My bike'), inRow('♥ 12', 'Ann, Lunch?', 'Tom, My bike')],
   ['a row without words', 'press', { ...inRow('', '', ''), called: [] }, { ...inRow('', '', ''), called: [] }],

@@ -154,8 +154,16 @@ export function makeComparing(price: string, longNumber: string) {
     found.set(then, known);
     return known;
   }
+  /** "Ann online" may be typing by now. Days name something. */
+  function isState(text: string): boolean {
+    const said = letters(text);
+    return said !== '' && !DATE.test(said) && PASSING.test(said);
+  }
   function isSameName(then: readonly string[], now: readonly string[]): boolean {
-    const [was, is] = [then.join(' '), now.join(' ')];
+    const [was, is] = [then, now].map(called => {
+      const lasting = called.filter(text => !isState(text));
+      return (lasting.length > 0 ? lasting : called).join(' ');
+    }) as [string, string];
     // "♥ 3" is called after its sign, and "19:30" after its numbers.
     const by = letters(was) ? letters : /\p{So}/u.test(was) ? (text: string) => text.replace(NUMBERS, '') : whole;
     return by(was) === by(is);
