@@ -281,7 +281,7 @@ export function createTargets(
       element: Promise<HeldElement | null>,
     ): Promise<PressTarget> {
       const { pressPlace, scrollIntoCenter } = EXECUTOR_FIXED_FUNCTIONS;
-      let target = await boxOf(cdp, tabId, ref, true, true);
+      let target = await boxOf(cdp, tabId, ref, false, true);
       for (let isSecond = false; ; isSecond = true) {
         const { backendNodeId, viewport, box } = target;
         const found = orNull(element.then(one => one?.call(pressPlace, [], refOf(tabId, ref).holds)));

@@ -7,9 +7,16 @@ export function makeView() {
     const { left, width } = element.getBoundingClientRect();
     const middle = left + width / 2;
     const held: [box: Element, left: number][] = [];
+    // What turns out of sight right now isn't brought back.
+    const turning = element.ownerDocument.getAnimations().flatMap(({ effect, playState }) => {
+      const target = (effect as KeyframeEffect | null)?.target;
+      const isTurn = playState === 'running' && target && target !== element && target.contains(element);
+      return isTurn && Number.isFinite(effect!.getComputedTiming().endTime) ? [target] : [];
+    });
     for (let box = element.parentElement; box && box !== element.ownerDocument.body; box = box.parentElement) {
       const around = box.getBoundingClientRect();
-      const isInView = around.left <= middle && middle <= around.right;
+      const holdsTurn = turning.some(one => one !== box && box!.contains(one));
+      const isInView = holdsTurn || (around.left <= middle && middle <= around.right);
       if (isInView && getComputedStyle(box).overflowX === 'hidden') held.push([box, box.scrollLeft]);
     }
     return () => {
