@@ -29,6 +29,8 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
     while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
     return element;
   }
+  const elementThere = () => (typeof cause === 'object' ? document.elementFromPoint(cause.x, cause.y) : null);
+  const pressed = elementThere();
   // What a press brings up may be a field.
   if (typeof cause === 'object') await new Promise(resolve => setTimeout(resolve, 50));
   if (cause === 'focused' && focusedNow() === kept.focused) {
@@ -37,7 +39,7 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
       const look = () => void ((focusedNow() === kept.focused && !asksSecret()) || resolve());
       const looks = setInterval(look, 200);
       done.signal.addEventListener('abort', () => clearInterval(looks));
-      // A frame takes the focus without a word.
+      // A frame takes the focus without a word, and so does any field while the page hasn't the keys.
       for (const type of ['focusin', 'blur']) addEventListener(type, look, { capture: true, signal: done.signal });
     });
     done.abort();
@@ -57,12 +59,12 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
   let isHeld = false;
   let isText = false;
   if (typeof cause === 'object') {
-    at = document.elementFromPoint(cause.x, cause.y) ?? at;
+    at = elementThere() ?? at;
     isHeld = isPressed && focused.contains(at);
     const { cursor, userSelect } = getComputedStyle(at);
     const isDrawn = userSelect === 'none' && cursor !== 'pointer';
     if (at.matches(FIELDS) || (isDrawn && !isHeld)) return null;
-    isText = isNowhere && cursor !== 'pointer';
+    isText = isNowhere && cursor !== 'pointer' && at === pressed;
   }
   const plays = [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(one => one.currentTime > 0);
   const scrolls = (box: Element) => {
@@ -79,8 +81,8 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
   };
 }
 
-/** Answers how the page is read right now, or null. `onRead`: from now on it is. */
-export function followUse(page: WebContents, onRead: () => void): () => Read | null {
+/** Answers how the page is read right now, or null. `onChange`: from now on it is, or needs the keys itself. */
+export function followUse(page: WebContents, onChange: (isRead: boolean) => void): () => Read | null {
   const looks = new Latest();
   let read: Read | null = null;
   const end = () => {
@@ -95,8 +97,8 @@ export function followUse(page: WebContents, onRead: () => void): () => Read | n
         const answer = await page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
         if (!turn.current) return;
         read = answer as Read | null;
+        if (cause === first || !read) onChange(read !== null);
         if (!read) return;
-        if (cause === first) onRead();
       }
     } catch {
       // It has gone.

@@ -60,9 +60,9 @@ export const createView = (preferences: Electron.WebPreferences, label: string):
   );
 
 const readNow = (page: WebContents) =>
-  followUse(page, () => {
+  followUse(page, isRead => {
     const window = mainWindow();
-    if (window) keysOf(window).reads(page);
+    if (window) keysOf(window).reads(page, isRead);
   });
 
 /** For pages in which one may write as well as read: their keys are for the chat while they are only read. */

@@ -282,8 +282,15 @@ test('whoever writes with an input method has the window’s own page again afte
   mouse();
   assert.equal(await rest(), 'site', 'it may have a field');
   onlyRead.set(site, () => ({ usesBlanks }));
-  keys.reads(site);
+  keys.reads(site, true);
   assert.equal(await rest(), 'page', 'they have pressed its text');
+  keys.reads(site, false);
+  assert.equal(await rest(), 'site', 'what they have pressed has brought up a field');
+  mouse();
+  await rest();
+  await press('m');
+  keys.reads(site, false);
+  assert.equal(await rest(), 'page', 'they write by then');
   onlyRead.set(site, () => ({ usesBlanks, keepsFocus: true }));
   mouse();
   assert.equal(await rest(), 'site', 'a menu would close');

@@ -256,9 +256,13 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     whenLeft(listener: (isBack: boolean) => void) {
       onLeave = listener;
     },
-    /** They have pressed something in a view by which it is only read from now on. */
-    reads(page: Page) {
-      if (holder !== page || resting) return;
+    /** What they have pressed in a view leaves it only read, or has brought up a field, perhaps a while later. */
+    reads(page: Page, isRead: boolean) {
+      if (!isRead && beside === page) {
+        beside = null;
+        goOn(page);
+      }
+      if (!isRead || holder !== page || resting) return;
       onRead();
       rest(page);
     },
