@@ -103,6 +103,7 @@ const CASES: readonly (Read | InPage)[] = [
   ['another seat', 'refuse', inRow('Seat 2D', '', 'Seat 2B'), inRow('Seat 4D', '', 'Seat 4B')],
   ['what was not loaded yet', 'refuse', inRow('Add', 'Loading…', 'Loading…'), inRow('Add', 'Red chair', 'Sofa')],
   ['how things stand in its name', 'press', { ...alone(''), called: ['Ann Berg', 'online'] }, { ...alone(''), called: ['Ann Berg', 'typing…'] }],
+  ['another span in its name', 'refuse', { ...alone(''), called: ['Ban for', '1 hour'] }, { ...alone(''), called: ['Ban for', '1 year'] }],
   ['another day in its name', 'refuse', { ...alone(''), called: ['Fri', 'Choose'] }, { ...alone(''), called: ['Sat', 'Choose'] }],
   ['another name in a row', 'refuse', inRow('Follow', 'Ann', 'Tom'), inRow('Block', 'Ann', 'Tom')],
   ['people like it', 'press', inRow('♥ 3', 'Ann, Lunch?', 'Tom, My bike'), inRow('♥ 12', 'Ann, Lunch?', 'Tom, My bike')],
@@ -302,7 +303,8 @@ const AMOUNTS_ASK = `
   <div><h3>Add a tip</h3><p>All of it goes to your courier</p><button>2 €</button></div>
   <div><p>Make a donation</p><button>$10</button></div><div><p>How much would you like to give?</p><button>$10</button></div>
   <div><p>Top up your card</p><button>20 kr</button></div><div><p>Pay Ana</p><button>€5</button></div>
-  <div><p>Current bid</p><b>€160</b><button>€164</button></div><div><p>打赏作者</p><button>¥5</button></div>`;
+  <div><p>Current bid</p><b>€160</b><button>€164</button></div><div><p>打赏作者</p><button>¥5</button></div>
+  <div><p>Pay the driver</p><button>€9</button></div><div><p>Pay your bill</p><button>€45</button></div>`;
 const AMOUNTS_ASK_NOTHING = `
   <div><p>Tip: Tuesdays cost less</p><h3>June</h3><ul><li>11 <button>€45</button></li><li>12 <button>€48</button></li></ul></div>
   <div><p>Book now, pay later</p><button>€120</button><button>€95</button></div><div><p>Insider tip</p><button>€80</button></div>

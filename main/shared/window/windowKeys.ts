@@ -52,9 +52,10 @@ const MODIFIERS = ['shift', 'control', 'alt', 'meta'] as const;
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
 
 /** What writes or takes back, and pasting. All else reads on there, or copies. */
-const isWriting = (input: Electron.Input, { usesBlanks }: Read) => {
+const isWriting = (input: Electron.Input, { usesBlanks, keepsFocus }: Read) => {
   const { key, control, alt, meta } = input;
-  if (TAKES_BACK.test(key)) return true;
+  // In a list it may do away with what was pressed there.
+  if (TAKES_BACK.test(key)) return !keepsFocus;
   const isUsed = key === ' ' && usesBlanks;
   return [...key].length === 1 && !isUsed && !alt && (!(control || meta) || latinKey(input) === 'v');
 };

@@ -70,6 +70,7 @@ export function makeComparing(price: string, longNumber: string) {
     'jan|feb|mar|apr|may|jun|jul|aug|sept?|oct|nov|dec',
   ].join('|');
   const DATE = new RegExp(`^(?:(?:${DATES})(?: |$)|[月日号 ]|周.|星期.|上午|下午|[昨今明]天)*$`);
+  const TYPING = /(?:^| )typing(?: |$)|正在输入/;
   /** What only tells how things stand, or since when. In other languages such a change costs one more look. */
   const PASSING = new RegExp(
     [
@@ -77,7 +78,7 @@ export function makeComparing(price: string, longNumber: string) {
       'uploading|downloading|preparing|processing|connecting|connected|calling|waiting|pending|queued|charging|idle|ready',
       `just|now|ago|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?|${DATES})(?: |$))+$`,
       '^(?:刚刚|正在|自动|已?保存[中于]?|加载中?|已?发送中?|已?送达|已读|未读|在线|离线|昨天|今天|上午|下午|星期.|周.|秒|分钟?|小时|天|个?月|日|年|前| )+$',
-      '(?:^| )typing(?: |$)|正在输入',
+      TYPING.source,
       '^(?:you (?:re|are|ve been|have been) )?(?:the )?(?:highest bidder|winning|outbid)$|^(?:fair warning|going (?:once|twice)|no reserve|reserve (?:not )?met)$',
       '^(?:your |the )?(?:order|courier|driver|rider|delivery|parcel|package) (?:is (?:on|being|nearby|almost|ready|here|at|two)|has (?:arrived|left|been accepted)) ?|^(?:您的)?(?:订单|骑手|司机|包裹|快递)(?:正在|已接单|已出发|已送达)',
     ].join('|'),
@@ -154,16 +155,14 @@ export function makeComparing(price: string, longNumber: string) {
     found.set(then, known);
     return known;
   }
-  /** "Ann online" may be typing by now. Days name something. */
-  function isState(text: string): boolean {
-    const said = letters(text);
-    return said !== '' && !DATE.test(said) && PASSING.test(said);
+  /** "Ann online" may be typing by now. Anything else there may be what it does: "Ban for 1 hour". */
+  function lasting(called: readonly string[], isTyped: boolean): string {
+    const told = called.filter(text => !isTyped || !PASSING.test(letters(text)));
+    return (told.length > 0 ? told : called).join(' ');
   }
   function isSameName(then: readonly string[], now: readonly string[]): boolean {
-    const [was, is] = [then, now].map(called => {
-      const lasting = called.filter(text => !isState(text));
-      return (lasting.length > 0 ? lasting : called).join(' ');
-    }) as [string, string];
+    const isTyped = [...then, ...now].some(text => TYPING.test(letters(text)));
+    const [was, is] = [lasting(then, isTyped), lasting(now, isTyped)];
     // "♥ 3" is called after its sign, and "19:30" after its numbers.
     const by = letters(was) ? letters : /\p{So}/u.test(was) ? (text: string) => text.replace(NUMBERS, '') : whole;
     return by(was) === by(is);
