@@ -48,7 +48,7 @@ const askingTerminal = () => document.querySelector<HTMLElement>('.Pane[data-ter
 /** A single word, or one with a digit behind others. */
 const PASSWORD = /^[\x21-\x7e]*$|\s(?=\S*\d)[\x21-\x7e]+$/;
 const LONG = /\S{6}$/;
-const asksToSignIn = () => document.querySelector('.HandLine[data-sign-in]') !== null;
+const asksToSignIn = () => showsSecret || document.querySelector('.HandLine[data-sign-in]') !== null;
 const written = () => messageField()?.value.trim() ?? '';
 /** A page shows a caret, whoever has the keys. Who is waited for there also writes "done", or "I have signed in". */
 const mayBeForPage = () => asksToSignIn() && PASSWORD.test(written());
@@ -59,6 +59,12 @@ export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([da
 export const focus = (field: HTMLElement | null) => field?.focus({ preventScroll: true });
 export const writeInChat = () => focus(fieldInReach());
 
+/** The page beside the chat has a field for a password, or its like: as of the last letter that was written here. */
+let showsSecret = false;
+async function lookBeside() {
+  const found = document.querySelector('.Pane .ViewPlace') ? await ask(api.view.showsSecret()) : null;
+  showsSecret = found !== null && !isRefusal(found) && found.success;
+}
 /** When the person last wrote in the message, or in another field. */
 let keyAt = -NEVER;
 /** An input method puts a word together, and the person looks for its signs. */
@@ -233,6 +239,7 @@ export const followTyping = {
   input({ target }: Event) {
     const message = messageField();
     if (target !== message || !message) return;
+    void lookBeside();
     const isBeside = isBesideSecret();
     if (written() === '' || (!isBeside && asksToSignIn())) heldBack.delete(chatOf(message));
     else if (isBeside) heldBack.set(chatOf(message), written());

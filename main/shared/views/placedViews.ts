@@ -16,10 +16,12 @@ export function createPlacedViews({
   enter,
   leave,
   callBack,
+  showsSecret,
 }: {
   enter(isBrought: boolean, key: string): boolean;
   leave(): boolean;
   callBack(isAsked: boolean): void;
+  showsSecret(): Promise<boolean>;
 }) {
   const views = new Map<string, PlacedView>();
   return {
@@ -33,6 +35,7 @@ export function createPlacedViews({
         (await views.get(id)?.place(placement)) ?? { success: false },
       'view:enter': (_event: unknown, isBrought: boolean, key: string) => ({ success: enter(isBrought, key) }),
       'view:leave': () => ({ success: leave() }),
+      'view:showsSecret': async () => ({ success: await showsSecret() }),
       'view:callBack': (_event: unknown, isAsked: boolean) => callBack(isAsked),
     },
   };

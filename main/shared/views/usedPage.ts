@@ -4,6 +4,7 @@
  * keys has them there.
  */
 import type { WebContents } from 'electron';
+import { pause, systemClock } from '../../../shared/clock.ts';
 import { Latest } from '../../../shared/latest.ts';
 import type { Read } from '../window/windowKeys.ts';
 
@@ -12,17 +13,38 @@ const READING_WORLD_ID = 1997;
 /** What makes the application ask: a press, a new page, or another element that has the focus. */
 type Cause = { x: number; y: number } | 'loaded' | 'focused';
 
+/** Runs in the page: whether it shows a field for what goes to nobody else, such as a password, a code or a card's number. */
+function showsSecret(): boolean {
+  const KINDS = ['username', 'password', 'one-time-code', 'cc-'].map(kind => `input[autocomplete*="${kind}"]`);
+  const named = (how: string, names: string[]) =>
+    names.flatMap(name => [`input[name${how}"${name}" i]`, `input[id${how}"${name}" i]`]);
+  // Of other sites' frames nothing but their address is known here.
+  const FRAMES = ['login', 'signin', 'sign-in', 'auth', 'checkout', 'payment'].map(name => `iframe[src*="${name}" i]`);
+  const fields = [
+    'input[type="password"]',
+    ...KINDS,
+    // Once it is shown, a password is a text like any other.
+    ...named('*=', ['passw', 'pwd', 'otp']),
+    ...named('=', ['code', 'pin']),
+    ...FRAMES,
+  ].join();
+  const isShown = (field: Element) => field.checkVisibility() && field.getBoundingClientRect().height > 10;
+  const look = (root: Document | ShadowRoot): boolean =>
+    [...root.querySelectorAll(fields)].some(isShown) ||
+    [...root.querySelectorAll('*')].some(one => {
+      const inner = one.shadowRoot ?? (one.localName === 'iframe' && (one as HTMLIFrameElement).contentDocument);
+      return inner ? look(inner) : false;
+    });
+  return look(document);
+}
+
 /** Runs in the page, and answers null where the keys are its own. */
-async function readingAfter(cause: Cause): Promise<Read | null> {
+async function readingAfter(cause: Cause, asksSecret: typeof showsSecret): Promise<Read | null> {
   const FIELDS = 'select, textarea, iframe, object, embed, canvas, video, audio';
   const PRESSED_INPUTS = ['button', 'checkbox', 'color', 'file', 'image', 'radio', 'reset', 'submit'];
   /** They lead by letters to what they hold. */
   const ROLES =
     /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
-  /** Whoever misses such a field, or sees it come without the caret, would write a password into the message. */
-  const SECRETS = ['username', 'password', 'one-time-code', 'cc-'].map(kind => `input[autocomplete*="${kind}"]`);
-  const asksSecret = () =>
-    [...document.querySelectorAll(`input[type="password"], ${SECRETS}`)].some(one => one.checkVisibility());
   const kept = globalThis as { focused?: Element | null };
   function focusedNow() {
     let element = document.activeElement;
@@ -44,6 +66,7 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
     });
     done.abort();
   }
+  // Whoever misses such a field, or sees it come without the caret, would write a password into the message.
   if (asksSecret()) return null;
   const focused = focusedNow();
   kept.focused = focused;
@@ -81,6 +104,15 @@ async function readingAfter(cause: Cause): Promise<Read | null> {
   };
 }
 
+const ANSWERS_WITHIN_MS = 300;
+
+/** Whether what is written beside the page may be meant for a field of it. */
+export async function asksSecretIn(page: WebContents): Promise<boolean> {
+  const asked = page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code: `(${showsSecret})()` }]);
+  const late = pause(systemClock, ANSWERS_WITHIN_MS).then(() => false);
+  return (await Promise.race([asked, late]).catch(() => false)) === true;
+}
+
 /** Answers how the page is read right now, or null. `onChange`: from now on it is, or needs the keys itself. */
 export function followUse(page: WebContents, onChange: (isRead: boolean) => void): () => Read | null {
   const looks = new Latest();
@@ -93,7 +125,7 @@ export function followUse(page: WebContents, onChange: (isRead: boolean) => void
     const turn = looks.next();
     try {
       for (let cause = first; ; cause = 'focused') {
-        const code = `(${readingAfter})(${JSON.stringify(cause)})`;
+        const code = `(${readingAfter})(${JSON.stringify(cause)}, ${showsSecret})`;
         const answer = await page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
         if (!turn.current) return;
         read = answer as Read | null;

@@ -101,7 +101,12 @@ test('a place is cut to the window, and nothing is placed outside of it', () => 
 test('a view is out of sight while a dialog lies over it, and the page gets its picture', async () => {
   const window = fakeWindow();
   const view = fakeView('tab');
-  const views = createPlacedViews({ enter: () => false, leave: () => false, callBack: () => {} });
+  const views = createPlacedViews({
+    enter: () => false,
+    leave: () => false,
+    callBack: () => {},
+    showsSecret: async () => false,
+  });
   const clock = new TestClock();
   const takeBack = views.offer('tab-1', placementOf({ view, host: () => viewHostOf(window), clock }));
   const bounds = { x: 1, y: 2, width: 30, height: 40 };

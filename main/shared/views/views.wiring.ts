@@ -7,7 +7,7 @@ import { keysOf, onlyRead } from '../window/windowKeys.ts';
 import { hardenPartition, type UntrustedPartition } from './hardenedPartition.ts';
 import { followReading } from './onlyRead.ts';
 import { createPlacedViews } from './placedViews.ts';
-import { followUse } from './usedPage.ts';
+import { asksSecretIn, followUse } from './usedPage.ts';
 import { viewHostOf } from './viewHost.ts';
 import { type PageRules, watchPage } from './watchedPage.ts';
 
@@ -26,6 +26,11 @@ export const placedViews = createPlacedViews({
   callBack(isAsked) {
     const window = mainWindow();
     if (window) keysOf(window).asksSecret(isAsked);
+  },
+  async showsSecret() {
+    const window = mainWindow();
+    const page = window && keysOf(window).inSight();
+    return page !== null && onlyRead.has(page) && asksSecretIn(page as WebContents);
   },
 });
 export const mainViewHost = () => viewHostOf(mainWindow());

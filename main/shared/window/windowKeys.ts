@@ -274,6 +274,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     },
     /** They write in a view right now, of which the window's own page hears nothing. */
     isInView: () => holder !== null && window.isFocused(),
+    /** The view that can be seen, or null. */
+    inSight: () => [...shown].at(-1) ?? null,
     /** Into the view that can be seen. `isBrought`: not by their own choice. False where there is none. */
     toView(isBrought: boolean, key = ''): boolean {
       const page = [...shown].at(-1);
