@@ -48,11 +48,14 @@ const askingTerminal = () => document.querySelector<HTMLElement>('.Pane[data-ter
 /** A single word, or one with a digit behind others. */
 const PASSWORD = /^[\x21-\x7e]*$|\s(?=\S*\d)[\x21-\x7e]+$/;
 const LONG = /\S{6}$/;
-const asksToSignIn = () => showsSecret || document.querySelector('.HandLine[data-sign-in]') !== null;
+/** Where a page only shows a field for one: beside a shop's till people write "Thanks" or "/search", too. */
+const ODD = /(?:^|\s)(?!\/)(?=\S*(?:\d|[~#$%^&*=+!](?=\S)))\S+$/;
+const asksToSignIn = () => document.querySelector('.HandLine[data-sign-in]') !== null;
 const written = () => messageField()?.value.trim() ?? '';
 /** A page shows a caret, whoever has the keys. Who is waited for there also writes "done", or "I have signed in". */
-const mayBeForPage = () => asksToSignIn() && PASSWORD.test(written());
-const isForPage = () => mayBeForPage() && LONG.test(written());
+const isBesideField = () => showsSecret || asksToSignIn();
+const mayBeForPage = () => isBesideField() && PASSWORD.test(written());
+const isForPage = () => mayBeForPage() && LONG.test(written()) && (asksToSignIn() || ODD.test(written()));
 export const asksForSecret = () => isSecret(chatField()) || askingTerminal() !== null;
 /** Nothing behind a dialog is used while it is open. */
 export const fieldInReach = () => (document.querySelector('.Dialog-scrim:not([data-closed])') ? null : chatField());
@@ -62,7 +65,7 @@ export const writeInChat = () => focus(fieldInReach());
 /** The page beside the chat has a field for a password, or its like: as of the last letter that was written here. */
 let showsSecret = false;
 async function lookBeside() {
-  const found = document.querySelector('.Pane .ViewPlace') ? await ask(api.view.showsSecret()) : null;
+  const found = document.querySelector('.Pane') ? await ask(api.view.showsSecret()) : null;
   showsSecret = found !== null && !isRefusal(found) && found.success;
 }
 /** When the person last wrote in the message, or in another field. */
@@ -241,7 +244,7 @@ export const followTyping = {
     if (target !== message || !message) return;
     void lookBeside();
     const isBeside = isBesideSecret();
-    if (written() === '' || (!isBeside && asksToSignIn())) heldBack.delete(chatOf(message));
+    if (written() === '' || (!isBeside && isBesideField())) heldBack.delete(chatOf(message));
     else if (isBeside) heldBack.set(chatOf(message), written());
   },
   keydown(event: KeyboardEvent) {

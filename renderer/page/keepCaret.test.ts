@@ -783,6 +783,17 @@ const CASES: Readonly<Record<string, Case>> = {
       await until('It is sent', async () => (await times(page, 'chat:send')) === 1);
     },
   },
+  'a page beside the chat has a field for a password, and the message the caret': {
+    scene: 'browser-page',
+    async run(page) {
+      await page.answer('view:showsSecret', { success: true });
+      await page.type('we go ~hunter2', FIELD);
+      await rest(100);
+      await page.press('Enter');
+      await page.waitForText('A password goes where it is asked for');
+      assert.equal(await times(page, 'chat:send'), 0);
+    },
+  },
   'the text of a terminal that did not open': {
     scene: 'terminal-refused',
     message: 'a b c',

@@ -16,13 +16,15 @@ import {
   writeInChat,
 } from './chatField.ts';
 import { chosenText, mark, selectedRange, selectMarked, unmark } from './chosenText.ts';
-import { enterView } from './enterView.ts';
+import { enterSignIn, enterView } from './enterView.ts';
 import { CONTROL, WRITES_BLANKS } from './strayPresses.ts';
 
 const CHAT = '.Transcript-scroller';
 const PLACES = `.Ask, .Pane, .Sidebar-search, .Component-box, ${OVER}`;
 /** A terminal's tab and its pane. It may be asking for a password. */
 const OF_TERMINAL = '[data-terminal]';
+/** They show a page, or load it anew. */
+const ABOVE_PAGE = '.PaneBar [role="tab"], .Pane-tools button';
 /** They lead away from it. */
 const OTHER_TABS = `[role="tab"]:not(${OF_TERMINAL})`;
 /** Text there is read, and scrolled by its own keys. */
@@ -170,6 +172,7 @@ export function keepCaret(page: Document): void {
   }
   /** A terminal's place has the focus by the press, and its view does not. */
   async function enterPane(pressed: Element) {
+    if (pressed.closest(ABOVE_PAGE) && page.activeElement === messageField()) return void enterSignIn();
     if (pressed.closest(`.Pane${OF_TERMINAL}`) !== page.activeElement || isSelected()) return;
     // A terminal that did not open has none.
     if (!(await enterView(asksForSecret())) && page.activeElement?.matches('.Pane')) writeInChat();

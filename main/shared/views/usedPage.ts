@@ -28,7 +28,13 @@ function showsSecret(): boolean {
     ...named('=', ['code', 'pin']),
     ...FRAMES,
   ].join();
-  const isShown = (field: Element) => field.checkVisibility() && field.getBoundingClientRect().height > 10;
+  // Many pages hold a sign-in that waits beside or below what one reads.
+  function isShown(field: Element) {
+    const { left, right, top, bottom, height } = field.getBoundingClientRect();
+    const view = field.ownerDocument.defaultView!;
+    const isInView = right > 0 && bottom > 0 && left < view.innerWidth && top < view.innerHeight;
+    return isInView && height > 10 && field.checkVisibility({ visibilityProperty: true });
+  }
   const look = (root: Document | ShadowRoot): boolean =>
     [...root.querySelectorAll(fields)].some(isShown) ||
     [...root.querySelectorAll('*')].some(one => {
@@ -45,7 +51,9 @@ async function readingAfter(cause: Cause, asksSecret: typeof showsSecret): Promi
   /** They lead by letters to what they hold. */
   const ROLES =
     /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
-  const kept = globalThis as { focused?: Element | null };
+  const kept = globalThis as { focused?: Element | null; waiting?: AbortController };
+  // Nobody waits for the answer to the last one any more.
+  kept.waiting?.abort();
   function focusedNow() {
     let element = document.activeElement;
     while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
@@ -56,11 +64,14 @@ async function readingAfter(cause: Cause, asksSecret: typeof showsSecret): Promi
   // What a press brings up may be a field.
   if (typeof cause === 'object') await new Promise(resolve => setTimeout(resolve, 50));
   if (cause === 'focused' && focusedNow() === kept.focused) {
-    const done = new AbortController();
+    const done = (kept.waiting = new AbortController());
     await new Promise<void>(resolve => {
       const look = () => void ((focusedNow() === kept.focused && !asksSecret()) || resolve());
-      const looks = setInterval(look, 200);
-      done.signal.addEventListener('abort', () => clearInterval(looks));
+      const looks = setInterval(look, 300);
+      done.signal.addEventListener('abort', () => {
+        clearInterval(looks);
+        resolve();
+      });
       // A frame takes the focus without a word, and so does any field while the page hasn't the keys.
       for (const type of ['focusin', 'blur']) addEventListener(type, look, { capture: true, signal: done.signal });
     });
@@ -140,7 +151,10 @@ export function followUse(page: WebContents, onChange: (isRead: boolean) => void
   page.on('did-navigate', end);
   page.on('dom-ready', () => void look('loaded'));
   page.on('before-input-event', (_event, { type, key }) => {
-    if (type === 'keyDown' && key === 'Tab') end();
+    if (type !== 'keyDown') return;
+    if (key === 'Tab') end();
+    // Something else is chosen there by now.
+    if (key.startsWith('Arrow') && read) read = { ...read, isPressed: false };
   });
   page.on('before-mouse-event', (_event, input) => {
     const { type, button, x, y } = input as Electron.MouseInputEvent;

@@ -295,6 +295,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     /** Whoever wrote in a page beside the chat is brought back once they rest, unless they choose it again. */
     asksSecret(isAsked: boolean) {
       isCalled = isAsked;
+      if (isAsked) beside = null;
       callBack(holder);
     },
     /** The person goes on writing here, or will once they are back in the window. */
@@ -303,6 +304,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     toOwnPage() {
       asked = { from: holder, at: clock.now() };
       left = null;
+      beside = null;
       give(own);
     },
   };

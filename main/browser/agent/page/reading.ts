@@ -98,6 +98,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   /** Stands for a picture without words. */
   const SIGN = '▪';
   const BID = /\bbid\b|出价|竞价/i;
+  /** Its sum is one's own, and doesn't follow the others. */
+  const OWN_BID = /\b(?:leave|set|max(?:imum)?|absentee|auto|proxy)\b.*\bbid\b/i;
   const SUM = /^\D{0,4}\d[\d.,\s]*\D{0,4}$/;
   const tidy = (text: unknown) =>
     String(text || '')
@@ -547,7 +549,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         if (isPageBar(part.node)) break;
       }
       // What others bid goes on behind a box that lies over it. Any other price there may be the one that is paid in the box.
-      const end = BID.test(said) ? parts.findIndex(coversPage) : -1;
+      const end = OWN_BID.test(said) ? parts.findIndex(coversPage) : -1;
       const within = end < 0 ? parts : parts.slice(0, end + 1);
       const near = LETTER.test(said) && isLetter(seen) ? parts.slice(0, stepsToTold(seen)) : within;
       function nearest(tell: (part: Seen) => string[]): string {

@@ -9,8 +9,10 @@ export function makeView() {
     const held: [box: Element, left: number][] = [];
     // What turns out of sight right now isn't brought back.
     const turning = element.ownerDocument.getAnimations().flatMap(({ effect, playState }) => {
-      const target = (effect as KeyframeEffect | null)?.target;
-      const isTurn = playState === 'running' && target && target !== element && target.contains(element);
+      const { target } = (effect ?? {}) as Partial<KeyframeEffect>;
+      if (playState !== 'running' || !target || target === element || !target.contains(element)) return [];
+      const moved = (effect as KeyframeEffect).getKeyframes().flatMap(Object.keys).join();
+      const isTurn = /transform|translate|left|right|margin/i.test(moved);
       return isTurn && Number.isFinite(effect!.getComputedTiming().endTime) ? [target] : [];
     });
     for (let box = element.parentElement; box && box !== element.ownerDocument.body; box = box.parentElement) {
