@@ -1,5 +1,7 @@
 /** Where somebody goes on by keyboard when what they pressed has gone: with a list that became a page, out of sight, or for good. */
 import { pause, systemClock } from '../../shared/clock.ts';
+import { fieldInReach } from '../page/chatField.ts';
+import { WRITES_BLANKS } from '../page/strayPresses.ts';
 
 const FOCUSABLE = 'button, input, textarea, a[href], [tabindex]';
 export const canFocus = (element: HTMLElement) =>
@@ -48,7 +50,10 @@ async function handOn({ target, path, all }: Place) {
     const inItsPlace = within.slice(before ? within.indexOf(before) + 1 : 0, after && within.indexOf(after));
     // A view that has nothing to press yet is entered by its tab.
     const tab = place.matches('.Pane') ? within.find(one => one.matches('[aria-selected="true"]')) : undefined;
+    // The next blank of whoever wrote there would press a button.
+    const field = place.closest('.Pane') && target.matches(WRITES_BLANKS) ? fieldInReach() : null;
     const next =
+      field ??
       tab ??
       // A page that opened begins below its header.
       inItsPlace.find(one => !one.closest('.PageHeader')) ??
