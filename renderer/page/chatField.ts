@@ -54,7 +54,7 @@ const asksToSignIn = () => document.querySelector('.HandLine[data-sign-in]') !==
 const written = () => messageField()?.value.trim() ?? '';
 /** A page shows a caret, whoever has the keys. Who is waited for there also writes "done", or "I have signed in". */
 const isBesideField = () => showsSecret || asksToSignIn();
-const mayBeForPage = () => isBesideField() && PASSWORD.test(written());
+const mayBeForPage = () => isBesideField() && written() !== '' && PASSWORD.test(written());
 const isForPage = () => mayBeForPage() && LONG.test(written()) && (asksToSignIn() || ODD.test(written()));
 export const asksForSecret = () => isSecret(chatField()) || askingTerminal() !== null;
 /** Nothing behind a dialog is used while it is open. */
@@ -93,6 +93,8 @@ let leftAt = -NEVER;
 let isVoid = false;
 /** Whether a page beside the chat lets the keys go to a secret. Null before anything was told. */
 let isCalledBack: boolean | null = null;
+/** Since the card came they have gone to another field by themselves, such as to open the page that keeps their passwords. */
+let isElsewhere = false;
 /** When the caret goes to the chat's field: from the message, from nowhere, or to a secret from a field that loses nothing. */
 let dueAt = NEVER;
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -133,7 +135,9 @@ export function leaveTerminal(asksStill: boolean) {
 
 /** Of the keys in a page beside the chat nothing is heard here. */
 function callBack(isNew: boolean) {
-  const isAsked = isSecret(chatField());
+  if (isNew) isElsewhere = false;
+  else isElsewhere ||= chosenAt !== null && isOther(document.activeElement);
+  const isAsked = isSecret(chatField()) && !isElsewhere;
   if (isAsked !== isCalledBack || (isAsked && isNew)) void ask(api.view.callBack(isAsked));
   isCalledBack = isAsked;
 }

@@ -3,7 +3,7 @@ import { app, session, type WebContents, WebContentsView } from 'electron';
 import { logger } from '../platform/logger.ts';
 import { createSandboxedChildView } from '../platform/sandboxPolicy.ts';
 import { mainWindow } from '../processWide.wiring.ts';
-import { keysOf, onlyRead } from '../window/windowKeys.ts';
+import { keysOf, onlyRead, showsSecret } from '../window/windowKeys.ts';
 import { hardenPartition, type UntrustedPartition } from './hardenedPartition.ts';
 import { followReading } from './onlyRead.ts';
 import { createPlacedViews } from './placedViews.ts';
@@ -30,7 +30,7 @@ export const placedViews = createPlacedViews({
   async showsSecret() {
     const window = mainWindow();
     const page = window && keysOf(window).inSight();
-    return page !== null && onlyRead.has(page) && asksSecretIn(page as WebContents);
+    return (page && (await showsSecret.get(page)?.())) ?? false;
   },
 });
 export const mainViewHost = () => viewHostOf(mainWindow());
@@ -64,11 +64,13 @@ export const createView = (preferences: Electron.WebPreferences, label: string):
     label,
   );
 
-const readNow = (page: WebContents) =>
-  followUse(page, isRead => {
+function readNow(page: WebContents) {
+  showsSecret.set(page, () => asksSecretIn(page));
+  return followUse(page, isRead => {
     const window = mainWindow();
     if (window) keysOf(window).reads(page, isRead);
   });
+}
 
 /** For pages in which one may write as well as read: their keys are for the chat while they are only read. */
 export const shareKeys = (page: WebContents) => void onlyRead.set(page, readNow(page));

@@ -30,6 +30,8 @@ export interface Read {
 }
 /** Pages in which there may be nothing to write: whether it is so right now. What is typed there is meant for the chat. */
 export const onlyRead = new WeakMap<object, () => Read | null>();
+/** Whether such a page asks for a password itself. */
+export const showsSecret = new WeakMap<object, () => Promise<boolean>>();
 const readIn = (page: object) => onlyRead.get(page)?.() ?? null;
 const isRead = (page: object) => readIn(page) !== null;
 
@@ -143,9 +145,10 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     calling?.();
     calling = null;
     if (!isCalled || !from || !onlyRead.has(from)) return;
-    calling = clock.after(RESTS_MS, () => {
+    calling = clock.after(RESTS_MS, async () => {
       calling = null;
-      if (holder !== from) return;
+      const asksItself = await showsSecret.get(from)?.();
+      if (asksItself || calling || !isCalled || holder !== from) return;
       isCalled = false;
       goOn(own);
       onRead();
