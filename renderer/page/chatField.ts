@@ -48,8 +48,12 @@ const askingTerminal = () => document.querySelector<HTMLElement>('.Pane[data-ter
 /** A single word, or one with a digit behind others. */
 const PASSWORD = /^[\x21-\x7e]*$|\s(?=\S*\d)[\x21-\x7e]+$/;
 const LONG = /\S{6}$/;
-/** Where a page only shows a field for one: beside a shop's till people write "Thanks" or "/search", too. */
-const ODD = /(?:^|\s)(?!\/)(?=\S*(?:\d|[~#$%^&*=+!](?=\S)))\S+$/;
+/** Where a page only shows a field for one: beside a shop's till people write "Thanks", addresses, colours, files and days, too. */
+const PLAIN = [
+  String.raw`\/|https?:|www\.|#[\da-f]{3,8}\W*$|[\w.+-]+@[\w-]+(?:\.[a-z]+)+\W*$`,
+  String.raw`[\w-]+(?:\.[a-z]\w{1,4})+(?:\/\S*)?\W*$|\W?\d+(?:[.,:\/-]\d+)+\W*$`,
+].join('|');
+const ODD = new RegExp(String.raw`(?:^|\s)(?!${PLAIN})(?=\S*(?:\d|[~#$%^&*=+!](?=\S)))\S+$`, 'i');
 const asksToSignIn = () => document.querySelector('.HandLine[data-sign-in]') !== null;
 const written = () => messageField()?.value.trim() ?? '';
 /** A page shows a caret, whoever has the keys. Who is waited for there also writes "done", or "I have signed in". */
@@ -65,7 +69,7 @@ export const writeInChat = () => focus(fieldInReach());
 /** The page beside the chat has a field for a password, or its like: as of the last letter that was written here. */
 let showsSecret = false;
 async function lookBeside() {
-  const found = document.querySelector('.Pane') ? await ask(api.view.showsSecret()) : null;
+  const found = document.querySelector('.Pane') ? await ask(api.view.showsSecret(false)) : null;
   showsSecret = found !== null && !isRefusal(found) && found.success;
 }
 /** When the person last wrote in the message, or in another field. */

@@ -41,6 +41,6 @@ export const enterSignIn = () =>
   lookFor(async () => {
     // A menu has opened.
     if (document.activeElement !== messageField()) return true;
-    const found = document.querySelector('.Pane') && (await ask(api.view.showsSecret()));
+    const found = document.querySelector('.Pane') && (await ask(api.view.showsSecret(true)));
     return found && !isRefusal(found) && found.success ? enter(false) : false;
   }, LOADS_MS);

@@ -30,7 +30,7 @@ const GIVES = new RegExp(
   [
     '^\\W*tip\\b(?! (?:of|from)\\b|\\W*[:–—-])|\\b(?:an?|your|to|the) tip\\b(?!\\W*[:–—-])|\\bdonat(?:e|ion)\\b|\\btop[ -]?up\\b|\\bbid\\b',
     // What follows there tells how one may pay: "Pay per night", "Pay monthly".
-    '(?:^\\W*|\\b(?:like|want) to )(?:give|pay)\\b(?! (?:later|at|in|on|over|with|when|less|nothing|per|by|only|as|through|via|using|after|upon|from|\\w+ly|your (?:home|room|garden|skin|car|kitchen))\\b)',
+    '(?:^\\W*|\\b(?:like|want) to )(?:give|pay)\\b(?! (?:later|at|in|on|over|with|when|less|nothing|per|by(?! (?:the )?(?:\\d|(?:mon|tue|wed|thu|fri|sat|sun|jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec|today|tomorrow)))|as|through|via|using|after|upon|from|(?:month|week|dai|year|annual|quarter|secure|safe|easi|quick|direct|full|part|instant|simp|separate|equal)ly|(?<=give )your (?:home|room|garden|skin|car|kitchen))\\b)',
     '打赏|小费|捐[款赠助]|充值|(?:付款|支付)(?!后|宝|方式)(?<!(?:到|支持|货到|到店|可|分期|后)(?:付款|支付))|缴费|出价|竞价',
   ].join('|'),
   'im',

@@ -21,7 +21,7 @@ export function createPlacedViews({
   enter(isBrought: boolean, key: string): boolean;
   leave(): boolean;
   callBack(isAsked: boolean): void;
-  showsSecret(): Promise<boolean>;
+  showsSecret(hasCaret: boolean): Promise<boolean>;
 }) {
   const views = new Map<string, PlacedView>();
   return {
@@ -35,7 +35,7 @@ export function createPlacedViews({
         (await views.get(id)?.place(placement)) ?? { success: false },
       'view:enter': (_event: unknown, isBrought: boolean, key: string) => ({ success: enter(isBrought, key) }),
       'view:leave': () => ({ success: leave() }),
-      'view:showsSecret': async () => ({ success: await showsSecret() }),
+      'view:showsSecret': async (_event: unknown, hasCaret: boolean) => ({ success: await showsSecret(hasCaret) }),
       'view:callBack': (_event: unknown, isAsked: boolean) => callBack(isAsked),
     },
   };

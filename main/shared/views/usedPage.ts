@@ -115,11 +115,30 @@ async function readingAfter(cause: Cause, asksSecret: typeof showsSecret): Promi
   };
 }
 
+/** Runs in the page: whether somebody has begun to write there. What is looked for can be written anew. */
+function holdsWords(): boolean {
+  const at = document.activeElement as HTMLInputElement | null;
+  if (!at || at.matches('[type="search"], [role="searchbox"], [name="q"], [role="search"] *')) return false;
+  // What stands in a frame isn't known here.
+  if (at.localName === 'iframe') return true;
+  if (at.isContentEditable) return at.textContent.trim() !== '';
+  return (
+    at.matches('textarea, input:not([type="submit"], [type="button"], [type="checkbox"], [type="radio"])') &&
+    at.value.trim() !== ''
+  );
+}
+
 const ANSWERS_WITHIN_MS = 300;
 
-/** Whether what is written beside the page may be meant for a field of it. */
-export async function asksSecretIn(page: WebContents): Promise<boolean> {
-  const asked = page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code: `(${showsSecret})()` }]);
+/** Whether what is written beside the page may be meant for a field of it. `hasCaret`: which has the caret there. */
+export const asksSecretIn = (page: WebContents, hasCaret = false): Promise<boolean> =>
+  answerOf(page, `${hasCaret ? "!document.activeElement?.matches('body, a, button') && " : ''}(${showsSecret})()`);
+/** Whether somebody who has to write elsewhere goes on there first. */
+export const keepsWriter = (page: WebContents): Promise<boolean> =>
+  answerOf(page, `(${holdsWords})() || (!document.activeElement?.matches('body, a, button') && (${showsSecret})())`);
+
+async function answerOf(page: WebContents, code: string): Promise<boolean> {
+  const asked = page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
   const late = pause(systemClock, ANSWERS_WITHIN_MS).then(() => false);
   return (await Promise.race([asked, late]).catch(() => false)) === true;
 }

@@ -3,11 +3,11 @@ import { app, session, type WebContents, WebContentsView } from 'electron';
 import { logger } from '../platform/logger.ts';
 import { createSandboxedChildView } from '../platform/sandboxPolicy.ts';
 import { mainWindow } from '../processWide.wiring.ts';
-import { keysOf, onlyRead, showsSecret } from '../window/windowKeys.ts';
+import { keepsWriterIn, keysOf, onlyRead, showsSecret } from '../window/windowKeys.ts';
 import { hardenPartition, type UntrustedPartition } from './hardenedPartition.ts';
 import { followReading } from './onlyRead.ts';
 import { createPlacedViews } from './placedViews.ts';
-import { asksSecretIn, followUse } from './usedPage.ts';
+import { asksSecretIn, followUse, keepsWriter } from './usedPage.ts';
 import { viewHostOf } from './viewHost.ts';
 import { type PageRules, watchPage } from './watchedPage.ts';
 
@@ -27,10 +27,10 @@ export const placedViews = createPlacedViews({
     const window = mainWindow();
     if (window) keysOf(window).asksSecret(isAsked);
   },
-  async showsSecret() {
+  async showsSecret(hasCaret) {
     const window = mainWindow();
     const page = window && keysOf(window).inSight();
-    return (page && (await showsSecret.get(page)?.())) ?? false;
+    return (page && (await showsSecret.get(page)?.(hasCaret))) ?? false;
   },
 });
 export const mainViewHost = () => viewHostOf(mainWindow());
@@ -65,7 +65,8 @@ export const createView = (preferences: Electron.WebPreferences, label: string):
   );
 
 function readNow(page: WebContents) {
-  showsSecret.set(page, () => asksSecretIn(page));
+  keepsWriterIn.set(page, () => keepsWriter(page));
+  showsSecret.set(page, hasCaret => asksSecretIn(page, hasCaret));
   return followUse(page, isRead => {
     const window = mainWindow();
     if (window) keysOf(window).reads(page, isRead);

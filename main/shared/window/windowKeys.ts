@@ -30,8 +30,10 @@ export interface Read {
 }
 /** Pages in which there may be nothing to write: whether it is so right now. What is typed there is meant for the chat. */
 export const onlyRead = new WeakMap<object, () => Read | null>();
+/** Whether who writes in such a page is left there, also while a password is asked for elsewhere. */
+export const keepsWriterIn = new WeakMap<object, () => Promise<boolean>>();
 /** Whether such a page asks for a password itself. */
-export const showsSecret = new WeakMap<object, () => Promise<boolean>>();
+export const showsSecret = new WeakMap<object, (hasCaret?: boolean) => Promise<boolean>>();
 const readIn = (page: object) => onlyRead.get(page)?.() ?? null;
 const isRead = (page: object) => readIn(page) !== null;
 
@@ -147,8 +149,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     if (!isCalled || !from || !onlyRead.has(from)) return;
     calling = clock.after(RESTS_MS, async () => {
       calling = null;
-      const asksItself = await showsSecret.get(from)?.();
-      if (asksItself || calling || !isCalled || holder !== from) return;
+      const isKept = await keepsWriterIn.get(from)?.();
+      if (isKept || calling || !isCalled || holder !== from) return;
       isCalled = false;
       goOn(own);
       onRead();

@@ -45,8 +45,8 @@ export const viewRequests = {
   'view:enter': request<[isBrought: boolean, key: string], { success: boolean }>()(bool, text(2, 0)),
   /** Back to the page, where they were brought into the view and have pressed nothing there. False where it isn't so. */
   'view:leave': request<[], { success: boolean }>()(),
-  /** Whether the page beside the chat shows a field for a password or its like. */
-  'view:showsSecret': request<[], { success: boolean }>()(),
+  /** Whether the page beside the chat shows a field for a password or its like. `hasCaret`: and has its caret in a field. */
+  'view:showsSecret': request<[hasCaret: boolean], { success: boolean }>()(bool),
   /** While a secret is asked for, whoever writes in a page beside the chat is brought back from there once they rest. */
   'view:callBack': request<[isAsked: boolean], void>()(bool),
 };

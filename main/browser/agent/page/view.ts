@@ -11,8 +11,9 @@ export function makeView() {
     const turning = element.ownerDocument.getAnimations().flatMap(({ effect, playState }) => {
       const { target } = (effect ?? {}) as Partial<KeyframeEffect>;
       if (playState !== 'running' || !target || target === element || !target.contains(element)) return [];
-      const moved = (effect as KeyframeEffect).getKeyframes().flatMap(Object.keys).join();
-      const isTurn = /transform|translate|left|right|margin/i.test(moved);
+      // Many only rise a little, or grow, as they come into view.
+      const moved = JSON.stringify((effect as KeyframeEffect).getKeyframes());
+      const isTurn = /translate(?:X|3d)?\((?!0(?:px|%)?[,)])|matrix|"(?:translate|left|right|margin\w*)":/.test(moved);
       return isTurn && Number.isFinite(effect!.getComputedTiming().endTime) ? [target] : [];
     });
     for (let box = element.parentElement; box && box !== element.ownerDocument.body; box = box.parentElement) {
