@@ -19,13 +19,19 @@ function showsSecret(): boolean {
   const named = (how: string, names: string[]) =>
     names.flatMap(name => [`input[name${how}"${name}" i]`, `input[id${how}"${name}" i]`]);
   // Of other sites' frames nothing but their address is known here.
-  const FRAMES = ['login', 'signin', 'sign-in', 'auth', 'checkout', 'payment'].map(name => `iframe[src*="${name}" i]`);
+  const FRAMES = ['login', 'signin', 'sign-in', 'oauth', '/auth/', 'authorize', 'checkout', 'payment'].map(
+    name => `iframe[src*="${name}" i]`,
+  );
   const fields = [
     'input[type="password"]',
     ...KINDS,
     // Once it is shown, a password is a text like any other.
-    ...named('*=', ['passw', 'pwd', 'otp']),
-    ...named('=', ['code', 'pin']),
+    ...named('*=', ['passw', 'pwd']),
+    ...named('^=', ['otp']),
+    // Such as "123456". A voucher has a code, too.
+    ...named('=', ['code', 'pin']).map(
+      field => `${field}:is([inputmode="numeric"], [type="tel"], [type="number"], [maxlength])`,
+    ),
     ...FRAMES,
   ].join();
   // Many pages hold a sign-in that waits beside or below what one reads.
