@@ -9,7 +9,7 @@ const LOOK_MS = 50;
 const LOADS_MS = 200;
 
 /** False where none of the looks found anything. What the person does meanwhile ends them. */
-async function lookFor(find: () => Promise<boolean>, everyMs: number): Promise<boolean> {
+async function lookFor(find: (isOver: () => boolean) => Promise<boolean>, everyMs: number): Promise<boolean> {
   const input = new AbortController();
   const { signal } = input;
   for (const type of ['pointerdown', 'keydown']) {
@@ -19,7 +19,7 @@ async function lookFor(find: () => Promise<boolean>, everyMs: number): Promise<b
   for (let looks = 0; looks < LOOKS && !isFound; looks++) {
     await pause(systemClock, everyMs, signal);
     if (signal.aborted) return true;
-    isFound = await find();
+    isFound = await find(() => signal.aborted);
   }
   input.abort();
   return isFound;
@@ -38,9 +38,9 @@ export const enterView = (isBrought = false) => lookFor(() => enter(isBrought), 
 
 /** The same for a page that asks for a password or a code: whoever comes back to it by its tab writes on in its field. */
 export const enterSignIn = () =>
-  lookFor(async () => {
+  lookFor(async isOver => {
     // A menu has opened.
     if (document.activeElement !== messageField()) return true;
     const found = document.querySelector('.Pane') && (await ask(api.view.showsSecret(true)));
-    return found && !isRefusal(found) && found.success ? enter(false) : false;
+    return found && !isRefusal(found) && found.success && !isOver() ? enter(false) : false;
   }, LOADS_MS);

@@ -121,17 +121,11 @@ async function readingAfter(cause: Cause, asksSecret: typeof showsSecret): Promi
   };
 }
 
-/** Runs in the page: whether somebody has begun to write there. What is looked for can be written anew. */
+/** Runs in the page: whether somebody has begun a text there. What only has a line, as a search does, is soon written anew. */
 function holdsWords(): boolean {
-  const at = document.activeElement as HTMLInputElement | null;
-  if (!at || at.matches('[type="search"], [role="searchbox"], [name="q"], [role="search"] *')) return false;
-  // What stands in a frame isn't known here.
-  if (at.localName === 'iframe') return true;
-  if (at.isContentEditable) return at.textContent.trim() !== '';
-  return (
-    at.matches('textarea, input:not([type="submit"], [type="button"], [type="checkbox"], [type="radio"])') &&
-    at.value.trim() !== ''
-  );
+  const at = document.activeElement as HTMLTextAreaElement | null;
+  if (at?.isContentEditable) return at.textContent.trim() !== '';
+  return at?.localName === 'textarea' && at.name !== 'q' && at.value.trim() !== '';
 }
 
 const ANSWERS_WITHIN_MS = 300;
