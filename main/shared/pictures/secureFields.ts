@@ -5,7 +5,7 @@ import type { Rectangle } from './bitmap.ts';
 export type SecureFieldKind = 'password' | 'credit_card' | 'one_time_code';
 
 /**
- * By the attributes alone. A password that the page shows in clear keeps its second one. Lists to choose from have it too,
+ * By the attributes alone, also within a page. A password that the page shows in clear keeps its second one. Lists to choose from have it too,
  * where a page wants browsers to propose nothing there.
  */
 export function sensitiveOfAttributes(attributes: {
@@ -27,10 +27,10 @@ export function sensitiveOfAttributes(attributes: {
  */
 export const HOST_SCREENSHOT_SENSITIVE_SCRIPT = `(() => {
   const rects = [], frames = [];
+  const sensitiveOf = ${sensitiveOfAttributes};
   const secure = element => {
-    const autocomplete = (element.getAttribute('autocomplete') || '').toLowerCase();
-    const isShown = /(^|\\s)(current|new)-password(\\s|$)/.test(autocomplete) && element.getAttribute('role') !== 'combobox';
-    return element.type === 'password' || isShown || /(^|\\s)(cc-|one-time-code(\\s|$))/.test(autocomplete);
+    const [autocomplete, role] = ['autocomplete', 'role'].map(name => element.getAttribute(name) ?? '');
+    return sensitiveOf({ type: element.type, autocomplete, role }) !== null;
   };
   const look = (root, x, y) => {
     for (const element of root.querySelectorAll('*')) {

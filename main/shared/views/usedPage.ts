@@ -6,6 +6,7 @@
 import type { WebContents } from 'electron';
 import { pause, systemClock } from '../../../shared/clock.ts';
 import { Latest } from '../../../shared/latest.ts';
+import { sensitiveOfAttributes } from '../pictures/secureFields.ts';
 import type { Read } from '../window/windowKeys.ts';
 
 const READING_WORLD_ID = 1997;
@@ -14,26 +15,23 @@ const READING_WORLD_ID = 1997;
 type Cause = { x: number; y: number } | 'loaded' | 'focused';
 
 /** Runs in the page: whether it shows a field for what goes to nobody else, such as a password, a code or a card's number. */
-function showsSecret(): boolean {
-  const KINDS = ['username', 'password', 'one-time-code', 'cc-'].map(kind => `input[autocomplete*="${kind}"]`);
-  const named = (how: string, names: string[]) =>
-    names.flatMap(name => [`input[name${how}"${name}" i]`, `input[id${how}"${name}" i]`]);
-  // Of other sites' frames nothing but their address is known here.
-  const FRAMES = ['login', 'signin', 'sign-in', 'oauth', '/auth/', 'authorize', 'checkout', 'payment'].map(
-    name => `iframe[src*="${name}" i]`,
-  );
-  const fields = [
-    'input[type="password"]',
-    ...KINDS,
-    // Once it is shown, a password is a text like any other.
-    ...named('*=', ['passw', 'pwd']),
-    ...named('^=', ['otp']),
+function showsSecret(sensitiveOf: typeof sensitiveOfAttributes): boolean {
+  function isSecret(field: HTMLInputElement) {
+    const { type, name, id } = field;
+    const [autocomplete = '', role = ''] = ['autocomplete', 'role'].map(
+      attribute => field.getAttribute(attribute) ?? '',
+    );
     // Such as "123456". A voucher has a code, too.
-    ...named('=', ['code', 'pin']).map(
-      field => `${field}:is([inputmode="numeric"], [type="tel"], [type="number"], [maxlength])`,
-    ),
-    ...FRAMES,
-  ].join();
+    const isOfDigits = field.matches('[inputmode="numeric"], [type="tel"], [type="number"], [maxlength]');
+    const isNamed = [name, id].some(
+      // Once it is shown, a password is a text like any other.
+      own => /passw|pwd|^otp/i.test(own) || (isOfDigits && /^(?:code|pin)$/i.test(own)),
+    );
+    return sensitiveOf({ type, autocomplete, role }) !== null || /username/i.test(autocomplete) || isNamed;
+  }
+  // Of other sites' frames nothing but their address is known here.
+  const isSignIn = (frame: Element) =>
+    /login|sign-?in|oauth|\/auth\/|authorize|checkout|payment/i.test(frame.getAttribute('src') ?? '');
   // Many pages hold a sign-in that waits beside or below what one reads.
   function isShown(field: Element) {
     const { left, right, top, bottom, height } = field.getBoundingClientRect();
@@ -42,16 +40,18 @@ function showsSecret(): boolean {
     return isInView && height > 10 && field.checkVisibility({ visibilityProperty: true });
   }
   const look = (root: Document | ShadowRoot): boolean =>
-    [...root.querySelectorAll(fields)].some(isShown) ||
     [...root.querySelectorAll('*')].some(one => {
-      const inner = one.shadowRoot ?? (one.localName === 'iframe' && (one as HTMLIFrameElement).contentDocument);
-      return inner ? look(inner) : false;
+      const isFrame = one.localName === 'iframe';
+      const asks = isFrame ? isSignIn(one) : one.localName === 'input' && isSecret(one as HTMLInputElement);
+      const inner = one.shadowRoot ?? (isFrame && (one as HTMLIFrameElement).contentDocument);
+      return (asks && isShown(one)) || (inner ? look(inner) : false);
     });
   return look(document);
 }
+const SHOWS_SECRET = `(() => (${showsSecret})(${sensitiveOfAttributes}))`;
 
 /** Runs in the page, and answers null where the keys are its own. */
-async function readingAfter(cause: Cause, asksSecret: typeof showsSecret): Promise<Read | null> {
+async function readingAfter(cause: Cause, asksSecret: () => boolean): Promise<Read | null> {
   const FIELDS = 'select, textarea, iframe, object, embed, canvas, video, audio';
   const PRESSED_INPUTS = ['button', 'checkbox', 'color', 'file', 'image', 'radio', 'reset', 'submit'];
   /** They lead by letters to what they hold. */
@@ -72,7 +72,8 @@ async function readingAfter(cause: Cause, asksSecret: typeof showsSecret): Promi
   if (cause === 'focused' && focusedNow() === kept.focused) {
     const done = (kept.waiting = new AbortController());
     await new Promise<void>(resolve => {
-      const look = () => void ((focusedNow() === kept.focused && !asksSecret()) || resolve());
+      // Out of sight nobody writes there.
+      const look = () => void (document.hidden || (focusedNow() === kept.focused && !asksSecret()) || resolve());
       const looks = setInterval(look, 300);
       done.signal.addEventListener('abort', () => {
         clearInterval(looks);
@@ -128,14 +129,15 @@ function holdsWords(): boolean {
   return at?.localName === 'textarea' && at.name !== 'q' && at.value.trim() !== '';
 }
 
+const HAS_CARET = "!document.activeElement?.matches('body, a, button')";
 const ANSWERS_WITHIN_MS = 300;
 
 /** Whether what is written beside the page may be meant for a field of it. `hasCaret`: which has the caret there. */
 export const asksSecretIn = (page: WebContents, hasCaret = false): Promise<boolean> =>
-  answerOf(page, `${hasCaret ? "!document.activeElement?.matches('body, a, button') && " : ''}(${showsSecret})()`);
+  answerOf(page, `${hasCaret ? `${HAS_CARET} && ` : ''}${SHOWS_SECRET}()`);
 /** Whether somebody who has to write elsewhere goes on there first. */
 export const keepsWriter = (page: WebContents): Promise<boolean> =>
-  answerOf(page, `(${holdsWords})() || (!document.activeElement?.matches('body, a, button') && (${showsSecret})())`);
+  answerOf(page, `(${holdsWords})() || (${HAS_CARET} && ${SHOWS_SECRET}())`);
 
 async function answerOf(page: WebContents, code: string): Promise<boolean> {
   const asked = page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
@@ -155,7 +157,7 @@ export function followUse(page: WebContents, onChange: (isRead: boolean) => void
     const turn = looks.next();
     try {
       for (let cause = first; ; cause = 'focused') {
-        const code = `(${readingAfter})(${JSON.stringify(cause)}, ${showsSecret})`;
+        const code = `(${readingAfter})(${JSON.stringify(cause)}, ${SHOWS_SECRET})`;
         const answer = await page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
         if (!turn.current) return;
         read = answer as Read | null;
