@@ -143,6 +143,8 @@ const rectRatio = (box: Box, { width, height }: Viewport): InAppBrowserRectV1 =>
 
 const NOT_IN_SNAPSHOT = 'This ref is not in the latest snapshot of the page: take a new browser.snapshot.';
 const MAX_RENEWALS = 4;
+/** A list above it may grow each time one comes to its end. */
+const MAX_SCROLLS = 5;
 const OFFSCREEN: HiddenFact = { kind: 'offscreen', control: null };
 
 export type Targets = ReturnType<typeof createTargets>;
@@ -282,12 +284,13 @@ export function createTargets(
     ): Promise<PressTarget> {
       const { pressPlace, scrollIntoCenter } = EXECUTOR_FIXED_FUNCTIONS;
       let target = await boxOf(cdp, tabId, ref, false, true);
-      for (let isSecond = false; ; isSecond = true) {
+      for (let scrolls = 0; ; scrolls++) {
         const { backendNodeId, viewport, box } = target;
         const found = orNull(element.then(one => one?.call(pressPlace, [], refOf(tabId, ref).holds)));
         const place = readPressPlace(await found);
         const point = !place ? visiblePoint(box, viewport) : place.rank < 0 ? null : pointIn(box, place);
         let failure: Failure | null;
+        let isLast = scrolls > 0;
         if (point && visiblePoint({ ...point, width: 0, height: 0 }, viewport)) {
           const hit = await hitTest(cdp, point, viewport);
           const isSure = place !== null && place.rank > 0 && !place.isFramed;
@@ -295,10 +298,11 @@ export function createTargets(
           failure = isFree ? null : await obstacle(cdp, tabId, backendNodeId, hit, place);
           if (!failure) return { ...target, point, hit, isShared: place?.rank !== OWN_ALONE };
         } else {
-          const { fact } = isSecond ? await diagnoseHidden(cdp, backendNodeId) : { fact: null };
+          isLast = scrolls === MAX_SCROLLS;
+          const { fact } = isLast ? await diagnoseHidden(cdp, backendNodeId) : { fact: null };
           failure = new OutOfView(hiddenMessage(fact ?? OFFSCREEN, refLookup(tabId)));
         }
-        if (isSecond) throw failure;
+        if (isLast) throw failure;
         const scrolled = callOn(cdp, backendNodeId, scrollIntoCenter);
         if ((await orNull(scrolled.then(() => true))) === null) throw failure;
         target = await boxOf(cdp, tabId, ref, false, true);
