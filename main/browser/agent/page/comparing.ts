@@ -101,11 +101,13 @@ export function makeComparing(price: string, longNumber: string) {
       '^(?:play|pause|(?:un)?mute|volume|lyrics|settings|theat(?:re|er) mode|(?:exit )?full ?screen',
       '播放|暂停|(?:取消)?静音|音量|歌词|设置|影院模式|(?:退出)?全屏',
       '(?:(?:show|open|play) )?queue|(?:(?:en|dis)able )?(?:shuffle|repeat)|subtitles|captions|cast|mini ?player|播放队列|随机播放|循环播放|字幕|投屏',
-      '(?:next|previous) (?:slide|page|photo|picture|image|banner|item)s?|[上下]一[张页頁]',
+      'go to (?:first|last) slide|(?:next|previous) (?:slide|page|photo|picture|image|banner|item)s?|[上下]一[张页頁]',
       '(?:(?:open|main) )?menu|search|sign in|log ?in|help|home|language|登录|菜单|搜索|帮助|首页)(?: ?\\(.{1,9}\\))?$',
     ].join('|'),
     'iu',
   );
+  /** At either end of its slides the same arrow is called otherwise. */
+  const TURNS = [/^(?:previous|go to last) slide$/i, /^(?:next|go to first) slide$/i];
   /** Texts that change first of all when something else stands there. */
   const NEAREST = 2;
   /** In a long part a little always has changed. */
@@ -165,7 +167,7 @@ export function makeComparing(price: string, longNumber: string) {
     const [was, is] = [lasting(then, isTyped), lasting(now, isTyped)];
     // "♥ 3" is called after its sign, and "19:30" after its numbers.
     const by = letters(was) ? letters : /\p{So}/u.test(was) ? (text: string) => text.replace(NUMBERS, '') : whole;
-    return by(was) === by(is);
+    return by(was) === by(is) || TURNS.some(one => one.test(was) && one.test(is));
   }
   function isSameRow(then: Standing, now: Standing): boolean {
     const { text, by } = tellingOf(then);
