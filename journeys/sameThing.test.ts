@@ -289,12 +289,15 @@ const ASKS_NOTHING = `
   <a href="/flights">Book flights</a> <a href="/cars">Rent a car</a> <a href="/menu">Order online</a> <a href="/join">Sign up</a> <a href="/cart">Check out</a>
   <button role="tab">Payments</button> <input type="radio" aria-label="Pay by card"> <button>Add to cart</button>
   <button>Reply</button> <button>New transfer</button> <button>Payment history</button> <button>Proceed to checkout</button>
-  <button>Order 17</button> <button>Book list (120)</button> <input placeholder="Write a comment"> <textarea aria-label="Reply to Ann"></textarea>`;
+  <button>Order 17</button> <button>Book list (120)</button> <input placeholder="Write a comment"> <textarea aria-label="Reply to Ann"></textarea>
+  <button data-bs-toggle="dropdown">Submit as</button> <button aria-haspopup="menu">Export</button> <div role="button" aria-haspopup="true">Pay with</div>`;
 const ASKS = `
   <a href="/pay">Pay now</a> <a href="/order">Place order</a> <a href="/card">Top up</a> <button>Book now</button> <button>Order</button> <button>Send</button>
   <a href="#">Book now</a> <a href="/book" onclick="0">Book now</a> <a href="/book" data-method="post">Book now</a>
   <button>Order · €19</button> <button>Reserve – $45</button> <button>Order for US$ 24</button>
-  <button>Order · 1.234,56 €</button> <button>Order · 49 kr</button> <button>Reserve – 1 200 zł</button> <button>Book · kr. 300</button> <button>Order ¥1,200</button> <button>Sell</button> <input type="text" aria-label="Send money"> <button>Apply</button>`;
+  <button>Order · 1.234,56 €</button> <button>Order · 49 kr</button> <button>Reserve – 1 200 zł</button> <button>Book · kr. 300</button> <button>Order ¥1,200</button> <button>Sell</button> <input type="text" aria-label="Send money"> <button>Apply</button>
+  <form><textarea hidden></textarea><button aria-haspopup="true">Go</button></form> <button aria-haspopup="dialog">Order</button>
+  <div role="button" tabindex="0" aria-haspopup="true"><button tabindex="-1">Send</button><i>▾</i></div>`;
 
 /** Beside an offer, what it is called by orders it. */
 const RIDES_ASK =

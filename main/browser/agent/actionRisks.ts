@@ -95,6 +95,8 @@ const sendsBeside = (facts: InspectFacts) =>
   [facts.words, facts.told].every(words => SENDS.test(words));
 
 export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutOfBounds | null {
+  // What is chosen there asks by itself.
+  if (facts?.opensMenu) return facts.isFile ? 'upload' : null;
   const byWords = (words: string | undefined) => {
     if (facts?.isVoucher && APPLIES.test(words ?? '')) return null;
     const onlyInvites = facts?.leadsTo || facts?.editable;

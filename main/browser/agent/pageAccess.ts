@@ -42,6 +42,8 @@ export interface InspectFacts {
   leadsTo: string;
   /** One of several, such as a tab: a press only chooses. */
   isChoice: boolean;
+  /** That is all it does. */
+  opensMenu: boolean;
   /** Beside a voucher. */
   isVoucher: boolean;
   /** A price stands near it, in no longer a text than somebody reads there. */
@@ -98,6 +100,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     role: words('role', 40),
     leadsTo: words('leadsTo', MAX_ADDRESS),
     isChoice: flag('isChoice'),
+    opensMenu: flag('opensMenu'),
     isVoucher: flag('isVoucher'),
     isPriced: flag('isPriced'),
     isNamed: flag('isNamed'),

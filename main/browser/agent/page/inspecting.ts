@@ -17,6 +17,7 @@ export function makeInspecting(
     /e-?mail|\btel\b|phone|mobile|(?:given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/;
   const PAYMENT = /\bcc-|card[-_ ]?(?:number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/;
   const VOUCHER = /voucher|coupon|(?:promo|gift|discount)[-_ ]?code|优惠[码券]|折扣码/;
+  const MENUS = '[aria-haspopup=true],[aria-haspopup=menu],[aria-haspopup=listbox],[data-bs-toggle=dropdown]';
   const EDITABLE = '[contenteditable=""],[contenteditable=true]';
 
   const oneLine = (text: unknown, max: number) =>
@@ -181,6 +182,7 @@ export function makeInspecting(
       const labels = () => [...(one.labels ?? [])].map(label => label.innerText).join(' ');
       const words = (isButton ? one.innerText || one.value : isText || tag === 'select' ? labels() : ownWords()) ?? '';
       const offer = isText ? '' : offerAround(one);
+      const isSubmit = Boolean(one.form) && (type === 'submit' || type === 'image') && isButton;
       return {
         ...formOf(one),
         tag,
@@ -193,7 +195,9 @@ export function makeInspecting(
         isNamed: isNamedIn(offer, words),
         above: !isText && PRICE_ALONE.test(words) ? toldAbove(one) : '',
         isChoice: type === 'radio' || /^(?:tab|radio)$/.test(role),
-        isSubmit: Boolean(one.form) && (type === 'submit' || type === 'image') && isButton,
+        isSubmit,
+        // "Send" and the arrow beside it may lie in one that does what "Send" does.
+        opensMenu: one.matches(MENUS) && !isSubmit && !one.querySelector(CONTROLS),
         isFile: (tag === 'input' && type === 'file') || (!isText && opensFiles(one)),
         download: tag === 'a' && one.hasAttribute('download'),
         editable: isText && !one.readOnly && !one.disabled,
