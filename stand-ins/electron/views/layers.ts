@@ -118,7 +118,8 @@ export function layersOfWindow(binding: string): boolean {
     focus(name) {
       owner = guests.get(name ?? '')?.element ?? null;
       if (isLent) return;
-      if (owner) return giveKeys(owner);
+      // Once more, and a frame in the page would lose them.
+      if (owner) return void (holder === owner || giveKeys(owner));
       holder?.blur();
       holder = null;
     },
