@@ -43,6 +43,7 @@ test('codes, counts, references and ordinary sentences stay readable', () => {
     'Unexpected token < in JSON at position 0',
     `run agent_run_${'0123456789abcdef'.repeat(2)} digest ${'0123456789abcdef'.repeat(4)}`,
     'code=ENOENT state: queued',
+    'Password: \nroot',
     'open /Users/jo does/a.txt',
   ];
   for (const line of lines) assert.equal(redactLogText(line, { homeDir }), line, JSON.stringify(line));
