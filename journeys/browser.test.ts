@@ -160,9 +160,12 @@ test('what is written after a press on a page’s text goes into the message, an
     assert.equal(await writeAfter(0, 2), true, 'a marked word');
     assert.equal(await writeAfter(row), !isForPage, pressed);
   }
+  const add = (html: string) => document.body.insertAdjacentHTML('beforeend', html);
+  await paper.evaluate(add, '<form><input type="password"></form>');
+  assert.equal(await writeAfter(0), true, 'text beside a sign-in that nobody uses');
   await electron.clickWindow({ x: x + 25, y: y + 8 });
   await pause(350);
-  await paper.evaluate(() => document.body.insertAdjacentHTML('beforeend', '<input type="password">'));
+  await paper.evaluate(add, '<input type="password">');
   assert.equal(await writeAfter(null), false, 'what may be a password');
 });
 

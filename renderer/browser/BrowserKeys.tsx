@@ -25,10 +25,14 @@ function look(focused: EventTarget | null = document.activeElement) {
 function onKeyDown(event: KeyboardEvent) {
   const { key, code, metaKey: meta, ctrlKey: control, altKey: alt, shiftKey: shift } = event;
   const shortcut = browserShortcutOf({ key, code, meta, control, alt, shift }, api.platform);
-  // The main process does all others. The address lies in this page.
-  if (isHere && shortcut?.action === 'focus_address') {
+  const isInSight = places.size > 0 && !document.querySelector('[role="dialog"]');
+  // The main process does all others. The address lies in this page: what follows would be sent as a message.
+  if (isInSight && shortcut?.action === 'focus_address') {
     event.preventDefault();
     askForAddress();
+  } else if (isInSight && !isHere && shortcut?.action === 'new_tab') {
+    event.preventDefault();
+    void ask(api.inAppBrowser.openTab());
   } else if (!(meta || control || shift || alt)) {
     isPressed = false;
     look();

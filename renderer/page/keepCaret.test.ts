@@ -666,7 +666,7 @@ const CASES: Readonly<Record<string, Case>> = {
   },
   'text in the chat: its keys move the chat while the message is empty': {
     scene: 'chat-long-question',
-    message: ' a b',
+    message: ' a b c',
     async run(page) {
       await page.click('.Reply p');
       await hasFocus(page, FIELD);
@@ -674,6 +674,12 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type('b');
       await page.press('Home');
       await page.type(' a ');
+      await page.press('End');
+      await page.click('.Reply p');
+      await page.press('Control+a');
+      assert.ok(await page.evaluate(() => getSelection()!.toString().length > 100), 'all of the chat');
+      await page.press('Control+c');
+      await page.type(' c');
     },
   },
   'text in the pane: a blank scrolls it, Enter does nothing, and a letter is for the message': {
@@ -700,6 +706,8 @@ const CASES: Readonly<Record<string, Case>> = {
         await page.type('a b c');
       }
       assert.equal(await times(page, 'contextMenu:popup'), 1);
+      await page.press('Control+l');
+      await hasFocus(page, '.Address input');
     },
   },
   'a button in the pane, while its editor has the caret': {

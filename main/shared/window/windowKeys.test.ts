@@ -188,6 +188,8 @@ test('what is written over a page that is only read goes to the window’s own p
     ['?', { shift: true }, letter('?')],
     ['v', { control: true }, ['page keyDown control V']],
     ['м', { meta: true, code: 'KeyV' }, ['page keyDown meta V', 'paste']],
+    // What is looked for would be a message.
+    ['f', { control: true }, ['page keyDown control F']],
     ['Backspace', {}, ['page keyDown Backspace']],
     ['Backspace', { control: true }, ['page keyDown control Backspace']],
     ...[' ', 'Enter', 'ArrowDown', 'End', 'Tab'].map(key => [key, {}, []] as never),

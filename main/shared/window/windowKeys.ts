@@ -55,13 +55,13 @@ const TAKES_BACK = /^(?:Backspace|Delete)$/;
 const MODIFIERS = ['shift', 'control', 'alt', 'meta'] as const;
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
 
-/** What writes or takes back, and pasting. All else reads on there, or copies. */
+/** What writes or takes back, pasting, and looking for words. All else reads on there, or copies. */
 const isWriting = (input: Electron.Input, { usesBlanks, keepsFocus }: Read) => {
   const { key, control, alt, meta } = input;
   // In a list it may do away with what was pressed there.
   if (TAKES_BACK.test(key)) return !keepsFocus;
   const isUsed = key === ' ' && usesBlanks;
-  return [...key].length === 1 && !isUsed && !alt && (!(control || meta) || latinKey(input) === 'v');
+  return [...key].length === 1 && !isUsed && !alt && (!(control || meta) || /^[vf]$/.test(latinKey(input)));
 };
 
 export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 'after'> = systemClock) {
@@ -89,6 +89,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   let isCalled = false;
   /** Until they are brought back to it. */
   let calling: Cancel | null = null;
+  /** The last key was meant for a view. */
+  let writesInView = false;
 
   const give = (page: Page) => void (page.isDestroyed() || page.focus());
   /** Behind other programs a page that gets the keys would bring the whole window to the front: it waits for the person. */
@@ -106,9 +108,10 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
       const modifiers = MODIFIERS.filter(name => input[name]);
       own.sendInputEvent({ type: 'keyDown', keyCode: key, modifiers });
     } else if (control || meta) {
-      own.sendInputEvent({ type: 'keyDown', keyCode: 'V', modifiers: [control ? 'control' : 'meta'] });
+      const letter = latinKey(input);
+      own.sendInputEvent({ type: 'keyDown', keyCode: letter.toUpperCase(), modifiers: [control ? 'control' : 'meta'] });
       // With this key the menu pastes, and no page.
-      if (meta) own.paste();
+      if (meta && letter === 'v') own.paste();
     } else press(own, key);
   }
   function press(page: Page, keyCode: string) {
@@ -172,6 +175,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   own.on('focus', () => void (holder = null));
   own.on('before-input-event', (event, input) => {
     if (input.type !== 'keyDown') return;
+    writesInView = false;
     isLeaving = input.key === 'Escape';
     const page = beside;
     if (!page || MODIFIER.test(input.key)) return;
@@ -227,6 +231,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
             return;
           }
           const read = readIn(page);
+          writesInView = true;
           if (!read) return;
           // An input method writes where the keys are by then.
           if (key === 'Process') give(own);
@@ -279,6 +284,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     },
     /** They write in a view right now, of which the window's own page hears nothing. */
     isInView: () => holder !== null && window.isFocused(),
+    /** Whether they wrote in one last, wherever they have pressed since. */
+    wroteInView: () => writesInView,
     /** The view that can be seen, or null. */
     inSight: () => [...shown].at(-1) ?? null,
     /** Into the view that can be seen. `isBrought`: not by their own choice. False where there is none. */

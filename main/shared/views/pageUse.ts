@@ -1,0 +1,133 @@
+/** Runs in a page that lies beside the chat, in a world of its own. Nothing of it may stand outside of its one function. */
+import type { sensitiveOfAttributes } from '../pictures/secureFields.ts';
+import type { Read } from '../window/windowKeys.ts';
+
+/** What makes the application ask: a press, a new page, or another element that has the focus. */
+export type Cause = { x: number; y: number } | 'loaded' | 'focused';
+
+export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
+  const FIELDS = 'select, textarea, iframe, object, embed, canvas, video, audio';
+  const PRESSED_INPUTS = ['button', 'checkbox', 'color', 'file', 'image', 'radio', 'reset', 'submit'];
+  /** They lead by letters to what they hold. */
+  const ROLES =
+    /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
+  const isField = (element: Element): element is HTMLInputElement => element.localName === 'input';
+  /** What lies in it, if that is a part of the page. */
+  const within = (element: Element): Document | ShadowRoot | null =>
+    element.shadowRoot ?? (element.localName === 'iframe' ? (element as HTMLIFrameElement).contentDocument : null);
+  function focusedNow(isInFrames = false) {
+    let element = document.activeElement;
+    for (let inner = element; inner; element = inner ?? element) {
+      inner = (isInFrames || inner.shadowRoot ? within(inner)?.activeElement : null) ?? null;
+    }
+    return element;
+  }
+
+  function isForSecret(field: HTMLInputElement) {
+    const { type, name, id } = field;
+    const [autocomplete = '', role = ''] = ['autocomplete', 'role'].map(one => field.getAttribute(one) ?? '');
+    // Such as "123456". A voucher has a code, too.
+    const isOfDigits = field.matches('[inputmode="numeric"], [type="tel"], [type="number"], [maxlength]');
+    const isNamed = [name, id].some(
+      // Once it is shown, a password is a text like any other.
+      own => /passw|pwd|^otp/i.test(own) || (isOfDigits && /^(?:code|pin)$/i.test(own)),
+    );
+    return isNamed || /username/i.test(autocomplete) || sensitiveOf({ type, autocomplete, role }) !== null;
+  }
+  /** Of other sites' frames nothing but their address is known here. */
+  const signsIn = (frame: Element) =>
+    /login|sign-?in|oauth|\/auth\/|authorize|checkout|payment/i.test(frame.getAttribute('src') ?? '');
+  /** Many pages hold a sign-in that waits out of sight. */
+  function isShown(field: Element) {
+    const { left, top, width, height } = field.getBoundingClientRect();
+    const there = (field.getRootNode() as Document | ShadowRoot).elementsFromPoint(left + width / 2, top + height / 2);
+    return there.includes(field) && field.checkVisibility({ visibilityProperty: true, opacityProperty: true });
+  }
+  function secretsIn(root: Document | ShadowRoot): Element[] {
+    const all = [...root.querySelectorAll('*')];
+    const asking = all.filter(one => (one.localName === 'iframe' ? signsIn(one) : isField(one) && isForSecret(one)));
+    const inner = all.map(within).filter(one => one !== null);
+    return [...asking.filter(isShown), ...inner.flatMap(secretsIn)];
+  }
+  /** Whether the page shows a field for what goes to nobody else, such as a password, a code or a card's number. */
+  const showsSecret = () => secretsIn(document).length > 0;
+  /** Whoever has pressed there or writes there signs in. Many pages show a sign-in that nobody uses. */
+  const isBySecret = (place: Element | null) =>
+    secretsIn(document).some(one => one === place || one.closest('form') === (place?.closest('form') ?? null));
+  function hasCaretBySecret() {
+    const caret = focusedNow(true);
+    return caret !== null && /^(?:input|iframe)$/.test(caret.localName) && isBySecret(caret);
+  }
+  /** Whether somebody has begun a text there. What only has a line, as a search does, is soon written anew. */
+  function holdsWords(): boolean {
+    const caret = focusedNow(true) as HTMLTextAreaElement | null;
+    if (caret?.isContentEditable) return caret.textContent.trim() !== '';
+    return caret?.localName === 'textarea' && caret.name !== 'q' && caret.value.trim() !== '';
+  }
+
+  let last: Element | null = null;
+  let waiting: AbortController | undefined;
+
+  /** Answers null where the keys are the page's own. */
+  async function readingAfter(cause: Cause): Promise<Read | null> {
+    // Nobody waits for the answer to the last one any more.
+    waiting?.abort();
+    const elementThere = () => (typeof cause === 'object' ? document.elementFromPoint(cause.x, cause.y) : null);
+    const pressed = elementThere();
+    // What a press brings up may be a field.
+    if (typeof cause === 'object') await new Promise(resolve => setTimeout(resolve, 50));
+    if (cause === 'focused' && focusedNow() === last) {
+      const done = (waiting = new AbortController());
+      await new Promise<void>(resolve => {
+        // Out of sight nobody writes there.
+        const look = () => void (document.hidden || (focusedNow() === last && !isBySecret(last)) || resolve());
+        const looks = setInterval(look, 300);
+        done.signal.addEventListener('abort', () => {
+          clearInterval(looks);
+          resolve();
+        });
+        // A frame takes the focus without a word, and so does any field while the page hasn't the keys.
+        for (const type of ['focusin', 'blur']) addEventListener(type, look, { capture: true, signal: done.signal });
+      });
+      done.abort();
+    }
+    const focused = focusedNow();
+    last = focused;
+    // After “Show password” it would stand in the message.
+    if (isBySecret(focused) || (pressed && isBySecret(pressed))) return null;
+    const isNowhere = !focused || focused.matches('body, html');
+    const role = focused?.getAttribute('role') ?? '';
+    if (focused && ((focused as HTMLElement).isContentEditable || focused.matches(FIELDS) || ROLES.test(role)))
+      return null;
+    if (focused instanceof HTMLInputElement && !PRESSED_INPUTS.includes(focused.type)) return null;
+    // Nobody sees into a part that is closed.
+    if (focused?.localName.includes('-') && !focused.shadowRoot) return null;
+    const isPressed = !isNowhere && (focused as HTMLElement).tabIndex >= 0;
+    let at = focused ?? document.body;
+    let isHeld = false;
+    let isText = false;
+    if (typeof cause === 'object') {
+      at = elementThere() ?? at;
+      isHeld = isPressed && focused.contains(at);
+      const { cursor, userSelect } = getComputedStyle(at);
+      const isDrawn = userSelect === 'none' && cursor !== 'pointer';
+      if (at.matches(FIELDS) || (isDrawn && !isHeld)) return null;
+      isText = isNowhere && cursor !== 'pointer' && at === pressed;
+    }
+    const plays = [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(one => one.currentTime > 0);
+    const scrolls = (box: Element) => {
+      const isRoot = box === document.scrollingElement;
+      return (isRoot || /auto|scroll/.test(getComputedStyle(box).overflowY)) && box.scrollHeight > box.clientHeight;
+    };
+    const boxes: Element[] = [document.scrollingElement ?? document.body];
+    for (let box: Element | null = at; box; box = box.parentElement) boxes.push(box);
+    return {
+      usesBlanks: plays || (!isPressed && boxes.some(scrolls)),
+      // A choice sends its form by Enter, and what the press has brought up is another button.
+      isPressed: isHeld && !focused?.matches('input:is([type="checkbox"], [type="radio"])'),
+      keepsFocus: !isText,
+    };
+  }
+
+  return { readingAfter, showsSecret, hasCaretBySecret, holdsWords };
+}
