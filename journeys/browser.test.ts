@@ -18,7 +18,7 @@ const PAGES: Readonly<Record<string, string>> = {
     <label>Day <input type="date"></label> <label for="f3">Card number</label> <input id="f3" value="5555444433332222" style="width:300px;height:30px">
     <label>Notes <textarea></textarea></label><div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML =
       '<label>Password <input type="password" value="hunter2"></label><label>Code <input autocomplete="one-time-code" value="987654"></label>'</script>
-    <button onclick="document.title = 'counted ' + (window.n = (window.n || 0) + 1)">Count</button><p style="height:3000px">`,
+    <button onclick="document.title = 'counted ' + (window.n = (window.n || 0) + 1)">Count</button><div role="region" aria-label="Receipt" tabindex="0" style="height:3000px"></div>`,
   'paper.example.com/': `<title>Paper</title><style>body{margin:0} body>*{height:30px;margin:0;display:block;border:0;box-sizing:border-box} #written{cursor:text}</style>
     <p>Flour, water and salt make a good bread</p><div style="cursor:pointer">A row that opens</div><button>Add to basket</button>
     <div style="user-select:none">A cell of a sheet</div>
@@ -283,8 +283,9 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   // A run may ask for one thing while another waits for its answer.
   const [other] = await assistant(desk.core, runId)(['click', { x: 150, y: at + top }]);
   assert.equal(other!['category'], 'payment');
-  const [counted, , , , away, file] = await assistant(desk.core)(
+  const [counted, receipt, , , , away, file] = await assistant(desk.core)(
     ['click', { element: 'Count', ref: refIn(seen!, 'Count') }],
+    ['screenshot', { element: 'Receipt', ref: refIn(seen!, 'Receipt') }],
     ['type', { element: 'Day', ref: refIn(seen!, 'Day'), text: '2027-01-31' }],
     ['type', { element: 'Notes', ref: refIn(seen!, 'Notes'), text: 'Two bikes' }],
     ['press_key', { key: 'Enter' }],
@@ -297,6 +298,7 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   await running.page.type(' sentence');
   assert.equal(await running.page.evaluate(() => document.querySelector('textarea')!.value), 'Half a sentence');
   assert.deepEqual([counted!['title'], away!['reason']], ['counted 1', 'url_policy']);
+  assert.equal((receipt!['screenshot'] as { height: number }).height, 3000, 'more than the view shows');
   assert.match(String(file!['message']), /^Nothing was downloaded yet/);
   // By itself it goes to a page of another process, where the same numbers stand for other elements.
   await shop.evaluate(() => void setTimeout(() => location.assign('http://pay.example.org/')));

@@ -14,7 +14,7 @@ import { type Call, Failure, orNull, sleep } from './calls.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import type { PageAccess, PageTab } from './pageAccess.ts';
 import { secureFieldBoxes } from './secureScan.ts';
-import { layoutViewport, type Targets, viewportOf } from './targets.ts';
+import { type Targets, viewportOf } from './targets.ts';
 
 export interface PagePictureOptions {
   access: PageAccess;
@@ -41,6 +41,15 @@ function cropped({ width, height, data }: ScreenshotBitmap, area: Rectangle): Sc
     part.set(data.subarray(from, from + size.width * 4), row * size.width * 4);
   }
   return { ...size, data: part };
+}
+
+function paste(onto: ScreenshotBitmap, view: ScreenshotBitmap, left: number, top: number) {
+  const [from, to] = [Math.max(0, -left), Math.min(view.width, onto.width - left)];
+  if (from >= to) return;
+  for (let row = Math.max(0, -top); row < Math.min(view.height, onto.height - top); row++) {
+    const part = view.data.subarray((row * view.width + from) * 4, (row * view.width + to) * 4);
+    onto.data.set(part, ((top + row) * onto.width + left + from) * 4);
+  }
 }
 
 export function createPagePicture({ access, targets, clock, decode }: PagePictureOptions) {
@@ -91,6 +100,32 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
     }
   }
 
+  /** Of the page, in its own pixels, put together from views. */
+  async function ofArea(call: Call, tab: PageTab, area: Rectangle): Promise<ScreenshotBitmap> {
+    const viewport = await viewportOf(tab.cdp);
+    const [right, bottom] = [area.x + Math.min(MAX_SIDE, area.width), area.y + Math.min(MAX_SIDE, area.height)];
+    let whole: ScreenshotBitmap | null = null;
+    let scale = 1;
+    for (let top = area.y; top < bottom; top += viewport.height) {
+      for (let left = area.x; left < right; left += viewport.width) {
+        const at = await scrollTo(call, tab, left, top);
+        const view = await ofView(tab);
+        const scaleNow = view.width / (await sizeOf(tab)).width;
+        if (!whole) {
+          scale = scaleNow;
+          const [width, height] = [right - area.x, bottom - area.y].map(side =>
+            Math.min(MAX_SIDE, Math.round(side * scale)),
+          ) as [number, number];
+          whole = { width, height, data: new Uint8Array(width * height * 4).fill(255) };
+        }
+        // The window may have changed its size in between.
+        if (scaleNow !== scale) throw new Failure('capture_failed');
+        paste(whole, view, Math.round((at.x - area.x) * scale), Math.round((at.y - area.y) * scale));
+      }
+    }
+    return whole ?? ofView(tab);
+  }
+
   return {
     sizeOf,
     ofView,
@@ -98,29 +133,10 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
 
     async ofPage(call: Call, tab: PageTab): Promise<ScreenshotBitmap> {
       const metrics = await tab.cdp('Page.getLayoutMetrics');
-      const viewport = layoutViewport(metrics);
       const content = metrics.cssContentSize ?? metrics.contentSize;
-      const pageHeight = Math.min(MAX_SIDE, Math.max(viewport.height, Math.ceil(content?.height ?? 0)));
-      return scrolled(tab, async () => {
-        let whole: ScreenshotBitmap | null = null;
-        for (let top = 0; top < pageHeight; top += viewport.height) {
-          const at = await scrollTo(call, tab, 0, top);
-          const view = await ofView(tab);
-          const scale = view.height / (await sizeOf(tab)).height;
-          if (!whole) {
-            const height = Math.min(MAX_SIDE, Math.round(pageHeight * scale));
-            whole = { width: view.width, height, data: new Uint8Array(view.width * height * 4).fill(255) };
-          }
-          // The window may have changed its size in between.
-          if (view.width !== whole.width) throw new Failure('capture_failed');
-          const from = Math.round(at.y * scale) * view.width * 4;
-          const room = whole.data.length - from;
-          if (room > 0) whole.data.set(view.data.subarray(0, room), from);
-          // It goes no further down.
-          if (at.y < top - 1) break;
-        }
-        return whole ?? ofView(tab);
-      });
+      const view = await sizeOf(tab);
+      const [width, height] = (['width', 'height'] as const).map(side => Math.max(view[side], content?.[side] ?? 0));
+      return scrolled(tab, () => ofArea(call, tab, { x: 0, y: 0, width: width!, height: height! }));
     },
 
     async ofElement(call: Call, tab: PageTab, ref: string): Promise<ScreenshotBitmap> {
@@ -132,7 +148,13 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
         if (!isInView) {
           await access.callOn(cdp, backendNodeId, EXECUTOR_FIXED_FUNCTIONS.scrollIntoCenter);
           await sleep(call, clock, SCROLL_SETTLES_MS);
+          const before = box;
           box = (await targets.boxOf(cdp, tabId, ref, false)).box;
+          const { pageX, pageY } = await viewportOf(cdp);
+          const isLonger = box.width > viewport.width || box.height > viewport.height;
+          // What has a place of its own over the page, or scrolls in one, is seen no further than that.
+          const goesAlong = isLonger && Math.abs(before.y + viewport.pageY - box.y - pageY) < 1;
+          if (goesAlong) return ofArea(call, tab, { ...box, x: box.x + pageX, y: box.y + pageY });
         }
         const view = await ofView(tab);
         const scale = view.width / (await sizeOf(tab)).width;
