@@ -84,6 +84,8 @@ export function makeComparing(price: string, longNumber: string) {
     ].join('|'),
     'u',
   );
+  /** They mean what stands there, also where a file is called "Draft" and nothing else tells of it. */
+  const DOES_AWAY = /\b(?:delete|discard|erase|remove)\b|删除|移除/i;
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
   /** They open what the words beside them tell: where notices turn, that is another one by now. */
@@ -183,12 +185,14 @@ export function makeComparing(price: string, longNumber: string) {
 
   /** The texts around it, each with what has come in its place. */
   function changes(then: Standing, now: Standing): { text: string; come: string | null }[] {
-    const [was, is] = [then, now].map(({ texts }) => texts.map(telling).filter(Boolean)) as [string[], string[]];
+    const tell = DOES_AWAY.test(then.called.join(' ')) ? letters : telling;
+    const [was, is] = [then, now].map(({ texts }) => texts.map(tell).filter(Boolean)) as [string[], string[]];
     return was.map((text, at) => {
       if (is.includes(text)) return { text, come: null };
       const before = was.slice(0, at).findLast(one => is.includes(one));
       const next = is[before === undefined ? 0 : is.lastIndexOf(before) + 1];
-      return { text, come: next === undefined || was.includes(next) ? null : next };
+      const isOther = next !== undefined && !was.includes(next) && !(PASSING.test(text) && PASSING.test(next));
+      return { text, come: isOther ? next : null };
     });
   }
 
@@ -208,7 +212,9 @@ export function makeComparing(price: string, longNumber: string) {
       if (GENERAL.test(then.called.join(' '))) return true;
       const all = changes(then, now);
       const changed = all.filter(({ come }) => come !== null);
-      return all.slice(0, NEAREST).every(({ come }) => come === null) && changed.length <= all.length * LITTLE;
+      const last = all.filter(({ text }) => !PASSING.test(text))[NEAREST - 1];
+      const nearest = last ? all.slice(0, all.indexOf(last) + 1) : all;
+      return nearest.every(({ come }) => come === null) && changed.length <= all.length * LITTLE;
     },
     /** Of one that isn't the same: what has changed beside it. Null where it has become another thing, whatever comes there. */
     movedTo(then: Standing & Near, now: Standing & Near): Moved | null {
