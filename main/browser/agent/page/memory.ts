@@ -101,11 +101,22 @@ export function makeMemory(
         const isMeant = (one: Seen) => nameOf(now.standing(one)) === nameOf(then) && one.node.checkVisibility();
         return likeIn(now, saysTheSame).find(isMeant)?.node ?? null;
       }
-      const again = [saysTheSame, isInSuchRow, isCalledSo]
-        .filter(isLike => likeIn(kept, isLike).length === 1)
-        .map(isLike => likeIn(now, isLike))
-        .find(found => found.length === 1)?.[0];
-      return again?.node ?? null;
+      /** One, with the boxes around it that hold nothing else: it lies as deep in them as it did. */
+      function alone(reading: Reading, isLike: IsLike): Seen[] {
+        const found = likeIn(reading, isLike);
+        const isWithin = (one: Seen, outer: Seen) => {
+          let at: Seen | null = one;
+          while (at && at !== outer) at = reading.climb(at, 1);
+          return at !== null;
+        };
+        return found.every((one, at) => at === 0 || isWithin(one, found[at - 1]!)) ? found : [];
+      }
+      for (const isLike of [saysTheSame, isInSuchRow, isCalledSo]) {
+        const [was, is] = [alone(kept, isLike), alone(now, isLike)];
+        const again = was.length === is.length ? is[was.indexOf(seen)] : undefined;
+        if (again) return again.node;
+      }
+      return null;
     },
 
     /**
