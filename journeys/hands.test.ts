@@ -32,6 +32,8 @@ const PAGES: Readonly<Record<string, readonly Step[]>> = {
     ['click', 'Gift wrap', {}, 'gift wrap true'],
     ['click', 'Rename', {}, 'menu Rename'],
     ['click', 'Fruit', {}, 'tree Fruit'],
+    ['type', 'Search goods', { text: 'Chair' }, 'goods Chair'],
+    ['click', 'Heath Players', {}, 'seller'],
     ['click', 'our terms', {}, 'went #terms'],
   ],
   write: [

@@ -42,6 +42,8 @@ export interface AxSnapshotOptions {
   isSecret?(node: AxNode): boolean;
   /** The trees of frames, by the element that holds each. */
   frames?: ReadonlyMap<number, readonly AxNode[]>;
+  /** What stands in a field as long as it is empty. An empty label keeps the engine from telling it. */
+  placeholderOf?(backendNodeId: number): string;
   /** A native option is chosen through its list. */
   isOption?(backendNodeId: number): boolean;
   /** Of what is no control by its role. */
@@ -61,6 +63,9 @@ const quoted = (text: string, max = MAX_NAME) => JSON.stringify(shortened(text, 
 const isTrue = ({ properties = [] }: AxNode, property: string) =>
   properties.some(({ name, value }) => name === property && value.value === true);
 
+/** One letter for a picture, or a price on a map: what the pointer shows over it tells more. */
+const isShort = (name: string) => (name.match(/\p{L}/gu)?.length ?? 0) < 3;
+
 const isField = (node: AxNode) =>
   TEXT_FIELDS.has(textOf(node.role)) || (node.properties?.some(({ name }) => name === 'editable') ?? false);
 /** Before the lines of a list. Numbers there tell something. */
@@ -78,7 +83,7 @@ interface Around {
 const OUTSIDE: Around = { words: '', ref: null, isField: false, isRow: false };
 
 export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, options: AxSnapshotOptions = {}) {
-  const { visibility, isSecret, frames, isOption, isPressable, signOf } = options;
+  const { visibility, isSecret, frames, placeholderOf, isOption, isPressable, signOf } = options;
   const refs = new Map<string, SnapshotRef>();
   const refOfNode = new Map<number, string>();
   /** A line whose marker names a control is complete once every ref is given. */
@@ -160,10 +165,10 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     // What says nothing without its signs is called after them.
     const isRow = /\p{L}/u.test(unsigned);
     const ownWords = !isScripted && !isEntry ? '' : isRow ? unsigned : wordsIn(tree, node, true);
-    // A mere sign is told by what the pointer shows over it.
-    const hint = isScripted && !/[\p{L}\p{N}]/u.test(ownWords) ? textOf(node.description) : '';
+    const hint = isScripted && isShort(ownWords) ? textOf(node.description) : '';
     // A row is called after all that is in it, its buttons too.
-    const said = isScripted && /row$/i.test(role) ? '' : textOf(node.name);
+    const told = isScripted && /row$/i.test(role) ? '' : textOf(node.name);
+    const said = told || (isField(node) && id !== undefined ? oneLine(placeholderOf?.(id) ?? '') : '');
     const name = sign || said || (isEntry && ownWords.length > MAX_ENTRY ? '' : `${ownWords} ${hint}`.trim());
     // One of several boxes around the same words is enough.
     const isPressed =
@@ -180,7 +185,9 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
       (role === 'image' && name === '');
     // What a number field says of itself may be older than what is written in it.
     const typed = role === 'spinbutton' ? wordsIn(tree, node) : '';
-    const value = typed || (isField(node) ? written(node.value) : textOf(node.value));
+    const isHinted = isControl(node) && !isField(node) && name !== '' && isShort(name);
+    const hinted = isHinted ? textOf(node.description) : '';
+    const value = typed || (isField(node) ? written(node.value) : textOf(node.value) || hinted);
     let isClosed = false;
     let held = around.ref;
     if (!isSilent) {

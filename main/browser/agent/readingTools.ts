@@ -79,6 +79,10 @@ export function createReadingTools(options: ReadingToolsOptions) {
       visibility: id => (scripted?.isShownByLabel(id) ? null : (hidden?.(id) ?? null)),
       isPressable: (id, holdsControls) => scripted?.isPressable(id, holdsControls) ?? false,
       signOf: (id, told) => scripted?.signOf(id, told) ?? '',
+      placeholderOf(id) {
+        const at = placeOf(id);
+        return at?.doc.attribute(at.index, 'placeholder') ?? '';
+      },
       isOption: id => placeOf(id)?.doc.nodeName(placeOf(id)!.index) === 'OPTION',
       isSecret({ backendDOMNodeId, name }) {
         const at = placeOf(backendDOMNodeId);
