@@ -29,6 +29,8 @@ export interface TypedAhead {
   /** For the shell. */
   kept: string[];
   keptAt: number;
+  /** When its last key came. */
+  keptUntil: number;
   /** Begun after a rest, and not decided yet. */
   fresh: string[];
   freshAt: number;
@@ -45,10 +47,13 @@ export interface TypedAhead {
   askedAt: number | null;
   /** They answer a question that has just gone. */
   isLate: boolean;
+  /** The last line of what was kept may be a password: they were typing it when one was asked for. */
+  endsInSecret: boolean;
 }
 export const nothingAhead = (): TypedAhead => ({
   kept: [],
   keptAt: 0,
+  keptUntil: 0,
   fresh: [],
   freshAt: 0,
   lastAt: 0,
@@ -58,6 +63,7 @@ export const nothingAhead = (): TypedAhead => ({
   isTalking: false,
   askedAt: null,
   isLate: false,
+  endsInSecret: false,
 });
 
 /** One shell, from its start until the window has closed it. */

@@ -279,6 +279,28 @@ test('a password that follows a word which was taken back answers its question',
   }
 });
 
+test('a password that is begun as its question comes never stands on the prompt', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const { host, agent, open, shows } = desk;
+  const id = await open();
+  void agent.send(id, 'sleep 1; stty -echo; printf "Password: "; read -r a; stty echo; echo; echo "<$a>"', WAIT);
+  await shows(id, />"\r\n$/);
+  for (const key of 'echo $((6*7))\r') host.write(id, key);
+  await new Promise(resolve => setTimeout(resolve, 1_100));
+  const type = async (keys: string) => {
+    for (const key of keys) {
+      host.write(id, key);
+      await new Promise(resolve => setTimeout(resolve, 70));
+    }
+  };
+  await type('s3cret\r');
+  await new Promise(resolve => setTimeout(resolve, 1_100));
+  await type('s3cret\r');
+  await shows(id, /42\r\n# $/);
+  await type('echo t$((1))me\r');
+  await shows(id, /Password: \r\n<s3cret>\r\n# [^#]*\r\n42\r\n# [^#]*\r\nt1me\r\n# $/);
+});
+
 test('whoever has left half a line goes on with it, though a question stands there, and answers by a plain yes or no', {
   skip: !canRun,
 }, async () => {

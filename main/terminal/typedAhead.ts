@@ -5,7 +5,7 @@
 import { type Cancel, type Clock, passedSince } from '../../shared/clock.ts';
 import type { DrawnRow } from './drawnRow.ts';
 import type { Front } from './processTree.ts';
-import { isLive, nothingAhead, type OwnLine, type TerminalSession } from './session.ts';
+import { isLive, nothingAhead, type OwnLine, type TerminalSession, type TypedAhead } from './session.ts';
 import { CHOICE } from './takeover.ts';
 import { couldAsk, mayRead, waitsForCommand } from './turn.ts';
 import { CLEAR_LINE, TypedLine } from './typedLine.ts';
@@ -13,8 +13,10 @@ import { CLEAR_LINE, TypedLine } from './typedLine.ts';
 /** Who has rested so long has seen what stands there. Where a secret is asked for, what comes after a whole line may be one. */
 const REST_MS = 1_000;
 const REST_BEFORE_SECRET_MS = 500;
-/** Nobody answers sooner. Who waits to be asked for a password may not read the question, and must not find it on the prompt. */
+/** Nobody answers sooner. */
 const REACTS_MS = 300;
+/** But for who waits to be asked for a password: what was still being typed so shortly before may be one. */
+const EXPECTS_MS = 500;
 /** Most commands end sooner, and nobody needs to be told. */
 const TOLD_AFTER_MS = 400;
 const LOOK_MS = 50;
@@ -58,6 +60,15 @@ function answersBeside(kept: readonly string[], fresh: readonly string[], isByKe
       );
 }
 
+/** On the prompt everybody could read it. */
+function dropSecret(ahead: TypedAhead) {
+  const { kept, endsInSecret } = ahead;
+  const before = kept.findLastIndex((keys, index) => ENDS_LINE.test(keys) && index < kept.length - 1);
+  // What came all at once is no answer yet.
+  if (endsInSecret && kept.length - before > 2) kept.splice(before + 1);
+  ahead.endsInSecret = false;
+}
+
 export const isAhead = ({ ahead }: TerminalSession): boolean => ahead.kept.length + ahead.fresh.length > 0;
 
 export interface TypedAheadOptions {
@@ -91,8 +102,10 @@ export function createTypedAhead(options: TypedAheadOptions) {
       return true;
     }
     ahead.isLate = false;
-    if (!hasRested && !isNext && !ahead.isTalking && ahead.fresh.length === 0) ahead.kept.push(keys);
-    else {
+    if (!hasRested && !isNext && !ahead.isTalking && ahead.fresh.length === 0) {
+      ahead.kept.push(keys);
+      ahead.keptUntil = ahead.lastAt;
+    } else {
       if (ahead.fresh.push(keys) === 1) ahead.freshAt = ahead.lastAt;
       void look(session);
     }
@@ -150,6 +163,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
       // Where each key counts by itself, nobody knows when an answer ends.
       own.answeredAt = front.isByKey ? null : clock.now();
       ahead.isTalking = true;
+      dropSecret(ahead);
       send(session, ahead.fresh.splice(0).join(''));
       return;
     }
@@ -160,7 +174,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
     }
     if (isAsked && front.asksFor) ahead.askedAt = at;
     if (ahead.kept.length === 0) ahead.keptAt = clock.now();
+    if (isFresh) ahead.keptUntil = ahead.lastAt;
     ahead.kept.push(...ahead.fresh.splice(0));
+    ahead.endsInSecret ||= isSecret && ahead.keptUntil > (own.shownAt ?? at) - EXPECTS_MS;
     if (isSecret || (ahead.isLate && passedSince(clock, ahead.lastAt) < REST_MS)) return;
     // It may only not have taken its last line yet, of which the terminal itself shows each letter: then no prompt follows.
     const isTaken = (own.shownAt !== null && row.before !== '') || at - own.at >= TAKEN_MS;
@@ -191,6 +207,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** One line at a time: the next may be for what this one begins. */
   function follow(session: TerminalSession, group: number | null, isCommand: boolean) {
     const { ahead, own, bytesTotal: bytesBefore } = session;
+    dropSecret(ahead);
+    if (ahead.kept.length === 0) return forget(session);
     const line = ahead.kept.findIndex(keys => ENDS_INPUT.test(keys)) + 1 || ahead.kept.length;
     const keys = ahead.kept.splice(0, line).join('');
     const now = clock.now();
