@@ -30,6 +30,12 @@ test('a chat opens at the message that was found in it, and is carried on in a n
   await areFound(20);
   await page.click({ role: 'button', name: 'Show more messages' });
   await areFound(40);
+  await page.click({ role: 'searchbox', name: 'Search chats' });
+  await page.press('ArrowDown');
+  await page.press('Enter');
+  await page.waitFor(() => !document.querySelector('main')?.textContent?.includes('Continued: Where'));
+  await page.press('a');
+  await page.waitFor(() => document.querySelector('textarea')?.value === 'a');
 });
 
 test('whoever opens a message from the search sees its words, wherever they stand in it', async () => {
