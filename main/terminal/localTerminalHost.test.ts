@@ -381,6 +381,9 @@ test('no program takes a placed command for its own input, nor does the next per
   assert.doesNotMatch(printed.get(id)!, /placed/);
   host.write(id, '\x03');
   await until('The shell has the keys again', () => host.isAtPrompt(host.sessions.get(id)!));
+  host.write(id, 'cat > notes <<END\r');
+  await shows(id, /END\r\n> $/);
+  assert.equal(await host.isAtPrompt(host.sessions.get(id)!), false, 'it would stand in their text');
 });
 
 test('the assistant types into no program that the person works with, and answers what its own one asks', {

@@ -33,7 +33,7 @@ import { createSession, isLive, type TerminalSession, viewOf } from './session.t
 import { refusal } from './terminalErrors.ts';
 import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
 import { resolveTerminalShell, terminalSpawnPlan } from './terminalSpawn.ts';
-import { mayRead, type Turn, turnAt, waitsForCommand } from './turn.ts';
+import { goesOn, mayRead, type Turn, turnAt, waitsForCommand } from './turn.ts';
 import { createTypedAhead, isAhead } from './typedAhead.ts';
 
 export interface LocalTerminalHostOptions {
@@ -485,7 +485,8 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
     async isAtPrompt(session: TerminalSession): Promise<boolean> {
       if (session.takeover.isLocked) return false;
       const front = await lookInFront(session);
-      return front?.is === 'shell' && waitsForCommand({ front, row: rowOf(session) });
+      const row = rowOf(session);
+      return front?.is === 'shell' && waitsForCommand({ front, row }) && !goesOn(session.takeover.line, row);
     },
 
     /** For the assistant's side of it, which lies beside this. */

@@ -25,6 +25,9 @@ export function waitsForCommand({ front, row }: Seen): boolean {
   return front.asksFor === null ? isShellPrompt(row) : front.asksFor >= COMMAND_BYTES;
 }
 
+/** The shell waits for the rest of a command: what comes next becomes a part of it. */
+export const goesOn = (line: TypedLine, row: DrawnRow): boolean => isInsideCommand(row) && !line.isFirstPrompt(row);
+
 const reads = ({ isByKey, isListening, asksFor }: Front) => isByKey || isListening || (asksFor ?? 0) > 0;
 
 interface Typed extends Seen {
@@ -40,7 +43,7 @@ export function turnAt({ line, isTyping, ownGroup, ...seen }: Typed): Turn {
   const { front, row } = seen;
   if (front?.is === 'program' && front.group !== ownGroup) return 'program';
   if (isTyping || line.isOpen(row)) return 'line';
-  if (waitsForCommand(seen)) return isInsideCommand(row) && !line.isFirstPrompt(row) ? 'line' : 'free';
+  if (waitsForCommand(seen)) return goesOn(line, row) ? 'line' : 'free';
   if (front?.is !== 'program') return 'program';
   // Otherwise what was typed ahead may still lie before it, and begin something else.
   return reads(front) ? 'free' : 'busy';
