@@ -203,10 +203,18 @@ export function holdsBack(): boolean {
 }
 /** Nor may its button, before they were told where a password goes. */
 export const mustBeTold = () => !besideSecret.get().isTold && holdsBack();
+/** Whoever asks back at the first press has several words in the card by then, which would stand before their password. */
+function takeBackWords(): boolean {
+  const field = chatField();
+  if (!isSecret(field) || !/\S\s+\S/.test(field?.value ?? '')) return false;
+  focus(field);
+  field?.select();
+  return document.execCommand('delete');
+}
 function isMeant(at: number): boolean {
   if (isBesideSecret() || !asksForSecret()) return true;
   const since = at - pressedAt;
-  const isAgain = since > PRESSES_MS && since < THINKS_MS;
+  const isAgain = (since > PRESSES_MS && since < THINKS_MS) || takeBackWords();
   pressedAt = isAgain ? -NEVER : at;
   besideSecret.set({ isTold: true });
   return isAgain;

@@ -367,6 +367,21 @@ const CASES: Readonly<Record<string, Case>> = {
       assert.equal((await page.asked('chat:send'))[0]![0], 'Which server is it?');
     },
   },
+  'somebody asks back at the first press, and reads then how': {
+    message: 'Which server',
+    secret: PASSWORD,
+    async run(page) {
+      await serversAsk(page, 'a');
+      await hasFocus(page, SECRET);
+      await page.click(FIELD);
+      await page.type('Which server');
+      await rest(6_000);
+      await page.click(FIELD);
+      await page.type('Which server');
+      await page.click('.PageHeader-title');
+      await goesTo(page, SECRET);
+    },
+  },
   'somebody looks it up in another window': {
     message: 'Which',
     secret: PASSWORD,
