@@ -152,7 +152,8 @@ export function createAgreement({ runs, host, clock, timings }: AgreementOptions
       if (facts && isPaid(open, facts) && before && terms && !isSamePrice(before, terms)) {
         throw new Failure('element_not_found', CHANGED);
       }
-      run.asked.set(request.toolCallId, { site: siteIn(tabId), terms });
+      const told = before?.bill ? { bill: before.bill, at: before.at } : {};
+      run.asked.set(request.toolCallId, { site: siteIn(tabId), terms: terms && { ...terms, ...told } });
       runs.mark(run, tabId, request.label, 'confirm');
       return { outcome: 'confirmation_required', tabRef: runs.tabRef(run, tabId), category: open };
     },
