@@ -28,6 +28,7 @@ const PAGES: Readonly<Record<string, string>> = {
     const open = (place, ms) => { place.onclick = () => setTimeout(() => { place.innerHTML = '<textarea>'; place.firstChild.focus(); }, ms); };
     open(written, 0); open(later, 200);
     inner.attachShadow({ mode: 'open' }).innerHTML = '<input value="A field of a part">';</script>`,
+  'paper.example.com/password': '<form style="margin-top:200px"><input type="password"></form>',
   'shop.example.com/next': '<title>Next page</title><iframe src="http://pay.example.org/sign-in"></iframe>',
   'pay.example.org/sign-in': `<body style="height:90vh" onclick="window.open('http://pay.example.org/window')">Sign in with Pay`,
   'pay.example.org/window': '<title>Sign in to Pay</title>',
@@ -167,6 +168,17 @@ test('what is written after a press on a page’s text goes into the message, an
   await pause(350);
   await paper.evaluate(add, '<input type="password">');
   assert.equal(await writeAfter(null), false, 'what may be a password');
+  assert.equal(await writeAfter(0), true, 'text of a page without forms, away from its sign-in');
+  await paper.evaluate(() => {
+    const [field, button] = [document.querySelector('body > [type="password"]')!, document.querySelector('button')!];
+    field.remove();
+    button.onclick = () => button.after(field);
+  });
+  assert.equal(await writeAfter(2), false, 'a button that brings up a sign-in without a caret');
+  await paper.evaluate(() => void (location.href = '/password'));
+  const next = await running.pageAt('/password');
+  await next.waitFor(() => document.readyState === 'complete');
+  assert.equal(await writeAfter(null), false, 'a page that is a sign-in without a caret');
 });
 
 const isPictureShown = () => document.querySelector<HTMLImageElement>('.RunPicture img')?.naturalWidth === 320;

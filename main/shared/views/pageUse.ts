@@ -11,6 +11,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   /** They lead by letters to what they hold. */
   const ROLES =
     /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
+  const [HEAD_HEIGHT, GROUP_HEIGHT] = [150, 400];
   const isField = (element: Element): element is HTMLInputElement => element.localName === 'input';
   /** What lies in it, if that is a part of the page. */
   const within = (element: Element): Document | ShadowRoot | null =>
@@ -37,23 +38,29 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   /** Of other sites' frames nothing but their address is known here. */
   const signsIn = (frame: Element) =>
     /login|sign-?in|oauth|\/auth\/|authorize|checkout|payment/i.test(frame.getAttribute('src') ?? '');
-  /** Many pages hold a sign-in that waits out of sight. */
   function isShown(field: Element) {
     const { left, top, width, height } = field.getBoundingClientRect();
     const there = (field.getRootNode() as Document | ShadowRoot).elementsFromPoint(left + width / 2, top + height / 2);
-    return there.includes(field) && field.checkVisibility({ visibilityProperty: true, opacityProperty: true });
+    return there.includes(field);
   }
+  const isDrawn = (field: Element) => field.checkVisibility({ visibilityProperty: true, opacityProperty: true });
   function secretsIn(root: Document | ShadowRoot): Element[] {
     const all = [...root.querySelectorAll('*')];
     const asking = all.filter(one => (one.localName === 'iframe' ? signsIn(one) : isField(one) && isForSecret(one)));
     const inner = all.map(within).filter(one => one !== null);
-    return [...asking.filter(isShown), ...inner.flatMap(secretsIn)];
+    // Many pages hold a sign-in that waits out of sight.
+    return [...asking.filter(isDrawn), ...inner.flatMap(secretsIn)];
   }
   /** Whether the page shows a field for what goes to nobody else, such as a password, a code or a card's number. */
-  const showsSecret = () => secretsIn(document).length > 0;
+  const showsSecret = () => secretsIn(document).some(isShown);
+  /** Its form, or what stands with it where there is none. */
+  function groupOf(part: Element): Element {
+    const around = part.parentElement ?? (part.getRootNode() as ShadowRoot).host;
+    return part.closest('form') ?? (around?.clientHeight < GROUP_HEIGHT ? groupOf(around) : part);
+  }
   /** Whoever has pressed there or writes there signs in. Many pages show a sign-in that nobody uses. */
-  const isBySecret = (place: Element | null) =>
-    secretsIn(document).some(one => one === place || one.closest('form') === (place?.closest('form') ?? null));
+  const isBySecret = (place: Element) =>
+    secretsIn(document).some(one => isShown(one) && groupOf(one) === groupOf(place));
   function hasCaretBySecret() {
     const caret = focusedNow(true);
     return caret !== null && /^(?:input|iframe)$/.test(caret.localName) && isBySecret(caret);
@@ -66,6 +73,18 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   }
 
   let last: Element | null = null;
+  /** The fields for secrets that were there when something was pressed last. */
+  let passed: Element[] | null = null;
+  // The press itself may bring up more.
+  addEventListener('pointerdown', () => void (passed = secretsIn(document)), true);
+  /** Many articles have a sign-in above them. */
+  function isOverText(secret: Element) {
+    const { scrollHeight, clientHeight } = document.documentElement;
+    return scrollHeight > 2 * clientHeight && secret.getBoundingClientRect().top < HEAD_HEIGHT;
+  }
+  /** Whoever comes to a sign-in, or brings one up, writes there next. Some give it the caret later, or never. */
+  const hasSecretCome = () =>
+    secretsIn(document).some(one => isShown(one) && !(passed ? passed.includes(one) : isOverText(one)));
   let waiting: AbortController | undefined;
 
   /** Answers null where the keys are the page's own. */
@@ -80,8 +99,8 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
       const done = (waiting = new AbortController());
       await new Promise<void>(resolve => {
         // Out of sight nobody writes there.
-        const look = () => void (document.hidden || (focusedNow() === last && !isBySecret(last)) || resolve());
-        const looks = setInterval(look, 300);
+        const look = () => void (document.hidden || (focusedNow() === last && !hasSecretCome()) || resolve());
+        const looks = setInterval(look, 200);
         done.signal.addEventListener('abort', () => {
           clearInterval(looks);
           resolve();
@@ -94,7 +113,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     const focused = focusedNow();
     last = focused;
     // After “Show password” it would stand in the message.
-    if (isBySecret(focused) || (pressed && isBySecret(pressed))) return null;
+    if (hasSecretCome() || (focused && isBySecret(focused)) || (pressed && isBySecret(pressed))) return null;
     const isNowhere = !focused || focused.matches('body, html');
     const role = focused?.getAttribute('role') ?? '';
     if (focused && ((focused as HTMLElement).isContentEditable || focused.matches(FIELDS) || ROLES.test(role)))
