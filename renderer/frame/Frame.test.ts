@@ -234,6 +234,11 @@ test('the menu hides and shows the sidebar, over the page where that is narrow',
   const fold = 'button[data-toggles=sidebar]';
   await page.evaluate(() => document.querySelector<HTMLElement>('nav [type="search"]')?.focus());
   await toggleSidebar(page);
+  await hasFocus(page, 'textarea');
+  await toggleSidebar(page);
+  await hasFocus(page, 'textarea');
+  await page.evaluate(() => document.querySelector<HTMLElement>('nav [data-toggles=sidebar]')?.focus());
+  await page.press('Enter');
   await hasFocus(page, `header ${fold}`);
   await page.press('Enter');
   await hasFocus(page, `nav ${fold}`);
