@@ -70,6 +70,8 @@ const SERVERS =
 const flight = (time: string, says: string) =>
   `<li><b>${time}</b> Nonstop ${says} seats left <button onclick="got = this.parentElement.textContent.includes('18:05') ? 0 : 9">Select</button></li>`;
 const FLIGHTS = `<ul>${flight('18:05', '<i>4</i>')}${flight('19:40', '<i>2</i>')}${flight('21:10', '<em>Cheapest</em> <i>7</i>')}</ul>`;
+const order = (name: string) => `<div onclick="0"><b>${name}</b><p><i>Preparing</i></p></div>`;
+const ORDERS = order('Order 17') + order('Order 18');
 const task = (name: string) => `<div><p>${name}</p> <button>Take</button></div>`;
 const COLUMNS = `<div><h3>Doing</h3>${task('Plan the party')}</div><div><h3>Done</h3>${task('Write')}${task('Clean')}</div>`;
 /** Whoever presses another one than that of Dr. Reed gets more than one press counted. */
@@ -162,6 +164,10 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'what is seen under the pointer alone', must: 'press', press: 'Sofa/Quick add', html: GOODS },
   { what: 'something else is seen there by now', must: 'refuse', press: 'Sofa/Quick add', meanwhile: "fill('i', 'Quick add', 'Buy at once')", html: GOODS },
   { what: 'the last message of a conversation', must: 'press', press: 'Ann Berg See you soon 5 minutes ago', meanwhile: "fill('div', 'Ann Berg', 'Are you there?', 'just now')", html: '<ul><li tabindex="0" onclick="0"><div>Ann Berg</div><div>See you soon</div><div>5 minutes ago</div></li><li tabindex="0" onclick="0"><div>Tom Reed</div><div>Thanks</div><div>2 hours ago</div></li></ul>' },
+  { what: 'somebody alone in a list comes online', must: 'press', press: 'Ann Berg away', meanwhile: "fill('i', 'online')", html: '<h3>Chats</h3><p><span onclick="0"><b>Ann Berg</b> <i>away</i></span></p>' },
+  { what: 'the state of an order that is pressed itself', must: 'press', press: 'Order 17 Preparing', meanwhile: "fill('i', 'On its way')", html: ORDERS },
+  { what: 'another order that is pressed itself', must: 'refuse', press: 'Order 17 Preparing', meanwhile: "fill('b', 'Order 27', 'Order 28')", html: ORDERS },
+  { what: 'the same button with another length in each row, filled anew', must: 'refuse', press: 'Listen 4 min', meanwhile: "fill('h3, i', 'Harbour', '1 hour')", html: '<div><h3>Old map</h3><span onclick="0">Listen <i>4 min</i></span> <span onclick="0">Save <u>for later</u></span></div><div><h3>Budget</h3><span onclick="0">Listen <b>30 secs</b></span> <span onclick="0">Save <u>for later</u></span></div>' },
   { what: 'a conversation moves up with its last message', must: 'press', press: 'Tom Reed Thanks', meanwhile: "fill('i', 'On my way'); $('ul').prepend($('li:last-child')); stage.innerHTML += 0", html: '<div><ul><li><div role="button" tabindex="0"><b>Ann Berg</b> See you soon</div> <u>2 min</u></li><li><div role="button" tabindex="0"><b>Tom Reed</b> <i>Thanks</i></div> <u>9 min</u></li></ul></div>' },
   { what: 'the only card of its column has gone to another one', must: 'press', press: 'Plan the party/Take', meanwhile: "fill('p', 'Write', 'Clean', 'Plan the party')", html: COLUMNS },
   { what: 'another card is the only one of the column', must: 'refuse', press: 'Plan the party/Take', meanwhile: "fill('p', 'Call Ann')", html: COLUMNS },

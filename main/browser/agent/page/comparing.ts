@@ -159,14 +159,22 @@ export function makeComparing(price: string, longNumber: string) {
     found.set(then, known);
     return known;
   }
-  /** "Ann online" may be typing by now. Anything else there may be what it does: "Ban for 1 hour". */
-  function lasting(called: readonly string[], isTyped: boolean): string {
-    const told = called.filter(text => !isTyped || !PASSING.test(letters(text)));
+  const passes = (text: string) => PASSING.test(letters(text));
+  /** "Ann, away" may be online by now. Another span or day may be what it does: "Ban for 1 hour". */
+  const isState = (text: string) => passes(text) && !/\p{N}/u.test(text) && !DATE.test(letters(text));
+  function lasting(called: readonly string[], isPassed: boolean): string {
+    const told = called.filter(text => !isPassed || !passes(text));
     return (told.length > 0 ? told : called).join(' ');
   }
-  function isSameName(then: readonly string[], now: readonly string[]): boolean {
-    const isTyped = [...then, ...now].some(text => TYPING.test(letters(text)));
-    const [was, is] = [lasting(then, isTyped), lasting(now, isTyped)];
+  /** On what is no card a state may be what it does, as in "Mark as read", unless somebody is typing. */
+  function isSameName(then: readonly string[], now: readonly string[], isCard: boolean): boolean {
+    const changed = [
+      ...then.filter(text => !isIn(now, text, letters)),
+      ...now.filter(text => !isIn(then, text, letters)),
+    ];
+    const isStanding = isCard && !DOES_AWAY.test(then.join(' '));
+    const isPassed = changed.some(text => (isStanding ? isState(text) : TYPING.test(letters(text))));
+    const [was, is] = [lasting(then, isPassed), lasting(now, isPassed)];
     // "♥ 3" is called after its sign, and "19:30" after its numbers.
     const by = letters(was) ? letters : /\p{So}/u.test(was) ? (text: string) => text.replace(NUMBERS, '') : whole;
     return by(was) === by(is) || TURNS.some(one => one.test(was) && one.test(is));
@@ -174,8 +182,9 @@ export function makeComparing(price: string, longNumber: string) {
   function isSameRow(then: Standing, now: Standing): boolean {
     const { text, by } = tellingOf(then);
     // In a card only what comes after the telling text may change.
-    const named = then.place.isCard ? then.called.indexOf(text) + 1 : undefined;
-    if (!isSameName(then.called.slice(0, named), now.called.slice(0, named))) return false;
+    const { isCard } = then.place;
+    const named = isCard ? Math.max(1, then.called.indexOf(text) + 1) : undefined;
+    if (!isSameName(then.called.slice(0, named), now.called.slice(0, named), isCard)) return false;
     if (then.texts.length === 0) return now.texts.length === 0;
     if (!isIn(now.texts, text, by)) return false;
     // Where another one says the same by now, all that it said must still be there.
@@ -198,7 +207,7 @@ export function makeComparing(price: string, longNumber: string) {
 
   /** Alone of its name, it may only have another text beside it by now. */
   const isAlike = (then: Standing, now: Standing) =>
-    !then.leadsTo && !now.leadsTo && !then.place.isListed && isSameName(then.called, now.called);
+    !then.leadsTo && !now.leadsTo && !then.place.isListed && isSameName(then.called, now.called, then.place.isCard);
 
   return {
     letters,
@@ -208,7 +217,7 @@ export function makeComparing(price: string, longNumber: string) {
     isSame(then: Standing, now: Standing): boolean {
       if (then.leadsTo || now.leadsTo) return then.leadsTo === now.leadsTo;
       if (then.place.isListed) return isSameRow(then, now);
-      if (!isSameName(then.called, now.called)) return false;
+      if (!isSameName(then.called, now.called, then.place.isCard)) return false;
       if (GENERAL.test(then.called.join(' '))) return true;
       const all = changes(then, now);
       const changed = all.filter(({ come }) => come !== null);

@@ -404,6 +404,23 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       for (; part && outer(part) && !isEnough(part); part = outer(part)) steps++;
       return steps;
     }
+    /** The outermost that holds nothing else, and how far up it lies. */
+    function boxAround(seen: Seen): [Seen, steps: number] {
+      let [box, steps] = [seen, 0];
+      for (let part = outer(box); part && first(part).parts.length === 1; part = outer(box)) {
+        box = part;
+        steps++;
+      }
+      return [box, steps];
+    }
+    /** A page may write "Mark as" and "read" one after the other. */
+    function isOneText(part: Seen): boolean {
+      const told = first(part).parts.filter(one => gather(one, { isWritten: true, most: 1 }).length > 0);
+      const [inner] = told;
+      return told.every(one => typeof one === 'string') || (told.length === 1 && isOneText(inner as Seen));
+    }
+    /** It says what it is, and something of that. */
+    const saysMore = (texts: string[]) => texts.filter(letters).length > 1 && texts.some(telling);
     /** How far up lies what tells it from its like: its row in a list, or else the nearest part with two texts. */
     function placeOf(seen: Seen): Place {
       const called = calledIn(seen);
@@ -413,28 +430,35 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const marked = markedRow(seen);
       const isShown = gather(seen, { most: 1 }).length > 0;
       const isWhole = isShown && (!isButton || name.length > 20 || marked?.isTold === false);
-      const isCard = !label && called.filter(telling).length > 1 && isWhole;
-      const isLike = (one: Seen) =>
-        one !== seen &&
-        one.first &&
-        one.node.localName === seen.node.localName &&
-        letters(calledIn(one, called.length + 1).join(' ')) === name;
+      const others = () =>
+        [...all.values()].filter(one => one !== seen && one.first && one.node.localName === seen.node.localName);
+      const [box, up] = boxAround(seen);
+      const titleIn = (texts: string[]) => texts.map(telling).filter(Boolean).join(' ');
+      const isInOtherRow = (one: Seen) => {
+        let [at, own]: (Seen | null)[] = [one, seen];
+        while (at && own && at !== own) [at, own] = [outer(at), outer(own)];
+        return at !== null && at === own && at !== outer(box);
+      };
+      // "Order 17, Preparing" is one, too, but not "Listen, 4 min" in each row of a list.
+      const isTitled = () =>
+        !isOneText(seen) && !others().some(one => titleIn(calledIn(one)) === titleIn(called) && isInOtherRow(one));
+      const isCard = !label && isWhole && saysMore(called) && (called.filter(telling).length > 1 || isTitled());
+      const isLike = (one: Seen) => letters(calledIn(one, called.length + 1).join(' ')) === name;
       /** How many of them each part holds. */
       const held = new Map<Seen, number>();
-      for (const one of isCard ? [] : [...all.values()].filter(isLike)) {
+      for (const one of isCard ? [] : others().filter(isLike)) {
         for (let at: Seen | null = one; at; at = outer(at)) held.set(at, (held.get(at) ?? 0) + 1);
       }
-      let [row, steps] = [seen, 0];
-      const isAlone = (part: Seen) => (isCard ? first(part).parts.length === 1 : !held.has(part));
-      for (let part = outer(row); part && isAlone(part); part = outer(row)) {
+      let [row, steps] = isCard ? [box, up] : [seen, 0];
+      for (let part = outer(row); !isCard && part && !held.has(part); part = outer(row)) {
         row = part;
         steps++;
       }
       const isRow = (one: Seen) =>
-        one.node.localName === row.node.localName && (isCard ? textsOf(one).filter(telling).length > 1 : held.has(one));
+        one.node.localName === row.node.localName && (isCard ? saysMore(textsOf(one)) : held.has(one));
       const beside = rowsBeside(row).filter(isRow);
       // In a grid without rows nothing but the button itself lies around it alone.
-      const saysMore =
+      const isTelling =
         textsOf(row).some(text => !called.includes(text)) || beside.every(one => textsOf(one).join() !== called.join());
       if (beside.some(one => (held.get(one) ?? 0) > 1)) {
         // It is the only one of its column, whose title tells nothing of it.
@@ -443,7 +467,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         for (; item && item !== row && !isTold(item); item = outer(item)) up++;
         return { steps: up, isListed: true, isCard };
       }
-      if (beside.length > 0 && saysMore) {
+      if (beside.length > 0 && isTelling) {
         // Several doctors offer the same times: nothing but their own part tells whose.
         const isBare = !isCard && textsOf(row).every(text => called.includes(text));
         for (let [group, up] = [outer(row), steps + 1]; isBare && group; group = outer(group), up++) {
@@ -456,7 +480,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       }
       // In the other rows it may be called otherwise, as "Following" is beside "Follow".
       if (marked && (isCard || marked.isTold)) return { steps: marked.steps, isListed: true, isCard };
-      return { steps: stepsToTold(seen), isListed: false, isCard: false };
+      return { steps: stepsToTold(seen), isListed: false, isCard };
     }
     /** `then` is where it stood when it was read. */
     function standing(seen: Seen, then?: Place): Standing {
