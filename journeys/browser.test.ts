@@ -179,6 +179,8 @@ test('what is written after a press on a page’s text goes into the message, an
   const next = await running.pageAt('/password');
   await next.waitFor(() => document.readyState === 'complete');
   assert.equal(await writeAfter(null), false, 'a page that is a sign-in without a caret');
+  await next.evaluate(() => document.querySelector('input')!.focus());
+  assert.equal(await writeAfter(0), false, 'what lies over a sign-in is pressed away');
 });
 
 const isPictureShown = () => document.querySelector<HTMLImageElement>('.RunPicture img')?.naturalWidth === 320;

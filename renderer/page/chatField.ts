@@ -74,6 +74,9 @@ async function lookBeside() {
 }
 /** When the person last wrote in the message, or in another field. */
 let keyAt = -NEVER;
+/** The last key was for the message, and they have used no page beside it since. */
+let isWritten = false;
+export const wroteMessage = () => isWritten;
 /** An input method puts a word together, and the person looks for its signs. */
 let isComposing = false;
 /** When the message was last pressed in vain, with no key since. */
@@ -206,7 +209,8 @@ export const mustBeTold = () => !besideSecret.get().isTold && holdsBack();
 /** Whoever asks back at the first press has several words in the card by then, which would stand before their password. */
 function takeBackWords(): boolean {
   const field = chatField();
-  if (!isSecret(field) || !/\S\s+\S/.test(field?.value ?? '')) return false;
+  // A passphrase has several, too: only whoever was told before means the message.
+  if (!besideSecret.get().isTold || !isSecret(field) || !/\S\s+\S/.test(field?.value ?? '')) return false;
   focus(field);
   field?.select();
   return document.execCommand('delete');
@@ -273,6 +277,7 @@ export const followTyping = {
     isLedBack &&= /^(?:Tab|F6|Shift)$/.test(key);
     const isLeaving = key === 'Escape';
     if (!isLeaving && (target === messageField() || isOther(target))) keyAt = timeStamp;
+    isWritten = target === messageField();
     pressedAt = -NEVER;
     actedAt = timeStamp;
     const isCommand = (ctrlKey || metaKey) && !altKey && key.length === 1 && latinKey(event) !== 'v';
@@ -295,7 +300,10 @@ export const followTyping = {
   },
   blur({ target }: FocusEvent) {
     // The window was left, perhaps to look the password up.
-    if (target === document.activeElement) chosenAt = null;
+    if (target === document.activeElement) {
+      chosenAt = null;
+      isWritten = false;
+    }
     if (target !== answered) return;
     queueMicrotask(() => {
       if ((target as Element).isConnected || performance.now() < leftAt + LEAVES_MS) return;

@@ -382,6 +382,17 @@ const CASES: Readonly<Record<string, Case>> = {
       await goesTo(page, SECRET);
     },
   },
+  'a passphrase is begun, and the message pressed': {
+    message: '',
+    secret: 'correct horse battery',
+    async run(page) {
+      await serversAsk(page, 'a');
+      await hasFocus(page, SECRET);
+      await page.type('correct horse');
+      await page.click(FIELD);
+      await page.type(' battery');
+    },
+  },
   'somebody looks it up in another window': {
     message: 'Which',
     secret: PASSWORD,
@@ -815,6 +826,15 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.press('Enter');
       await page.waitForText('A password goes where it is asked for');
       assert.equal(await times(page, 'chat:send'), 0);
+      const tab = '.PaneBar [role="tab"]';
+      await page.answer('view:enter', { success: true });
+      await page.click(tab);
+      await rest(600);
+      assert.equal(await times(page, 'view:enter'), 0, 'they write a message');
+      // Where a code stands that the page asks for.
+      await page.type('mail', '.Address input');
+      await page.click(tab);
+      await until('They go on in the page', async () => (await times(page, 'view:enter')) > 0);
     },
   },
   'the text of a terminal that did not open': {

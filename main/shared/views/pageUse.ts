@@ -73,10 +73,11 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   }
 
   let last: Element | null = null;
-  /** The fields for secrets that were there when something was pressed last. */
+  /** The fields for secrets that were in sight when something was pressed last, and that nobody was using. */
   let passed: Element[] | null = null;
-  // The press itself may bring up more.
-  addEventListener('pointerdown', () => void (passed = secretsIn(document)), true);
+  // The press itself may bring up more, or only do away with what lies over the page.
+  const pass = () => void (passed = hasCaretBySecret() ? [] : secretsIn(document).filter(isShown));
+  addEventListener('pointerdown', pass, true);
   /** Many articles have a sign-in above them. */
   function isOverText(secret: Element) {
     const { scrollHeight, clientHeight } = document.documentElement;

@@ -29,10 +29,8 @@ export const placedViews = createPlacedViews({
   },
   async showsSecret(hasCaret) {
     const window = mainWindow();
-    const keys = window && keysOf(window);
-    const page = keys?.inSight();
-    if (!page || (hasCaret && !keys?.wroteInView())) return false;
-    return (await showsSecret.get(page)?.(hasCaret)) ?? false;
+    const page = window && keysOf(window).inSight();
+    return (page && (await showsSecret.get(page)?.(hasCaret))) ?? false;
   },
 });
 export const mainViewHost = () => viewHostOf(mainWindow());

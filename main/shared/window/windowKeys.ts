@@ -89,8 +89,6 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   let isCalled = false;
   /** Until they are brought back to it. */
   let calling: Cancel | null = null;
-  /** The last key was meant for a view. */
-  let writesInView = false;
 
   const give = (page: Page) => void (page.isDestroyed() || page.focus());
   /** Behind other programs a page that gets the keys would bring the whole window to the front: it waits for the person. */
@@ -175,7 +173,6 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   own.on('focus', () => void (holder = null));
   own.on('before-input-event', (event, input) => {
     if (input.type !== 'keyDown') return;
-    writesInView = false;
     isLeaving = input.key === 'Escape';
     const page = beside;
     if (!page || MODIFIER.test(input.key)) return;
@@ -231,7 +228,6 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
             return;
           }
           const read = readIn(page);
-          writesInView = true;
           if (!read) return;
           // An input method writes where the keys are by then.
           if (key === 'Process') give(own);
@@ -284,8 +280,6 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     },
     /** They write in a view right now, of which the window's own page hears nothing. */
     isInView: () => holder !== null && window.isFocused(),
-    /** Whether they wrote in one last, wherever they have pressed since. */
-    wroteInView: () => writesInView,
     /** The view that can be seen, or null. */
     inSight: () => [...shown].at(-1) ?? null,
     /** Into the view that can be seen. `isBrought`: not by their own choice. False where there is none. */
