@@ -47,8 +47,8 @@ export interface TypedAhead {
   askedAt: number | null;
   /** They answer a question that has just gone. */
   isLate: boolean;
-  /** The last line of what was kept may be a password: they were typing it when one was asked for. */
-  endsInSecret: boolean;
+  /** Where in what was kept a password may begin: they were typing that line when one was asked for. */
+  secretFrom: number | null;
 }
 export const nothingAhead = (): TypedAhead => ({
   kept: [],
@@ -63,7 +63,7 @@ export const nothingAhead = (): TypedAhead => ({
   isTalking: false,
   askedAt: null,
   isLate: false,
-  endsInSecret: false,
+  secretFrom: null,
 });
 
 /** One shell, from its start until the window has closed it. */

@@ -293,7 +293,7 @@ test('a password that is begun as its question comes never stands on the prompt'
       await new Promise(resolve => setTimeout(resolve, 70));
     }
   };
-  await type('s3cret\r');
+  await type('s3cret\rls\r');
   await new Promise(resolve => setTimeout(resolve, 1_100));
   await type('s3cret\r');
   await shows(id, /42\r\n# $/);

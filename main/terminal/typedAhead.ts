@@ -60,13 +60,16 @@ function answersBeside(kept: readonly string[], fresh: readonly string[], isByKe
       );
 }
 
+/** Where it begins. What came all at once is no answer yet. */
+function lastLine(kept: readonly string[]): number | null {
+  const from = kept.findLastIndex((keys, index) => ENDS_LINE.test(keys) && index < kept.length - 1) + 1;
+  return kept.length - from > 1 ? from : null;
+}
+
 /** On the prompt everybody could read it. */
 function dropSecret(ahead: TypedAhead) {
-  const { kept, endsInSecret } = ahead;
-  const before = kept.findLastIndex((keys, index) => ENDS_LINE.test(keys) && index < kept.length - 1);
-  // What came all at once is no answer yet.
-  if (endsInSecret && kept.length - before > 2) kept.splice(before + 1);
-  ahead.endsInSecret = false;
+  if (ahead.secretFrom !== null) ahead.kept.splice(ahead.secretFrom);
+  ahead.secretFrom = null;
 }
 
 export const isAhead = ({ ahead }: TerminalSession): boolean => ahead.kept.length + ahead.fresh.length > 0;
@@ -176,7 +179,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     if (ahead.kept.length === 0) ahead.keptAt = clock.now();
     if (isFresh) ahead.keptUntil = ahead.lastAt;
     ahead.kept.push(...ahead.fresh.splice(0));
-    ahead.endsInSecret ||= isSecret && ahead.keptUntil > (own.shownAt ?? at) - EXPECTS_MS;
+    if (isSecret && ahead.keptUntil > (own.shownAt ?? at) - EXPECTS_MS) ahead.secretFrom ??= lastLine(ahead.kept);
     if (isSecret || (ahead.isLate && passedSince(clock, ahead.lastAt) < REST_MS)) return;
     // It may only not have taken its last line yet, of which the terminal itself shows each letter: then no prompt follows.
     const isTaken = (own.shownAt !== null && row.before !== '') || at - own.at >= TAKEN_MS;
