@@ -225,20 +225,24 @@ export function makeComparing(price: string, longNumber: string) {
       const nearest = last ? all.slice(0, all.indexOf(last) + 1) : all;
       return nearest.every(({ come }) => come === null) && changed.length <= all.length * LITTLE;
     },
-    /** Of one that isn't the same: what has changed beside it. Null where it has become another thing, whatever comes there. */
+    /**
+     * Of one that isn't the same: what has changed beside it. Null where it has become another thing, whatever comes there. What has
+     * changed together with the title above it is the next slide's, which has a button of its own.
+     */
     movedTo(then: Standing & Near, now: Standing & Near): Moved | null {
-      if (!isAlike(then, now)) return null;
+      if (then.place.isListed) return null;
       const [nearest, titles] = [then.nearest, then.titles].map(texts => texts.map(telling)) as [string[], string[]];
       const all = changes(then, now).filter(({ come }) => come !== null);
       const isPriced = pricesIn(then.nearest) !== pricesIn(now.nearest);
       const titled = all.filter(({ text }) => titles.includes(text));
+      const told = (some: typeof all) => Object.fromEntries(some.map(({ text, come }) => [text, come!]));
+      if (!isAlike(then, now)) return titled.length > 0 ? { all: told(all), near: told(all), isSlide: true } : null;
       const isStill = then.isHeaded && titled.length === 0 && !isPriced;
       const near = isStill ? [] : all.filter(({ text }) => nearest.includes(text) || titles.includes(text));
       const isRenamed = titled.length > 0 && (then.isHeaded || near.length > titled.length);
       const name = then.called.join(' ');
       const isOpened = OPENS.test(name) && (near.length === 1 || !LENGTHENS.test(name));
       const isSlide = (isPriced || isRenamed || isOpened) && !PAGES.test(name);
-      const told = (some: typeof all) => Object.fromEntries(some.map(({ text, come }) => [text, come!]));
       return { all: told(all), near: told(near), isSlide };
     },
   };

@@ -137,7 +137,9 @@ export function makeMemory(
         const now = reading.standing(thing, then.place);
         if (isSame(then, now)) return { isSame: true, moved: null };
         const near = asked?.thing ?? kept!.near(seen!, then.place);
-        const moved = movedTo({ ...near, ...then }, { ...now, ...reading.near(thing, then.place) });
+        // What the assistant's own work has put there doesn't go again.
+        const mayTurn = !kept?.left || isAlike(then, now);
+        const moved = mayTurn ? movedTo({ ...near, ...then }, { ...now, ...reading.near(thing, then.place) }) : null;
         if (!moved || !borne) return { isSame: false, moved: moved?.all ?? null };
         const isBorne = Object.keys(moved.near).length === 0 || (borne === 'near' && !moved.isSlide);
         return { isSame: isBorne, moved: isBorne ? null : moved.near };
