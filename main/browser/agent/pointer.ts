@@ -12,6 +12,7 @@ import {
   CLIPBOARD,
   Covered,
   Failure,
+  Gone,
   OutOfView,
   orNull,
   sleep,
@@ -123,8 +124,12 @@ export function createPointer(options: PressOptions) {
     if (ref !== undefined) {
       return targets.whileThere(tab, ref, async ({ backendNodeId, readAt }) => {
         const held = hold(tab.cdp, backendNodeId, readAt);
+        const stillMeant = async () => {
+          const facts = await held.then(one => one && inspectHeld(one, agreed));
+          if (facts && !facts.isSame && !facts.moved) throw new Gone();
+        };
         const [target, element, facts] = await Promise.all([
-          targets.actionableBoxOf(tab.cdp, tab.tabId, ref, held),
+          targets.actionableBoxOf(tab.cdp, tab.tabId, ref, held, stillMeant),
           held,
           held.then(one => one && inspectHeld(one, agreed, agreement.bears(call))),
         ]);
