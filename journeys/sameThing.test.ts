@@ -140,6 +140,8 @@ const CASES: readonly (Read | InPage)[] = [
   ['另一个问题', 'refuse', alone('是', '保留你的文件？'), alone('是', '删除所有文件？')],
   ['a hint goes', 'press', alone('Send', 'Please add a title', 'My trip'), alone('Send', 'My trip')],
   ['visitors are counted', 'press', alone('Go on', '12,345 visitors', 'My trip'), alone('Go on', '12,401 visitors', 'My trip')],
+  ['films are counted without a comma', 'press', alone('More', '45210 views', 'My trip'), alone('More', '45213 views', 'My trip')],
+  ['another order, which is ready, too', 'refuse', alone('Go on', 'Order 45210 is ready', 'My trip'), alone('Go on', 'Order 45213 is ready', 'My trip')],
   ['a headline is typed', 'press', alone('Get started', 'We build web sh'), alone('Get started', 'We build web shops'), alone('Get started', 'We')],
   ['a headline is typed, and gone for a moment', 'press', alone('Get started', 'We build web sh', 'Since 1999'), alone('Get started', 'Since 1999')],
   ['something farther away', 'press', alone('Menu', 'Home and Garden', 'Red chair', 'Best of May'), alone('Menu', 'Home and Garden', 'Red chair', 'Sofa')],

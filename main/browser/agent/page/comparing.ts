@@ -58,11 +58,13 @@ export type Comparing = ReturnType<typeof makeComparing>;
 export function makeComparing(price: string, longNumber: string) {
   const PRICES = new RegExp(price, 'giu');
   const SEAT = '(?<![\\p{N}.,:])\\d{1,3}[A-HJL](?!\\p{L})';
-  const NUMBERS = new RegExp(`(${longNumber}|${SEAT})|\\p{N}[\\p{N}.,:]*(?:[kmbhsdKMB]\\b)?`, 'gu');
+  /** "45210 views" only counts, and "28195 Bremen" or "Order 45210" names something. */
+  const LONG = `(?!(?<!\\p{L}[\\s#:.-]{0,2})\\p{N}{5,7} \\p{Ll})${longNumber}`;
+  const NUMBERS = new RegExp(`(${LONG}|${SEAT})|\\p{N}[\\p{N}.,:]*(?:[kmbhsdKMB]\\b)?`, 'gu');
   const TIME = /(?<!\d)(?:\d{1,2}:\d\d|\d{1,4}[./-]\d{1,2}[./-](?:\d{2,4})?|\d{1,2}月\d{1,2}[日号])(?!\d)/;
   /** But for those behind a word, and for times. */
   const COUNTS = new RegExp(
-    `(${longNumber}|${SEAT}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
+    `(${LONG}|${SEAT}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
     'gu',
   );
   const DATES = [
