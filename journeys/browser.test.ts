@@ -161,6 +161,10 @@ test('what is written after a press on a page’s text goes into the message, an
     assert.equal(await writeAfter(0, 2), true, 'a marked word');
     assert.equal(await writeAfter(row), !isForPage, pressed);
   }
+  assert.equal(await writeAfter(4), false);
+  await paper.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await pause(1_300);
+  assert.equal(await writeAfter(null), true, 'a field that has let go of the keys');
   const add = (html: string) => document.body.insertAdjacentHTML('beforeend', html);
   await paper.evaluate(add, '<form><input type="password"></form>');
   assert.equal(await writeAfter(0), true, 'text beside a sign-in that nobody uses');

@@ -60,10 +60,10 @@ function answersBeside(kept: readonly string[], fresh: readonly string[], isByKe
       );
 }
 
-/** Where it begins. What came all at once is no answer yet. */
+/** Where it begins. One that came whole and at once is no answer. */
 function lastLine(kept: readonly string[]): number | null {
   const from = kept.findLastIndex((keys, index) => ENDS_LINE.test(keys) && index < kept.length - 1) + 1;
-  return kept.length - from > 1 ? from : null;
+  return kept.length - from > 1 || !ENDS_LINE.test(kept.at(-1) ?? '') ? from : null;
 }
 
 /** On the prompt everybody could read it. */

@@ -2,8 +2,8 @@
 import type { sensitiveOfAttributes } from '../pictures/secureFields.ts';
 import type { Read } from '../window/windowKeys.ts';
 
-/** What makes the application ask: a press, a new page, or another element that has the focus. */
-export type Cause = { x: number; y: number } | 'loaded' | 'focused';
+/** What makes the application ask: a press, a new page, Tab, or another element that has the focus. */
+export type Cause = { x: number; y: number } | 'loaded' | 'tab' | 'focused';
 
 export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   const FIELDS = 'select, textarea, iframe, object, embed, canvas, video, audio';
@@ -12,6 +12,8 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   const ROLES =
     /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
   const [HEAD_HEIGHT, GROUP_HEIGHT] = [150, 400];
+  /** What comes in the place of a field that has gone may take the focus by then. */
+  const SETTLES_MS = 1_000;
   const isField = (element: Element): element is HTMLInputElement => element.localName === 'input';
   /** What lies in it, if that is a part of the page. */
   const within = (element: Element): Document | ShadowRoot | null =>
@@ -87,52 +89,78 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   const hasSecretCome = () =>
     secretsIn(document).some(one => isShown(one) && !(passed ? passed.includes(one) : isOverText(one)));
   let waiting: AbortController | undefined;
+  let isRead = true;
+  /** In a sign-in, as long as the keys were the page's own. */
+  let wasBySecret = false;
+  /** They go on by keys, which lead from one element to the next. */
+  let isByTab = false;
+  const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
+  const isNowhere = (element: Element | null) => !element || element.matches('body, html');
+
+  /** Until something else has the focus, or a page that is only read brings up a sign-in. */
+  async function change({ signal }: AbortController) {
+    if (focusedNow() === last) {
+      await new Promise<void>(resolve => {
+        // Out of sight nobody writes there.
+        const isOld = () => document.hidden || (focusedNow() === last && !(isRead && hasSecretCome()));
+        const look = () => void (isOld() || resolve());
+        const looks = setInterval(look, 200);
+        signal.addEventListener('abort', () => {
+          clearInterval(looks);
+          resolve();
+        });
+        // A frame takes the focus without a word, and so does any field while the page hasn't the keys.
+        for (const type of ['focusin', 'blur']) addEventListener(type, look, { capture: true, signal });
+      });
+    }
+    if (isRead || !isNowhere(focusedNow())) return;
+    // After a sign-in that has failed the password is written anew.
+    if (wasBySecret) passed = [];
+    await pause(SETTLES_MS);
+  }
 
   /** Answers null where the keys are the page's own. */
   async function readingAfter(cause: Cause): Promise<Read | null> {
     // Nobody waits for the answer to the last one any more.
     waiting?.abort();
+    const asked = (waiting = new AbortController());
     const elementThere = () => (typeof cause === 'object' ? document.elementFromPoint(cause.x, cause.y) : null);
     const pressed = elementThere();
-    // What a press brings up may be a field.
-    if (typeof cause === 'object') await new Promise(resolve => setTimeout(resolve, 50));
-    if (cause === 'focused' && focusedNow() === last) {
-      const done = (waiting = new AbortController());
-      await new Promise<void>(resolve => {
-        // Out of sight nobody writes there.
-        const look = () => void (document.hidden || (focusedNow() === last && !hasSecretCome()) || resolve());
-        const looks = setInterval(look, 200);
-        done.signal.addEventListener('abort', () => {
-          clearInterval(looks);
-          resolve();
-        });
-        // A frame takes the focus without a word, and so does any field while the page hasn't the keys.
-        for (const type of ['focusin', 'blur']) addEventListener(type, look, { capture: true, signal: done.signal });
-      });
-      done.abort();
-    }
+    if (cause !== 'focused') isByTab = cause === 'tab';
+    // What a press brings up may be a field, and Tab leads on only now.
+    if (typeof cause === 'object' || cause === 'tab') await pause(50);
+    if (cause === 'focused') await change(asked);
+    if (asked.signal.aborted) return null;
+    asked.abort();
+    const read = readingOf(cause, pressed, elementThere());
+    isRead = read !== null;
+    return read;
+  }
+
+  function readingOf(cause: Cause, pressed: Element | null, there: Element | null): Read | null {
     const focused = focusedNow();
     last = focused;
+    wasBySecret = focused !== null && isBySecret(focused);
     // After “Show password” it would stand in the message.
-    if (hasSecretCome() || (focused && isBySecret(focused)) || (pressed && isBySecret(pressed))) return null;
-    const isNowhere = !focused || focused.matches('body, html');
+    if (hasSecretCome() || wasBySecret || (pressed && isBySecret(pressed))) return null;
+    if (isByTab && !isNowhere(focused)) return null;
     const role = focused?.getAttribute('role') ?? '';
     if (focused && ((focused as HTMLElement).isContentEditable || focused.matches(FIELDS) || ROLES.test(role)))
       return null;
     if (focused instanceof HTMLInputElement && !PRESSED_INPUTS.includes(focused.type)) return null;
     // Nobody sees into a part that is closed.
     if (focused?.localName.includes('-') && !focused.shadowRoot) return null;
-    const isPressed = !isNowhere && (focused as HTMLElement).tabIndex >= 0;
+    const isPressed = !isNowhere(focused) && (focused as HTMLElement).tabIndex >= 0;
     let at = focused ?? document.body;
     let isHeld = false;
     let isText = false;
     if (typeof cause === 'object') {
-      at = elementThere() ?? at;
-      isHeld = isPressed && focused.contains(at);
+      at = there ?? at;
+      isHeld = isPressed && focused!.contains(at);
       const { cursor, userSelect } = getComputedStyle(at);
       const isDrawn = userSelect === 'none' && cursor !== 'pointer';
       if (at.matches(FIELDS) || (isDrawn && !isHeld)) return null;
-      isText = isNowhere && cursor !== 'pointer' && at === pressed;
+      isText = isNowhere(focused) && cursor !== 'pointer' && at === pressed;
     }
     const plays = [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(one => one.currentTime > 0);
     const scrolls = (box: Element) => {

@@ -44,9 +44,9 @@ export function followUse(page: WebContents, onChange: (isRead: boolean) => void
         const code = `${USE}.readingAfter(${JSON.stringify(cause)})`;
         const answer = await page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
         if (!turn.current) return;
+        const wasRead = read !== null;
         read = answer as Read | null;
-        if (cause === first || !read) onChange(read !== null);
-        if (!read) return;
+        if (cause === first || wasRead !== (read !== null)) onChange(read !== null);
       }
     } catch {
       // It has gone.
@@ -57,7 +57,10 @@ export function followUse(page: WebContents, onChange: (isRead: boolean) => void
   page.on('dom-ready', () => void look('loaded'));
   page.on('before-input-event', (_event, { type, key }) => {
     if (type !== 'keyDown') return;
-    if (key === 'Tab') end();
+    if (key === 'Tab') {
+      end();
+      void look('tab');
+    }
     // Something else is chosen there by now.
     if (key.startsWith('Arrow') && read) read = { ...read, isPressed: false };
   });
