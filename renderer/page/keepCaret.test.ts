@@ -692,7 +692,7 @@ const CASES: Readonly<Record<string, Case>> = {
   },
   'text in the chat: its keys move the chat while the message is empty': {
     scene: 'chat-long-question',
-    message: ' a b c',
+    message: ' a b',
     async run(page) {
       await page.click('.Reply p');
       await hasFocus(page, FIELD);
@@ -700,12 +700,6 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type('b');
       await page.press('Home');
       await page.type(' a ');
-      await page.press('End');
-      await page.click('.Reply p');
-      await page.press('Control+a');
-      assert.ok(await page.evaluate(() => getSelection()!.toString().length > 100), 'all of the chat');
-      await page.press('Control+c');
-      await page.type(' c');
     },
   },
   'text in the pane: a blank scrolls it, Enter does nothing, and a letter is for the message': {

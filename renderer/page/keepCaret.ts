@@ -82,17 +82,13 @@ function scrollerOf(element: Element): Element | null {
 }
 
 /** In an empty field the keys that move in a text mean that of the chat, and in any the text that was pressed beside it. */
-function readOn(
-  event: KeyboardEvent,
-  field: HTMLInputElement | HTMLTextAreaElement,
-  { beside, isOfChat }: { beside: Element | null; isOfChat: boolean },
-) {
+function readOn(event: KeyboardEvent, field: HTMLInputElement | HTMLTextAreaElement, beside: Element | null) {
   const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
   const chat = beside ?? document.querySelector(CHAT);
   if (!chat || altKey) return;
   const isEmpty = field.value === '' || beside !== null;
   // The page selects the chat in place of itself.
-  if (ctrlKey || metaKey) return void ((isEmpty || isOfChat) && selectsAll(event) && field.blur());
+  if (ctrlKey || metaKey) return void (isEmpty && selectsAll(event) && field.blur());
   const by = (isEmpty ? FROM_EMPTY : PAGES)[key];
   const isInField =
     key === ' ' ? field.matches('[data-secret]') : shiftKey || (!isEmpty && field.scrollHeight > field.clientHeight);
@@ -125,8 +121,6 @@ export function keepCaret(page: Document): void {
   let afterText: HTMLElement | null = null;
   /** What is read in the pane since its text was pressed, until something is written. */
   let beside: Element | null = null;
-  /** The text of the chat was pressed, and no key since: all of it is meant, and not the message. */
-  let isOfChat = false;
   /** Where text was pressed: what is selected with Shift begins there. */
   let pressedText: Range | null = null;
   /** An input method needs the caret before the first key. Nobody else does while words are selected. */
@@ -173,7 +167,6 @@ export function keepCaret(page: Document): void {
       if (isSelected() && composes()) writeBeside();
       if (!isAtText()) return;
       if (isBeside) beside = scrollerOf(pressed);
-      isOfChat = pressed.closest(CHAT) !== null;
       pressedText = selectedRange();
       focus(afterText);
     });
@@ -199,7 +192,6 @@ export function keepCaret(page: Document): void {
       caret = null;
       afterText = null;
       beside = null;
-      isOfChat = false;
       if (!(target instanceof Element)) return;
       const pressed = pressedAt(target);
       // The right button has a menu for what is selected.
@@ -282,9 +274,7 @@ export function keepCaret(page: Document): void {
     caret = null;
     if (defaultPrevented || isComposing || isTypedIntoVoid() || !(target instanceof Element)) return;
     const field = fieldInReach();
-    if (field && target === field) readOn(event, field, { beside, isOfChat });
-    if (!MODIFIER.test(key)) isOfChat = false;
-    if (field && target === field) return;
+    if (field && target === field) return readOn(event, field, beside);
     // What was copied there is pasted into the message.
     if ([' ', 'Enter', 'Backspace', 'Delete'].includes(key) && target.matches(`body, ${CHAT}`))
       return writeOn(event, field);

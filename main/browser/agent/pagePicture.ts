@@ -134,7 +134,7 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
     async ofPage(call: Call, tab: PageTab): Promise<ScreenshotBitmap> {
       const metrics = await tab.cdp('Page.getLayoutMetrics');
       const content = metrics.cssContentSize ?? metrics.contentSize;
-      const view = await sizeOf(tab);
+      const view = await viewportOf(tab.cdp);
       const [width, height] = (['width', 'height'] as const).map(side => Math.max(view[side], content?.[side] ?? 0));
       return scrolled(tab, () => ofArea(call, tab, { x: 0, y: 0, width: width!, height: height! }));
     },

@@ -39,7 +39,7 @@ export function redactLogText(text: string, { homeDir = '' }: { homeDir?: string
 function maskNamed(whole: string, name: string, link: string, value: string, at: number, text: string): string {
   const bare = value.replace(/^["']|["']$/g, '');
   // What asks for it leaves room for the answer, which nobody sees: the next line says something else.
-  if (/[:=][^\S\r\n]+[\r\n]/.test(link)) return whole;
+  if (/: \r?\n$/.test(link)) return whole;
   if (!/[:=]/.test(link)) {
     // Only a command line joins name and value by a blank: --password hunter2
     const isFlag = /(?:^|\s)--?[\w-]{0,40}$/.test(text.slice(Math.max(0, at - 43), at));
