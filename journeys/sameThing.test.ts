@@ -185,6 +185,7 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'another file, and the first was called as if it told how things stand', must: 'refuse', press: 'Delete', meanwhile: "fill('b', 'Invoice')", html: '<h2>Files</h2><p><b>Draft</b> <button>Delete</button></p>' },
   { what: 'a file that is called so by now', must: 'refuse', press: 'Delete', meanwhile: "fill('b', 'Draft')", html: '<h2>Files</h2><p><b>Invoice</b> <button>Delete</button></p>' },
   { what: 'a file is deleted that has been saved', must: 'press', press: 'Delete', meanwhile: "fill('i', 'Saved just now')", html: '<h2>Files</h2><p><b>Invoice</b> <i>Saving…</i> <button>Delete</button></p>' },
+  { what: 'somebody is removed who has joined by now', must: 'press', press: 'Remove', meanwhile: "fill('i', 'Member')", html: '<h2>People</h2><p><b>Ann</b> <i>Pending</i> <button>Remove</button></p>' },
   { what: 'a box is closed whose file is ready by now', must: 'press', press: 'Close', meanwhile: "fill('p', 'Your file is ready')", html: BOX },
   { what: 'another box', must: 'refuse', press: 'Close', meanwhile: "fill('h2, p', 'Your order', 'Sofa')", html: BOX },
   { what: 'a box asks whether to close something else', must: 'refuse', press: 'Close', meanwhile: "fill('p', 'Close your account?')", html: BOX.replace('We make your file', 'Close this chat?') },

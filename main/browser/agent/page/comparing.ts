@@ -87,7 +87,8 @@ export function makeComparing(price: string, longNumber: string) {
     'u',
   );
   /** They mean what stands there, also where a file is called "Draft" and nothing else tells of it. */
-  const DOES_AWAY = /\b(?:delete|discard|erase|remove)\b|删除|移除/i;
+  const DOES_AWAY = /\b(?:clear|delete|discard|erase|remove|trash)\b|删除|移除/i;
+  const COULD_NAME = new RegExp(`^(?:draft|new|(?:${DATES}))$`);
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
   /** They open what the words beside them tell: where notices turn, that is another one by now. */
@@ -196,13 +197,14 @@ export function makeComparing(price: string, longNumber: string) {
 
   /** The texts around it, each with what has come in its place. */
   function changes(then: Standing, now: Standing): { text: string; come: string | null }[] {
-    const tell = DOES_AWAY.test(then.called.join(' ')) ? letters : telling;
+    const isAway = DOES_AWAY.test(then.called.join(' '));
+    const tell = (text: string) => (isAway && COULD_NAME.test(letters(text)) ? letters(text) : telling(text));
     const [was, is] = [then, now].map(({ texts }) => texts.map(tell).filter(Boolean)) as [string[], string[]];
     return was.map((text, at) => {
       if (is.includes(text)) return { text, come: null };
       const before = was.slice(0, at).findLast(one => is.includes(one));
       const next = is[before === undefined ? 0 : is.lastIndexOf(before) + 1];
-      const isOther = next !== undefined && !was.includes(next) && !(PASSING.test(text) && PASSING.test(next));
+      const isOther = next !== undefined && !was.includes(next);
       return { text, come: isOther ? next : null };
     });
   }
