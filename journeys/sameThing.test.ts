@@ -72,9 +72,6 @@ const flight = (time: string, says: string) =>
 const FLIGHTS = `<ul>${flight('18:05', '<i>4</i>')}${flight('19:40', '<i>2</i>')}${flight('21:10', '<em>Cheapest</em> <i>7</i>')}</ul>`;
 const order = (name: string) => `<div onclick="0"><b>${name}</b><p><i>Preparing</i></p></div>`;
 const ORDERS = order('Order 17') + order('Order 18');
-const bill = (_: unknown, at: number) =>
-  `<li><b>Bill ${at}</b> <button onclick="got = this.parentElement.textContent.startsWith('Bill 9') ? 0 : 9">Open</button></li>`;
-const BILLS = `<style>div { height: 220px; overflow: auto; position: relative } ul { position: absolute; margin: 0 } li { height: 50px }</style><div><p style="height: 9000px"></p><ul style="top: 0">${Array.from({ length: 10 }, bill).join('')}</ul></div>`;
 const task = (name: string) => `<div><p>${name}</p> <button>Take</button></div>`;
 const COLUMNS = `<div><h3>Doing</h3>${task('Plan the party')}</div><div><h3>Done</h3>${task('Write')}${task('Clean')}</div>`;
 /** Whoever presses another one than that of Dr. Reed gets more than one press counted. */
@@ -195,7 +192,6 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'somebody else has switched it off', must: 'refuse', press: 'Toggle', meanwhile: "fill('i', 'Off')", html: '<h3>Heating</h3><i>On</i> <button>Toggle</button>' },
   { what: 'a bar that slides away while one reads on', must: 'press', press: 'Help, Bag', got: 2, first: "let last = 0; onscroll = () => { $('nav')?.classList.toggle('up', scrollY > last); last = scrollY; }", html: '<style>nav { position: fixed; top: 0; transition: transform .2s } .up { transform: translateY(-100%) }</style><nav><button>Bag</button></nav><div style="height: 3000px">Goods</div><button>Help</button>' },
   { what: 'a list grows above it while one scrolls there', must: 'press', press: 'Help', first: "let parts = 0; onscroll = () => { if ($('article') && parts++ < 3) add('article', '<p style=\"height: 2000px\">More</p>'); }", html: '<article><p style="height: 2000px">News</p></article><button>Help</button>' },
-  { what: 'a long list gives its elements to other rows while one scrolls there', must: 'press', press: 'Bill 9/Open', first: "$('div').onscroll = () => { const from = Math.max(0, Math.floor($('div').scrollTop / 50) - 2); $('ul').style.top = from * 50 + 'px'; fill('b', ...Array.from({ length: 10 }, (_, at) => 'Bill ' + (from + at))); }", html: BILLS },
   { what: 'a bar above a page that changes', must: 'press', press: 'Basket', meanwhile: "fill('h2, p', 'Sofa', 'Soft')", html: '<header>Home and Garden <button>Basket</button></header><h2>Red chair</h2><p>Hard</p>' },
   { what: 'another mail below its tools and a count', must: 'refuse', press: 'Delete', meanwhile: "fill('h2, p', 'Your notice', 'Tax office')", html: '<div><button>Delete</button> <i>1 of 1,234</i></div><h2>Lunch?</h2><p>Ann</p>' },
   { what: 'a line of news, and what is told in passing', must: 'press', press: 'Go on', meanwhile: "fill('i, b', 'Rain in Rome', 'Copied')", html: '<div><i role="marquee">Sun in Oslo</i><b role="status">Ready</b><p>Your trip</p><button>Go on</button></div>' },

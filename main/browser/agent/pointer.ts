@@ -12,7 +12,6 @@ import {
   CLIPBOARD,
   Covered,
   Failure,
-  Gone,
   OutOfView,
   orNull,
   sleep,
@@ -124,12 +123,8 @@ export function createPointer(options: PressOptions) {
     if (ref !== undefined) {
       return targets.whileThere(tab, ref, async ({ backendNodeId, readAt }) => {
         const held = hold(tab.cdp, backendNodeId, readAt);
-        const stillMeant = async () => {
-          const facts = await held.then(one => one && inspectHeld(one, agreed));
-          if (facts && !facts.isSame && !facts.moved) throw new Gone();
-        };
         const [target, element, facts] = await Promise.all([
-          targets.actionableBoxOf(tab.cdp, tab.tabId, ref, held, stillMeant),
+          targets.actionableBoxOf(tab.cdp, tab.tabId, ref, held),
           held,
           held.then(one => one && inspectHeld(one, agreed, agreement.bears(call))),
         ]);

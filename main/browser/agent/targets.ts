@@ -275,16 +275,12 @@ export function createTargets(
     refOf,
     boxOf,
 
-    /**
-     * `element` is the one that the ref names, or null where the page does not let it be reached. `stillMeant` throws once it is
-     * another thing: a long list may give it to a row further down while one scrolls there.
-     */
+    /** `element` is the one that the ref names, or null where the page does not let it be reached. */
     async actionableBoxOf(
       cdp: Cdp,
       tabId: string,
       ref: string,
       element: Promise<HeldElement | null>,
-      stillMeant: () => Promise<void>,
     ): Promise<PressTarget> {
       const { pressPlace, scrollIntoCenter } = EXECUTOR_FIXED_FUNCTIONS;
       let target = await boxOf(cdp, tabId, ref, false, true);
@@ -309,7 +305,6 @@ export function createTargets(
         if (isLast) throw failure;
         const scrolled = callOn(cdp, backendNodeId, scrollIntoCenter);
         if ((await orNull(scrolled.then(() => true))) === null) throw failure;
-        await stillMeant();
         target = await boxOf(cdp, tabId, ref, false, true);
       }
     },
