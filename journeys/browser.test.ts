@@ -165,6 +165,12 @@ test('what is written after a press on a page’s text goes into the message, an
   await paper.evaluate(() => (document.activeElement as HTMLElement).blur());
   await pause(1_300);
   assert.equal(await writeAfter(null), true, 'a field that has let go of the keys');
+  assert.equal(await writeAfter(4), false);
+  const disable = (isBusy: boolean) => void (document.querySelector('input')!.disabled = isBusy);
+  await paper.evaluate(disable, true);
+  await pause(1_300);
+  assert.equal(await writeAfter(null), false, 'a field that waits for an answer');
+  await paper.evaluate(disable, false);
   const add = (html: string) => document.body.insertAdjacentHTML('beforeend', html);
   await paper.evaluate(add, '<form><input type="password"></form>');
   assert.equal(await writeAfter(0), true, 'text beside a sign-in that nobody uses');

@@ -76,7 +76,7 @@ async function lookBeside() {
 let keyAt = -NEVER;
 /** The last key was for the message, and they have used no page beside it since. */
 let isWritten = false;
-export const wroteMessage = () => isWritten;
+export const writesMessage = () => isWritten && written() !== '';
 /** An input method puts a word together, and the person looks for its signs. */
 let isComposing = false;
 /** When the message was last pressed in vain, with no key since. */

@@ -829,6 +829,10 @@ const CASES: Readonly<Record<string, Case>> = {
       await page.type('mail', '.Address input');
       await page.click(tab);
       await until('They go on in the page', async () => (await times(page, 'view:enter')) > 0);
+      await page.click(FIELD);
+      for (const key of ['Control+a', 'Backspace']) await page.press(key);
+      await page.click(tab);
+      await until('With nothing begun, too', async () => (await times(page, 'view:enter')) > 1);
     },
   },
   'the text of a terminal that did not open': {

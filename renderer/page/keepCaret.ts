@@ -14,7 +14,7 @@ import {
   leadToField,
   messageField,
   writeInChat,
-  wroteMessage,
+  writesMessage,
 } from './chatField.ts';
 import { chosenText, mark, selectedRange, selectMarked, unmark } from './chosenText.ts';
 import { enterSignIn, enterView } from './enterView.ts';
@@ -174,7 +174,7 @@ export function keepCaret(page: Document): void {
   /** A terminal's place has the focus by the press, and its view does not. */
   async function enterPane(pressed: Element) {
     if (pressed.closest(ABOVE_PAGE) && page.activeElement === messageField())
-      return void (wroteMessage() || enterSignIn());
+      return void (writesMessage() || enterSignIn());
     if (pressed.closest(`.Pane${OF_TERMINAL}`) !== page.activeElement || isSelected()) return;
     // A terminal that did not open has none.
     if (!(await enterView(asksForSecret())) && page.activeElement?.matches('.Pane')) writeInChat();

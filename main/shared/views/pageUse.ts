@@ -82,8 +82,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   addEventListener('pointerdown', pass, true);
   /** Many articles have a sign-in above them. */
   function isOverText(secret: Element) {
-    const { scrollHeight, clientHeight } = document.documentElement;
-    return scrollHeight > 2 * clientHeight && secret.getBoundingClientRect().top < HEAD_HEIGHT;
+    return document.documentElement.scrollHeight > 2 * innerHeight && secret.getBoundingClientRect().top < HEAD_HEIGHT;
   }
   /** Whoever comes to a sign-in, or brings one up, writes there next. Some give it the caret later, or never. */
   const hasSecretCome = () =>
@@ -92,17 +91,29 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   let isRead = true;
   /** In a sign-in, as long as the keys were the page's own. */
   let wasBySecret = false;
-  /** They go on by keys, which lead from one element to the next. */
-  let isByTab = false;
+  /** They go on by keys, and the page leads them from one element to the next. */
+  let isByKeys = false;
   const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
   const isNowhere = (element: Element | null) => !element || element.matches('body, html');
 
+  /** It waits for an answer, or a password is asked for next. */
+  function leadsOn(field: Element | null) {
+    if (!field || isNowhere(field)) return true;
+    const said = ['type', 'name', 'id', 'autocomplete'].map(name => field.getAttribute(name)).join(' ');
+    return (
+      /user|login|mail|phone|mobile|\btel\b|account|ident/i.test(said) ||
+      (field.isConnected && field.matches(':disabled'))
+    );
+  }
+
   /** Until something else has the focus, or a page that is only read brings up a sign-in. */
   async function change({ signal }: AbortController) {
-    if (focusedNow() === last) {
+    if (focusedNow() === last || !isRead) {
       await new Promise<void>(resolve => {
         // Out of sight nobody writes there.
-        const isOld = () => document.hidden || (focusedNow() === last && !(isRead && hasSecretCome()));
+        const isOld = () =>
+          document.hidden ||
+          (focusedNow() === last ? !(isRead && hasSecretCome()) : !isRead && isNowhere(focusedNow()) && leadsOn(last));
         const look = () => void (isOld() || resolve());
         const looks = setInterval(look, 200);
         signal.addEventListener('abort', () => {
@@ -113,6 +124,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
         for (const type of ['focusin', 'blur']) addEventListener(type, look, { capture: true, signal });
       });
     }
+    isByKeys ||= !isRead;
     if (isRead || !isNowhere(focusedNow())) return;
     // After a sign-in that has failed the password is written anew.
     if (wasBySecret) passed = [];
@@ -126,7 +138,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     const asked = (waiting = new AbortController());
     const elementThere = () => (typeof cause === 'object' ? document.elementFromPoint(cause.x, cause.y) : null);
     const pressed = elementThere();
-    if (cause !== 'focused') isByTab = cause === 'tab';
+    if (cause !== 'focused') isByKeys = cause === 'tab';
     // What a press brings up may be a field, and Tab leads on only now.
     if (typeof cause === 'object' || cause === 'tab') await pause(50);
     if (cause === 'focused') await change(asked);
@@ -143,7 +155,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     wasBySecret = focused !== null && isBySecret(focused);
     // After “Show password” it would stand in the message.
     if (hasSecretCome() || wasBySecret || (pressed && isBySecret(pressed))) return null;
-    if (isByTab && !isNowhere(focused)) return null;
+    if (isByKeys && !isNowhere(focused)) return null;
     const role = focused?.getAttribute('role') ?? '';
     if (focused && ((focused as HTMLElement).isContentEditable || focused.matches(FIELDS) || ROLES.test(role)))
       return null;
