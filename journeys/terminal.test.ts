@@ -124,6 +124,12 @@ test('a person works in a terminal, and lets the assistant type there but for pa
 
     await view.type('exit');
     await view.press('Enter');
+    await page.waitForText('Open again');
+    // Whoever writes on means the chat.
+    await pause(2_200);
+    await application.electron.type(view.id, 'o');
+    await page.waitFor(() => document.querySelector('textarea')?.value === 'o');
+    await page.press('Backspace');
     await page.click({ role: 'button', name: 'Open again' });
     await view.waitFor(() => document.hasFocus());
     await waitForLine(view, '^[^ ]*[$#%]$');

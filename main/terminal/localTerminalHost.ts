@@ -462,6 +462,7 @@ export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
         else stream?.resume();
       }
     },
+    hasEnded: (sessionId: string) => Boolean(sessions.get(sessionId)?.exit),
     reportsMouse: (sessionId: string) => sessions.get(sessionId)?.reportsMouse === true,
     /** The keys that move within a line do nothing there. */
     hasNoLine(sessionId: string): boolean {

@@ -69,6 +69,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 
       holdOutput: (_id, isHeld) => void held.push(isHeld),
       reportsMouse: () => false,
       hasNoLine: () => line === '',
+      hasEnded: () => false,
       asksForSecret: () => line === 'Password: ',
     },
     hostWindow: () => host as ViewHost,

@@ -16,6 +16,7 @@ import {
 import { processSandboxState } from '../shared/platform/sandboxPolicy.ts';
 import type { ViewHost } from '../shared/views/viewHost.ts';
 import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
+import { onlyRead } from '../shared/window/windowKeys.ts';
 import { KeystrokeLedger } from './keystrokeLedger.ts';
 import type { LocalTerminalHost } from './localTerminalHost.ts';
 import { OutputBacklog } from './outputBacklog.ts';
@@ -30,6 +31,8 @@ export const PASTE_READ_WAIT_MS = 500;
 const MAX_INPUT = LOCAL_TERMINAL_LIMITS.writeBytes;
 const MAX_PLACE = 20_000;
 const COMES_BACK_WITHIN_MS = 500;
+/** Whoever was typing has seen the end by then. */
+const SEES_MS = 2_000;
 /** While one is drawn, the next comes. What is typed would be seen only after all that is on its way. */
 const MESSAGES_AHEAD = 2;
 
@@ -72,7 +75,15 @@ export interface MenuChoice {
 export interface TerminalViewOptions {
   terminal: Pick<
     LocalTerminalHost,
-    'write' | 'resize' | 'redraw' | 'replay' | 'holdOutput' | 'reportsMouse' | 'hasNoLine' | 'asksForSecret'
+    | 'write'
+    | 'resize'
+    | 'redraw'
+    | 'replay'
+    | 'holdOutput'
+    | 'hasEnded'
+    | 'reportsMouse'
+    | 'hasNoLine'
+    | 'asksForSecret'
   > & {
     granted(sessionId: string): boolean;
   };
@@ -224,6 +235,13 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     return one;
   }
 
+  /** Once its program has ended, what is written there is meant for the chat. */
+  function shareKeys(one: Shown, afterMs: number) {
+    const from = performance.now() + afterMs;
+    if (!sessionId || !terminal.hasEnded(sessionId)) return void onlyRead.delete(one.contents);
+    onlyRead.set(one.contents, () => (performance.now() < from ? null : { usesBlanks: false }));
+  }
+
   const place = () => {
     if (!bounds) return;
     shown?.view.setBounds(isObscured ? { ...bounds, x: -MAX_PLACE, y: -MAX_PLACE } : bounds);
@@ -273,6 +291,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     if (id !== lastId) one.ledger = newLedger();
     sessionId = id;
     lastId = id;
+    shareKeys(one, 0);
     bounds = next;
     place();
     window.addBrowserView(one.view);
@@ -402,6 +421,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
       if (id !== sessionId || !shown?.isReady) return;
       sendOutput(Number.POSITIVE_INFINITY);
       send('exit', exit);
+      shareKeys(shown, SEES_MS);
     },
     /** The person has asked for this terminal: it gets the keys once it is in sight. */
     wantFocus(id: string) {

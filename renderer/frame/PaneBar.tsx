@@ -131,16 +131,17 @@ function TabOfView({ tab: { kind, ref, isNew }, ...tab }: TabOfViewProps) {
   const who = view.hand?.(ref)?.who;
   const mark = who === 'assistant' ? 'works' : who === 'waits' ? 'turn' : isNew ? 'new' : undefined;
   const ItsIcon = view.iconOf?.(ref) ?? view.icon;
+  const isWrittenIn = view.isWrittenIn?.(ref) === true;
   const onShow = (isByMouse: boolean) => {
     tab.onShow();
-    if (isByMouse && view.isWrittenIn) void enterView();
+    if (isByMouse && isWrittenIn) void enterView();
   };
   const one = (
     <PaneTab
       icon={<ItsIcon size={14} />}
       title={say(view.title(ref))}
       mark={mark}
-      data-terminal={view.isWrittenIn}
+      data-terminal={isWrittenIn || undefined}
       {...tab}
       onShow={onShow}
     />

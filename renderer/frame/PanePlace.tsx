@@ -37,7 +37,8 @@ export function PanePlace() {
   const isInSight = isOpen && !isPageInFront;
   const views = useWarmViews(isInSight ? tab : undefined);
   const { views: kinds, isWhole, hasFailed } = useOffers();
-  const { Tools, isWrittenIn } = kinds.find(({ kind }) => kind === tab?.kind) ?? {};
+  const view = kinds.find(({ kind }) => kind === tab?.kind);
+  const Tools = view?.Tools;
   const chat = chatOf(home);
   const canAdd = useCanAdd();
   return (
@@ -51,7 +52,7 @@ export function PanePlace() {
         hidden={!isOpen}
         data-alone={alone}
         // It keeps the keys that its view is about to get.
-        {...(isInSight && isWrittenIn && { 'data-terminal': true, tabIndex: -1 })}
+        {...(isInSight && view?.isWrittenIn?.(tab?.ref) && { 'data-terminal': true, tabIndex: -1 })}
         style={place === 'beside' ? { width: paneWidth } : undefined}
       >
         {isOpen && <PaneBar pane={pane} isAlone={place === 'alone'} isPageInFront={isPageInFront} />}

@@ -54,8 +54,8 @@ export interface View {
   /** Details and notes 440 px, documents and previews 560, changes and terminal 640, browser 680. */
   wish: 440 | 560 | 640 | 680;
   title(ref: unknown): Text;
-  /** Whoever presses its tab writes there next. */
-  isWrittenIn?: true;
+  /** Whether whoever presses its tab writes there next. */
+  isWrittenIn?(ref: unknown): boolean;
   Body: ComponentType<ViewProps>;
   /** The row over it. Native views cover HTML: its menus are the system's, its tooltips `title`s. */
   Tools?: ComponentType<ViewProps>;

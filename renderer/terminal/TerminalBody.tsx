@@ -24,6 +24,9 @@ export function TerminalBody({ of }: ViewProps) {
   return <NoFolder of={of} />;
 }
 
+/** Of one from before the application was started. */
+const UNKNOWN_EXIT = { code: null, signal: null };
+
 interface SessionProps {
   of: unknown;
   projectId: string;
@@ -35,7 +38,8 @@ function Session({ of, projectId, sessionId }: SessionProps) {
   // A page that was loaded anew comes back to its terminals this way.
   const held = useAnswer(async () => {
     const answer = await api.localTerminal.replay(sessionId);
-    if (!isRefusal(answer) && answer.session.exit) note(sessionId, { exit: answer.session.exit });
+    const exit = isRefusal(answer) ? UNKNOWN_EXIT : answer.session.exit;
+    if (exit) note(sessionId, { exit });
     return isRefusal(answer) ? answer : answer.session;
   }, sessionId);
   const exit = useStore(terminals, all => all[sessionId]?.exit);

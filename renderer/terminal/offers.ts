@@ -22,6 +22,12 @@ function hand(ref: unknown): Hand | null {
   }
 }
 
+/** What it has ended with, or why there is none, is only read. */
+function isWrittenIn(ref: unknown): boolean {
+  const { sessionId } = terminalRef(ref);
+  return sessionId !== undefined && !terminals.get()[sessionId]?.exit;
+}
+
 export const offers: Offers = {
   views: [
     {
@@ -29,7 +35,7 @@ export const offers: Offers = {
       icon: TerminalIcon,
       wish: 640,
       title: ref => terminalRef(ref).folder ?? terminalWords.terminal,
-      isWrittenIn: true,
+      isWrittenIn,
       hand,
       watch: terminals.subscribe,
       close(ref) {

@@ -430,8 +430,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const marked = markedRow(seen);
       const isShown = gather(seen, { most: 1 }).length > 0;
       const isWhole = isShown && (!isButton || name.length > 20 || marked?.isTold === false);
+      const isOther = ({ node }: Seen) => !node.contains(seen.node) && !seen.node.contains(node);
       const others = () =>
-        [...all.values()].filter(one => one !== seen && one.first && one.node.localName === seen.node.localName);
+        [...all.values()].filter(one => one.first && one.node.localName === seen.node.localName && isOther(one));
       const [box, up] = boxAround(seen);
       const titleIn = (texts: string[]) => texts.map(telling).filter(Boolean).join(' ');
       const isInOtherRow = (one: Seen) => {
@@ -444,9 +445,14 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         !isOneText(seen) && !others().some(one => titleIn(calledIn(one)) === titleIn(called) && isInOtherRow(one));
       const isCard = !label && isWhole && saysMore(called) && (called.filter(telling).length > 1 || isTitled());
       const isLike = (one: Seen) => letters(calledIn(one, called.length + 1).join(' ')) === name;
+      /** Around another one, and nothing else. */
+      const isBox = (one: Seen) => {
+        const [inner, more] = first(one).parts;
+        return more === undefined && typeof inner === 'object' && inner.node.localName === one.node.localName;
+      };
       /** How many of them each part holds. */
       const held = new Map<Seen, number>();
-      for (const one of isCard ? [] : others().filter(isLike)) {
+      for (const one of isCard ? [] : others().filter(one => isLike(one) && !isBox(one))) {
         for (let at: Seen | null = one; at; at = outer(at)) held.set(at, (held.get(at) ?? 0) + 1);
       }
       let [row, steps] = isCard ? [box, up] : [seen, 0];
