@@ -578,10 +578,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         // What the page costs below its bar isn't what a button there asks for.
         if (isPageBar(part.node)) break;
       }
-      // Behind a box that names a price, others go on, as bids do. Where it names none, the one that is paid may stand behind it.
-      const box = parts.find(coversPage);
-      const isWhole = box && (OWN_BID.test(said) || PRICE.test(joined(gather(box, { most: MUCH }))));
-      const within = isWhole ? parts.slice(0, parts.indexOf(box) + 1) : parts;
+      // What others bid goes on behind a box that lies over it. Any other price there may be the one that is paid in the box.
+      const end = OWN_BID.test(said) ? parts.findIndex(coversPage) : -1;
+      const within = end < 0 ? parts : parts.slice(0, end + 1);
       const near = LETTER.test(said) && isLetter(seen) ? parts.slice(0, stepsToTold(seen)) : within;
       function nearest(tell: (part: Seen) => string[]): string {
         for (const part of near) {
@@ -596,9 +595,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         const { above, close, below } = around(seen, part, { most: MUCH });
         return [...(isPriced ? close : above).reverse(), ...below];
       });
-      const page = within.at(-1);
-      const totals =
-        page && (isWhole || !outer(page)) ? (joined(gather(page, { most: 10 * MUCH })).match(TOTALS) ?? []) : [];
+      const page = parts.at(-1);
+      const totals = page && !outer(page) ? (joined(gather(page, { most: 10 * MUCH })).match(TOTALS) ?? []) : [];
       const isTold = own || (totals.length > 0 && !isPriced);
       const beside = isTold ? own : nearest(part => gather(part, { most: MUCH }));
       return [isPriced ? said : '', beside, ...totals].join(' ').trim();
