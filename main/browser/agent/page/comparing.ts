@@ -58,8 +58,8 @@ export type Comparing = ReturnType<typeof makeComparing>;
 export function makeComparing(price: string, longNumber: string) {
   const PRICES = new RegExp(price, 'giu');
   const SEAT = '(?<![\\p{N}.,:])\\d{1,3}[A-HJL](?!\\p{L})';
-  /** "45210 views" only counts, and "28195 Bremen" or "Order 45210" names something. */
-  const LONG = `(?!(?<!\\p{L}[\\s#:.-]{0,2})\\p{N}{5,7} \\p{Ll})${longNumber}`;
+  /** "45210 views" only counts, and "28195 Bremen", "#45210 is ready" or "Order 45210" names something. */
+  const LONG = `(?!(?<![\\p{L}#][\\s#:.-]{0,2})\\p{N}{5,7} (?:\\p{Ll}{3,}s|people)(?!\\p{L}))${longNumber}`;
   const NUMBERS = new RegExp(`(${LONG}|${SEAT})|\\p{N}[\\p{N}.,:]*(?:[kmbhsdKMB]\\b)?`, 'gu');
   const TIME = /(?<!\d)(?:\d{1,2}:\d\d|\d{1,4}[./-]\d{1,2}[./-](?:\d{2,4})?|\d{1,2}月\d{1,2}[日号])(?!\d)/;
   /** But for those behind a word, and for times. */
@@ -100,11 +100,13 @@ export function makeComparing(price: string, longNumber: string) {
   );
   /** Below several lines they show more of them. */
   const LENGTHENS = /^\P{L}*(?:(?:(?:show|see|view|load|read) )?more|(?:查看|加载)?更多)\P{L}*$/iu;
+  /** Whichever of them stands there by now. */
+  const MEANS_ALL = /^(?:\p{L}+ )?all(?!\p{L})|^(?:查看|显示)?(?:全部|所有)/iu;
   /** These drive the player itself, or belong to the whole site, whatever stands beside them by now. */
   const GENERAL = new RegExp(
     [
-      '^(?:play|pause|(?:un)?mute|volume|lyrics|settings|theat(?:re|er) mode|(?:exit )?full ?screen',
-      '播放|暂停|(?:取消)?静音|音量|歌词|设置|影院模式|(?:退出)?全屏',
+      '^(?:pause|(?:un)?mute|volume|lyrics|settings|theat(?:re|er) mode|(?:exit )?full ?screen',
+      '暂停|(?:取消)?静音|音量|歌词|设置|影院模式|(?:退出)?全屏',
       '(?:(?:show|open|play) )?queue|(?:(?:en|dis)able )?(?:shuffle|repeat)|subtitles|captions|cast|mini ?player|播放队列|随机播放|循环播放|字幕|投屏',
       'go to (?:first|last) slide|(?:next|previous) (?:slide|page|photo|picture|image|banner|item)s?|[上下]一[张页頁]',
       '(?:(?:open|main) )?menu|search|sign in|log ?in|help|home|language|登录|菜单|搜索|帮助|首页)(?: ?\\(.{1,9}\\))?$',
@@ -245,8 +247,10 @@ export function makeComparing(price: string, longNumber: string) {
       const near = isStill ? [] : all.filter(({ text }) => nearest.includes(text) || titles.includes(text));
       const isRenamed = titled.length > 0 && (then.isHeaded || near.length > titled.length);
       const name = then.called.join(' ');
+      // Many write their titles as plain text, which changes together with what stands below it.
+      const isOther = !MEANS_ALL.test(name) && near.length > 1 && near.length === nearest.filter(Boolean).length;
       const isOpened = OPENS.test(name) && (near.length === 1 || !LENGTHENS.test(name));
-      const isSlide = (isPriced || isRenamed || isOpened) && !PAGES.test(name);
+      const isSlide = (isPriced || isRenamed || isOther || isOpened) && !PAGES.test(name);
       return { all: told(all), near: told(near), isSlide };
     },
   };
