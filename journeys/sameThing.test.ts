@@ -70,6 +70,9 @@ const SERVERS =
 const flight = (time: string, says: string) =>
   `<li><b>${time}</b> Nonstop ${says} seats left <button onclick="got = this.parentElement.textContent.includes('18:05') ? 0 : 9">Select</button></li>`;
 const FLIGHTS = `<ul>${flight('18:05', '<i>4</i>')}${flight('19:40', '<i>2</i>')}${flight('21:10', '<em>Cheapest</em> <i>7</i>')}</ul>`;
+const build = (says: string, at: number) =>
+  `<li><b>${says}</b> <i>${4 - at} min ago</i> <button onclick="got = this === document.querySelector('button') ? 0 : 8">Delete</button></li>`;
+const BUILDS = `<ul>${['Build passed', 'Build failed', 'Build passed'].map(build).join('')}</ul>`;
 const order = (name: string) => `<div onclick="0"><b>${name}</b><p><i>Preparing</i></p></div>`;
 const ORDERS = order('Order 17') + order('Order 18');
 const task = (name: string) => `<div><p>${name}</p> <button>Take</button></div>`;
@@ -212,6 +215,8 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'the only entry is liked by now, and the article is not', must: 'refuse', press: 'Power is back/Like', meanwhile: "$('section > div + div').remove(); $('section').innerHTML = $('section').innerHTML.replace('Like', 'Liked')", html: ARTICLE },
   { what: 'rows whose buttons stand alone in boxes are built anew', must: 'press', press: 'Omar/Answer', meanwhile: "stage.innerHTML += ''", html: ['Omar', 'Lena', 'Tom'].map(name => `<section><b>${name}</b><p>Lunch at noon?</p><div><div style="cursor: pointer">Answer</div></div></section>`).join('') },
   { what: 'slides whose titles are plain text', must: 'press', press: 'Claim', first: "let at = 0; setInterval(() => fill('b, p', ...(++at % 2 ? ['The Storm', 'Winds by the sea'] : ['The Lighthouse', 'A film by the sea'])), 700); $('button').onclick = () => (got = at % 2 ? 8 : 0)", html: '<section><b>The Lighthouse</b><p>A film by the sea</p><button>Claim</button></section>' },
+  { what: 'a minute goes by in rows that are called the same', must: 'press', press: '4 min ago/Delete', meanwhile: "fill('i', ...[5, 4, 3].map(age => age + ' min ago'))", html: BUILDS },
+  { what: 'the same, built anew', must: 'refuse', press: '4 min ago/Delete', meanwhile: "fill('i', ...[5, 4, 3].map(age => age + ' min ago')); stage.innerHTML += ''", html: BUILDS },
   { what: 'a link of a tape that was built anew', must: 'press', press: 'Gold', meanwhile: "stage.innerHTML += ''; for (const one of document.querySelectorAll('a')) one.onclick = () => false", html: '<p><a href="/gold">Gold</a> <a href="/oil">Oil</a> <a href="/gold">Gold</a></p>' },
   { what: 'another link to the same place', must: 'refuse', press: 'Quick view', meanwhile: "stage.innerHTML = stage.innerHTML.replace('Quick view', 'Compare'); for (const one of document.querySelectorAll('a')) one.onclick = () => false", html: '<p><a href="/chair">Red chair</a> <a href="/chair">Quick view</a></p>' },
   { what: 'live lines go on above what shows more of them', must: 'press', press: 'Show more', meanwhile: "turn('p', 600, 'Foul', 'Goal', 'Throw-in'); turn('i', 600, 'Corner', 'Foul', 'Goal')", html: '<p>Goal</p><i>Kick-off</i> <button>Show more</button>' },

@@ -26,6 +26,8 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     return element;
   }
 
+  /** After “Show password” nothing else tells of it. */
+  const secrets = new WeakSet<Element>();
   function isForSecret(field: HTMLInputElement) {
     const { type, name, id } = field;
     const [autocomplete = '', role = ''] = ['autocomplete', 'role'].map(one => field.getAttribute(one) ?? '');
@@ -35,7 +37,9 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
       // Once it is shown, a password is a text like any other.
       own => /passw|pwd|^otp/i.test(own) || (isOfDigits && /^(?:code|pin)$/i.test(own)),
     );
-    return isNamed || /username/i.test(autocomplete) || sensitiveOf({ type, autocomplete, role }) !== null;
+    if (isNamed || /username/i.test(autocomplete) || sensitiveOf({ type, autocomplete, role }) !== null)
+      secrets.add(field);
+    return secrets.has(field);
   }
   /** Of other sites' frames nothing but their address is known here. */
   const signsIn = (frame: Element) =>

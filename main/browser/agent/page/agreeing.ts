@@ -28,7 +28,7 @@ export function makeAgreeing(price: string, longNumber: string) {
     '(?<!\\d)(?:\\d+\\s*(?::|h|hours?|std\\.?|stunden?|小时|m|mins?|minutes?|minuten?|分钟?)\\s*)+\\d+',
     `(?<!${ROUGHLY})\\d+\\s*(?:(?:s|secs?|seconds?|sek|sekunden?|mins?|minutes?|minuten?)\\b|秒|分钟?)`,
   ].join('|');
-  const FIGURE = new RegExp(`(?<time>${TIME})(?!\\s*(?:ago|前))|(?<price>${price})|${longNumber}`, 'giu');
+  const FIGURE = new RegExp(`(?<time>${TIME})(?!\\s*(?:ago|away|前))|(?<price>${price})|${longNumber}`, 'giu');
   const MAY_MOVE = 0.03;
   const LATE_S = 3;
 

@@ -147,11 +147,18 @@ export function makeComparing(price: string, longNumber: string) {
   type By = (text: string) => string;
   const isIn = (texts: readonly string[], text: string, by: By) => texts.some(one => by(one) === by(text));
 
+  const passes = (text: string) => PASSING.test(letters(text));
+  /** "4 min ago" and "4 new" stand in the next row by and by. A clock's time, and a date, stay where they are. */
+  const drifts = (text: string) =>
+    /^\p{N}+ ?[smhdw]$/iu.test(text) ||
+    (/\p{N}/u.test(text) && passes(text) && !TIME.test(text) && !DATE.test(letters(text)));
+
   /** The first text of a row that no other one has: by its letters if they will do, and by what it counts if nothing else does. */
   function findTelling({ called, texts, beside }: Standing): { text: string; by: By } {
     for (const all of [[telling, naming], [whole]]) {
       for (const text of texts) {
-        const by = all.find(by => by(text) && !beside.some(row => isIn(row, text, by)));
+        const isTold = (by: By) => by(text) !== '' && (by !== whole || !drifts(text));
+        const by = all.find(by => isTold(by) && !beside.some(row => isIn(row, text, by)));
         if (by) return { text, by };
       }
     }
@@ -164,7 +171,6 @@ export function makeComparing(price: string, longNumber: string) {
     found.set(then, known);
     return known;
   }
-  const passes = (text: string) => PASSING.test(letters(text));
   /** "Ann, away" may be online by now. Another span or day may be what it does: "Ban for 1 hour". */
   const isState = (text: string) => passes(text) && !/\p{N}/u.test(text) && !DATE.test(letters(text));
   function lasting(called: readonly string[], isPassed: boolean): string {
