@@ -128,6 +128,7 @@ const CASES: readonly (Read | InPage)[] = [
   ['what guests say, with their names', 'press', alone('All reviews', 'Ann', 'Very quiet'), alone('All reviews', 'Tom', 'Lovely breakfast'), alone('All reviews', 'Eva', 'We will be back')],
   ['the next song', 'press', alone('Volume', 'Red boat', 'By Ann'), alone('Volume', 'Old sea', 'By Tom')],
   ['the next song beside what has a key', 'press', alone('Subtitles (c)', 'Red boat', 'By Ann'), alone('Subtitles (c)', 'Old sea', 'By Tom')],
+  ['the next episode has begun', 'press', alone('Forward 30 seconds', 'Bees', 'Part 1'), alone('Forward 30 seconds', 'Wasps', 'Part 2')],
   ['the title of a live video below its player', 'press', alone('Settings', 'Building a boat', 'By Ann'), alone('Settings', 'Now sanding', 'By Ann')],
   ['the next song, which nobody meant', 'refuse', alone('Next', 'Red boat', 'By Ann'), alone('Next', 'Old sea', 'By Tom')],
   ['prices of a stock exchange beside it', 'press', alone('Sign in', 'Gold 2,310 $', 'Sun in Oslo'), alone('Sign in', 'Oil 82 $', 'Rain in Rome')],

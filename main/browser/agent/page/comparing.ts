@@ -105,7 +105,7 @@ export function makeComparing(price: string, longNumber: string) {
   /** These drive the player itself, or belong to the whole site, whatever stands beside them by now. */
   const GENERAL = new RegExp(
     [
-      '^(?:pause|(?:un)?mute|volume|lyrics|settings|theat(?:re|er) mode|(?:exit )?full ?screen',
+      '^(?:(?:forward|rewind|back|skip) \\d+ ?s(?:ec(?:ond)?s?)?|\\d(?:\\.\\d+)? ?[x×]|sleep timer|pause|(?:un)?mute|volume|lyrics|settings|theat(?:re|er) mode|(?:exit )?full ?screen',
       '暂停|(?:取消)?静音|音量|歌词|设置|影院模式|(?:退出)?全屏',
       '(?:(?:show|open|play) )?queue|(?:(?:en|dis)able )?(?:shuffle|repeat)|subtitles|captions|cast|mini ?player|播放队列|随机播放|循环播放|字幕|投屏',
       'go to (?:first|last) slide|(?:next|previous) (?:slide|page|photo|picture|image|banner|item)s?|[上下]一[张页頁]',
