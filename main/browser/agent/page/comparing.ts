@@ -198,9 +198,9 @@ export function makeComparing(price: string, longNumber: string) {
     if (!isSameName(then.called.slice(0, named), now.called.slice(0, named), isCard)) return false;
     if (then.texts.length === 0) return now.texts.length === 0;
     if (!isIn(now.texts, text, by)) return false;
-    // Where another one says the same by now, all that it said must still be there.
+    // Where another one says the same by now, all that it said must still be there, as the number of an order.
     const isAlone = !now.beside.some(row => isIn(row, text, by));
-    return isAlone || then.texts.every(one => !telling(one) || isIn(now.texts, one, telling));
+    return isAlone || then.texts.every(one => !naming(one) || isIn(now.texts, one, naming));
   }
 
   /** The texts around it, each with what has come in its place. */
