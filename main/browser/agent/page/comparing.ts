@@ -87,7 +87,7 @@ export function makeComparing(price: string, longNumber: string) {
     'u',
   );
   /** They mean what stands there, also where a file is called "Draft" and nothing else tells of it. */
-  const DOES_AWAY = /\b(?:clear|delete|discard|erase|remove|trash)\b|删除|移除/i;
+  const DOES_AWAY = /\b(?:cancel|clear|delete|discard|erase|remove|trash)\b|删除|移除/i;
   const COULD_NAME = new RegExp(`^(?:draft|new|(?:${DATES}))$`);
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
@@ -198,9 +198,13 @@ export function makeComparing(price: string, longNumber: string) {
     if (!isSameName(then.called.slice(0, named), now.called.slice(0, named), isCard)) return false;
     if (then.texts.length === 0) return now.texts.length === 0;
     if (!isIn(now.texts, text, by)) return false;
-    // Where another one says the same by now, all that it said must still be there, as the number of an order.
+    // Where another one says the same by now, all that it said must still be there, as the number of an order. Of what is to go
+    // always: Ann may have another mail there.
     const isAlone = !now.beside.some(row => isIn(row, text, by));
-    return isAlone || then.texts.every(one => !naming(one) || isIn(now.texts, one, naming));
+    return (
+      (isAlone && !DOES_AWAY.test(then.called.join(' '))) ||
+      then.texts.every(one => !naming(one) || isIn(now.texts, one, naming))
+    );
   }
 
   /** The texts around it, each with what has come in its place. */
