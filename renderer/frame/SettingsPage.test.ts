@@ -53,15 +53,17 @@ test('no device is signed out without a yes, and a refusal everywhere is told', 
 });
 
 test('whoever adds a connector or a skill writes on in its first field', async () => {
-  for (const [name, field] of [
+  for (const [name, field, kind] of [
     ['New skill', 'Name'],
-    ['Add', 'Name'],
+    ['Add', 'Name', 'Program'],
     ['Find more', 'Search connectors'],
   ] as const) {
     const page = await pages.open({ scene: 'connectors', width: 1200 });
     await page.click(button(name));
     await page.waitFor(() => document.querySelector('.ConnectorBody input') !== null);
-    await page.type('会议纪要');
+    await page.type('会议');
+    if (kind) await page.click({ role: 'tab', name: kind });
+    await page.type('纪要');
     const written = () =>
       page.evaluate(
         wanted => [...document.querySelectorAll('input')].find(one => one.labels?.[0]?.textContent === wanted)?.value,
@@ -311,4 +313,11 @@ test('the settings are left by Escape, back to the chat that was open', async ()
   await page.press('Escape');
   await isTitled('Tidy up the Downloads folder');
   await page.close();
+
+  const connectors = await pages.open({ scene: 'connectors-allow', width: 1200 });
+  await connectors.click('.Row-press');
+  await connectors.click('.ConnectorTools label');
+  await connectors.press('Escape');
+  await connectors.waitFor(() => document.querySelector('.Composer') !== null);
+  await connectors.close();
 });

@@ -2,6 +2,7 @@ import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } fr
 import { route } from '../state/stores.ts';
 import { PageHeader, type PageHeaderProps } from './PageHeader.tsx';
 import './PlacePage.css';
+import { WRITES_BLANKS } from './strayPresses.ts';
 
 export interface PlacePageProps extends Omit<PageHeaderProps, 'isPlace'> {
   /** Cards and lists, under each other in one column. */
@@ -33,8 +34,9 @@ function useEscape(page: RefObject<HTMLElement | null>) {
   useEffect(() => {
     const onKeyDown = ({ key, target, defaultPrevented }: KeyboardEvent) => {
       if (key !== 'Escape' || defaultPrevented || !(target instanceof Element)) return;
-      const isHere = target === document.body || target.closest('.SettingsSide') || page.current?.contains(target);
-      if (isHere && !target.matches('input, textarea')) route.backToChat();
+      const isHere =
+        target === document.body || target.closest('.SettingsSide, .Pane') || page.current?.contains(target);
+      if (isHere && !target.matches(WRITES_BLANKS)) route.backToChat();
     };
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);

@@ -46,7 +46,7 @@ export function AddBody() {
   };
   const tabs = (['web', 'program', 'package'] as const).map(value => ({ value, label: t[value] }));
   return (
-    <div className="ConnectorBody" ref={startInField}>
+    <div className="ConnectorBody">
       <Tabs label={t.kind} value={kind} onValue={value => setKind(value)} tabs={tabs}>
         {kind === 'package' ? <Package {...form} /> : <Form key={kind} kind={kind} {...form} />}
       </Tabs>
@@ -65,6 +65,7 @@ function Form({ kind, typed, onTyped }: TypedProps & { kind: 'web' | 'program' }
   return (
     <form
       className="ConnectorBody-form"
+      ref={startInField}
       onSubmit={async event => {
         event.preventDefault();
         // The form stays for who went on meanwhile, such as to the next one.
@@ -112,7 +113,7 @@ function Package({ typed: { line }, onTyped }: TypedProps) {
   const t = useWords(addWords);
   const npm = parseKernelMcpNpmSpec(line);
   return (
-    <div className="ConnectorBody-form">
+    <div className="ConnectorBody-form" ref={startInField}>
       <TextField
         label={t.spec}
         value={line}
