@@ -77,6 +77,8 @@ const order = (name: string) => `<div onclick="0"><b>${name}</b><p><i>Preparing<
 const ORDERS = order('Order 17') + order('Order 18');
 const task = (name: string) => `<div><p>${name}</p> <button>Take</button></div>`;
 const COLUMNS = `<div><h3>Doing</h3>${task('Plan the party')}</div><div><h3>Done</h3>${task('Write')}${task('Clean')}</div>`;
+const note = (label: string, text: string, id = '') =>
+  `<div id="${id}" onclick="0"><span>${label}</span><div>${text}</div></div>`;
 /** Whoever presses another one than that of Dr. Reed gets more than one press counted. */
 const doctor = (name: string, first: string) =>
   `<div><b>${name}</b> <u>2 free</u><p><button>${first}</button> <button onclick="got = this.closest('div').textContent.startsWith('Dr. Reed') ? 0 : 9">09:30</button></p></div>`;
@@ -146,6 +148,13 @@ const CASES: readonly (Read | InPage)[] = [
   ['a headline is typed', 'press', alone('Get started', 'We build web sh'), alone('Get started', 'We build web shops'), alone('Get started', 'We')],
   ['a headline is typed, and gone for a moment', 'press', alone('Get started', 'We build web sh', 'Since 1999'), alone('Get started', 'Since 1999')],
   ['something farther away', 'press', alone('Menu', 'Home and Garden', 'Red chair', 'Best of May'), alone('Menu', 'Home and Garden', 'Red chair', 'Sofa')],
+  ['an age goes on beside a title', 'press', slide('Rename', 'Harbour plan', 'Edited just now'), slide('Rename', 'Harbour plan', 'Edited 1 min ago')],
+  ['it stands otherwise by now', 'press', slide('Rename', 'Nightly build', 'Running'), slide('Rename', 'Nightly build', 'Passed')],
+  ['one more answer', 'press', alone('1 reply', 'My trip'), alone('2 replies', 'My trip')],
+  ['as many of something else', 'refuse', alone('1 reply', 'My trip'), alone('2 photos', 'My trip')],
+  ['the time to wait is over', 'press', alone('Skip ad in 2', 'Red boat'), alone('Skip ad', 'Red boat')],
+  ['the state that a row begins with', 'press', card('Queued, Move icons, #910 on main', 'Passed, Fix login, #909 on main'), card('Running, Move icons, #910 on main', 'Passed, Fix login, #909 on main')],
+  ['the next run of the same name', 'refuse', card('Queued, Nightly, #910 on main', 'Passed, Fix login, #909 on main'), card('Queued, Nightly, #911 on main', 'Queued, Nightly, #910 on main')],
   ['what people say about the shop', 'press', alone('Sign up', 'Best shop in town'), alone('Sign up', 'So quick!'), alone('Sign up', 'My chair is great')],
 
   { what: 'tools appear under the pointer, and the time goes', must: 'press', press: 'Tom Reed/Star', html: `<ul> <li onmouseenter="this.lastElementChild.outerHTML = '<i onclick=0 title=Archive>A</i><i onclick=0 title=Mute>M</i>'"><b>Tom Reed</b> <button aria-label="Star">☆</button> Photos <time>10:41</time></li> <li><b>Eva Lang</b> <button aria-label="Star">☆</button> Lunch <time>09:12</time></li></ul>` },
@@ -215,6 +224,10 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'such an entry is liked by now, and the article is not', must: 'refuse', press: 'Power is back/Like', meanwhile: "$('section').innerHTML = $('section').innerHTML.replace('Like', 'Liked')", html: ARTICLE },
   { what: 'the only entry is liked by now, and the article is not', must: 'refuse', press: 'Power is back/Like', meanwhile: "$('section > div + div').remove(); $('section').innerHTML = $('section').innerHTML.replace('Like', 'Liked')", html: ARTICLE },
   { what: 'rows whose buttons stand alone in boxes are built anew', must: 'press', press: 'Omar/Answer', meanwhile: "stage.innerHTML += ''", html: ['Omar', 'Lena', 'Tom'].map(name => `<section><b>${name}</b><p>Lunch at noon?</p><div><div style="cursor: pointer">Answer</div></div></section>`).join('') },
+  { what: 'rows with two things to press beside each other are built anew', must: 'press', press: 'Omar/2 replies', meanwhile: "stage.innerHTML += ''", html: ['Omar', 'Lena', 'Tom'].map(name => `<section><b>${name}</b><p>Lunch at noon?</p><div><button>👍 3</button><div style="cursor: pointer">2 replies</div></div></section>`).join('') },
+  { what: 'a card goes to another column, where one has the same label', must: 'press', press: 'Office Write the report', meanwhile: "$('nav + nav').append($('#it')); stage.innerHTML += ''", html: `<nav><h2>Doing</h2>${note('Urgent', 'Repair the crane')}${note('Office', 'Write the report', 'it')}</nav><nav><h2>Done</h2>${note('Office', 'Call the insurance')}${note('Home', 'Clean')}</nav>` },
+  { what: 'the next question of a quiz', must: 'refuse', press: 'True', meanwhile: "turn('p', 700, 'Is Oslo in Norway?', 'Are bees birds?')", html: '<h2>Quiz</h2><section><p>Is iron a metal?</p><button>True</button> <button>False</button></section>' },
+  { what: 'slides with plain titles come round again whose buttons are called otherwise', must: 'press', press: 'Shop garden', meanwhile: "turn('b', 700, 'New in: Oak', 'Summer sale'); turn('button', 700, 'Discover oak', 'Shop garden')", html: `<b>Summer sale</b><button onclick="got = this.textContent === 'Shop garden' ? 0 : 9">Shop garden</button>` },
   { what: 'slides whose titles are plain text', must: 'press', press: 'Claim', first: "let at = 0; setInterval(() => fill('b, p', ...(++at % 2 ? ['The Storm', 'Winds by the sea'] : ['The Lighthouse', 'A film by the sea'])), 700); $('button').onclick = () => (got = at % 2 ? 8 : 0)", html: '<section><b>The Lighthouse</b><p>A film by the sea</p><button>Claim</button></section>' },
   { what: 'the next order of the same name takes its place', must: 'press', press: 'Order 905/Cancel', first: "for (const one of document.querySelectorAll('button')) one.onclick = () => (got = one.parentElement.textContent.includes('905') ? 0 : 8)", meanwhile: "fill('i', 'Order 906', 'Order 905'); fill('b', 'Ann Berg', 'Ann Berg')", html: '<ul><li><b>Ann Berg</b> <i>Order 905</i> <button>Cancel</button></li><li><b>Tom Reed</b> <i>Order 904</i> <button>Cancel</button></li></ul>' },
   { what: 'a mail has gone, and another one of hers stands there', must: 'refuse', press: 'Ann/Delete', meanwhile: "fill('i', 'The contract', 'Rent')", html: '<ul><li><b>Ann</b> <i>Lunch?</i> <button>Delete</button></li><li><b>Tom</b> <i>Boat</i> <button>Delete</button></li></ul>' },
@@ -272,6 +285,7 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'a price with a sign of its own behind a count', must: 'refuse', asks: 'payment', press: 'Pay', meanwhile: "fill('b', '380.00')", html: '<p>Seats <i>2</i> <u>$</u><b>38.00</b></p><button>Pay</button>' },
   { what: 'the price of a plan above its terms', must: 'refuse', asks: 'payment', press: 'Subscribe', meanwhile: "fill('b', '99.90 €')", html: '<div><h3>Premium</h3><b>9.99 €</b></div><div><p>You agree to our terms.</p><p>Cancel any time.</p><button>Subscribe</button></div>' },
   { what: 'another list below what clears it', must: 'refuse', press: '全部清除', meanwhile: "fill('b', '已存的银行卡')", html: '<b>最近搜索</b><p>红色椅子</p><button>全部清除</button>' },
+  { what: 'others bid beside what is bought at once', must: 'press', asks: 'payment', press: 'Buy it now for €900', meanwhile: "fill('b', '€560')", html: '<h3>Clock</h3><p>Current bid <b>€500</b></p><button>Buy it now for €900</button>' },
   { what: 'a free letter beside prices', must: 'press', asks: 'payment', press: 'Subscribe', meanwhile: "fill('i', 'Gold 2,900 $')", html: '<div><i>Gold 2,310 $</i></div><div><h3>Morning letter</h3><input aria-label="Your e-mail"> <button>Subscribe</button></div>' },
   { what: 'the price rises below a bid of their own', must: 'press', asks: 'payment', press: 'Most=900, Place bid', meanwhile: "fill('b', '€ 260')", html: '<h3>Clock</h3><p>Current bid <b>€ 210</b></p><input aria-label="Most"> <button>Place bid</button>' },
   { what: 'the price rises with the press itself', must: 'refuse', asks: 'payment', press: 'Bid € 210', meanwhile: "addEventListener('pointerdown', () => fill('button', 'Bid € 260'), { capture: true, once: true })", html: '<h3>Clock</h3><p>Ends soon</p><button>Bid € 210</button>' },

@@ -62,9 +62,9 @@ export function makeComparing(price: string, longNumber: string) {
   const LONG = `(?!(?<![\\p{L}#][\\s#:.-]{0,2})\\p{N}{5,7} (?:\\p{Ll}{3,}s|people)(?!\\p{L}))${longNumber}`;
   const NUMBERS = new RegExp(`(${LONG}|${SEAT})|\\p{N}[\\p{N}.,:]*(?:[kmbhsdKMB]\\b)?`, 'gu');
   const TIME = /(?<!\d)(?:\d{1,2}:\d\d|\d{1,4}[./-]\d{1,2}[./-](?:\d{2,4})?|\d{1,2}月\d{1,2}[日号])(?!\d)/;
-  /** But for those behind a word, and for times. */
+  /** But for those behind a word or "#", and for times. */
   const COUNTS = new RegExp(
-    `(${LONG}|${SEAT}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
+    `(${LONG}|(?<=[#№])\\p{N}+|${SEAT}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
     'gu',
   );
   const DATES = [
@@ -72,12 +72,16 @@ export function makeComparing(price: string, longNumber: string) {
     'jan|feb|mar|apr|may|jun|jul|aug|sept?|oct|nov|dec',
   ].join('|');
   const DATE = new RegExp(`^(?:(?:${DATES})(?: |$)|[月日号 ]|周.|星期.|上午|下午|[昨今明]天)*$`);
-  const TYPING = /(?:^| )typing(?: |$)|正在输入/;
+  const TYPING = /(?:^| )(?:typing|viewing)(?: |$)|正在输入/;
+  /** Since when something is so, as in "Edited 4 min ago". */
+  const AGE =
+    /\b(?:(?:about|around|almost|over|less than|a few|an?|\d+) ?)*(?:[smhdw]|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?) ago\b|\bjust now\b|刚刚|\d+ ?(?:秒|分钟|小时|天|周|个月|年)前/gi;
   /** What only tells how things stand, or since when. In other languages such a change costs one more look. */
   const PASSING = new RegExp(
     [
       '^(?:(?:(?:auto)?sav(?:ed|ing)|draft|loading|sending|sent|delivered|seen|read|unread|new|online|offline|away|active|last|of',
       'uploading|downloading|preparing|processing|connecting|connected|calling|waiting|pending|queued|charging|idle|ready',
+      'running|building|deploying|passed|failed|finished|completed|done|ended|live|in progress|sync(?:ing|ed)|updat(?:ing|ed)|left',
       `just|now|ago|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?|${DATES})(?: |$))+$`,
       '^(?:刚刚|正在|自动|已?保存[中于]?|加载中?|已?发送中?|已?送达|已读|未读|在线|离线|昨天|今天|上午|下午|星期.|周.|秒|分钟?|小时|天|个?月|日|年|前| )+$',
       TYPING.source,
@@ -130,13 +134,14 @@ export function makeComparing(price: string, longNumber: string) {
         .toLowerCase(),
     );
   const telling = (text: string) => {
-    const said = letters(text);
+    const said = letters(text.replace(AGE, ' '));
     return PASSING.test(said) ? '' : said;
   };
   /** What only counts something there may change, as in "2 rooms (7)". */
   const whole = (text: string) => text.replace(/\(\s*\p{N}[\p{N}.,]*[km]?\s*\)/giu, '').trim();
   /** With the numbers that name something: "Order 17" and "18:05" do, "4 seats left", "45 %" and "40 €" only count. */
-  function naming(text: string): string {
+  function naming(told: string): string {
+    const text = told.replace(AGE, ' ');
     const said = letters(text);
     if (DATE.test(said)) return (said && /\p{N}/u.test(text)) || TIME.test(text) ? whole(text) : '';
     if (PASSING.test(said)) return '';
@@ -177,6 +182,11 @@ export function makeComparing(price: string, longNumber: string) {
     const told = called.filter(text => !isPassed || !passes(text));
     return (told.length > 0 ? told : called).join(' ');
   }
+  /** "1 reply" becomes "2 replies", and "Skip in 2" becomes "Skip". */
+  function counting(text: string): string {
+    const said = letters(text.replace(/ in \d+ ?(?:s|secs?|seconds?)?$/i, ''));
+    return /\d/.test(text) ? said.replace(/(?:ies|y|e?s)(?= |$)/g, '') : said;
+  }
   /** On what is no card a state may be what it does, as in "Mark as read", unless somebody is typing. */
   function isSameName(then: readonly string[], now: readonly string[], isCard: boolean): boolean {
     const changed = [
@@ -187,7 +197,7 @@ export function makeComparing(price: string, longNumber: string) {
     const isPassed = changed.some(text => (isStanding ? isState(text) : TYPING.test(letters(text))));
     const [was, is] = [lasting(then, isPassed), lasting(now, isPassed)];
     // "♥ 3" is called after its sign, and "19:30" after its numbers.
-    const by = letters(was) ? letters : /\p{So}/u.test(was) ? (text: string) => text.replace(NUMBERS, '') : whole;
+    const by = letters(was) ? counting : /\p{So}/u.test(was) ? (text: string) => text.replace(NUMBERS, '') : whole;
     return by(was) === by(is) || TURNS.some(one => one.test(was) && one.test(is));
   }
   function isSameRow(then: Standing, now: Standing): boolean {
@@ -201,11 +211,11 @@ export function makeComparing(price: string, longNumber: string) {
     // Where another one says the same by now, all that it said must still be there, as the number of an order. Of what is to go
     // always: Ann may have another mail there.
     const isAlone = !now.beside.some(row => isIn(row, text, by));
-    return (
-      (isAlone && !DOES_AWAY.test(then.called.join(' '))) ||
-      then.texts.every(one => !naming(one) || isIn(now.texts, one, naming))
-    );
+    return (isAlone && !DOES_AWAY.test(then.called.join(' '))) || saysAll(then, now);
   }
+  /** What names something in its row still stands there. */
+  const saysAll = (then: Standing, now: Standing) =>
+    then.texts.every(one => !naming(one) || isIn(now.texts, one, naming));
 
   /** The texts around it, each with what has come in its place. */
   function changes(then: Standing, now: Standing): { text: string; come: string | null }[] {
@@ -229,6 +239,7 @@ export function makeComparing(price: string, longNumber: string) {
     letters,
     telling,
     naming,
+    saysAll,
     isAlike,
     isSame(then: Standing, now: Standing): boolean {
       if (then.leadsTo || now.leadsTo) return then.leadsTo === now.leadsTo;
@@ -252,7 +263,8 @@ export function makeComparing(price: string, longNumber: string) {
       const isPriced = pricesIn(then.nearest) !== pricesIn(now.nearest);
       const titled = all.filter(({ text }) => titles.includes(text));
       const told = (some: typeof all) => Object.fromEntries(some.map(({ text, come }) => [text, come!]));
-      if (!isAlike(then, now)) return titled.length > 0 ? { all: told(all), near: told(all), isSlide: true } : null;
+      const isSlideOwn = titled.length > 0 || all.some(({ text }) => nearest.includes(text));
+      if (!isAlike(then, now)) return isSlideOwn ? { all: told(all), near: told(all), isSlide: true } : null;
       const isStill = then.isHeaded && titled.length === 0 && !isPriced;
       const near = isStill ? [] : all.filter(({ text }) => nearest.includes(text) || titles.includes(text));
       const isRenamed = titled.length > 0 && (then.isHeaded || near.length > titled.length);

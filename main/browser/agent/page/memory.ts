@@ -23,7 +23,7 @@ export type Memory = ReturnType<typeof makeMemory>;
 
 export function makeMemory(
   { own }: Controls,
-  { letters, isSame, isAlike, movedTo }: Comparing,
+  { letters, isSame, saysAll, isAlike, movedTo }: Comparing,
   { areSameTerms, isSamePrice }: Agreeing,
   { newReading }: ReturnType<typeof makeReading>,
 ) {
@@ -111,7 +111,10 @@ export function makeMemory(
         };
         return found.every((one, at) => at === 0 || isWithin(one, found[at - 1]!)) ? found : [];
       }
-      for (const isLike of [saysTheSame, isInSuchRow, isCalledSo]) {
+      /** In another list somebody else may have the same label. */
+      const isWhole: IsLike = (one, reading) =>
+        then.place.isListed && saysTheSame(one, reading) && saysAll(then, reading.standing(one, then.place));
+      for (const isLike of [isWhole, saysTheSame, isInSuchRow, isCalledSo]) {
         const [was, is] = [alone(kept, isLike), alone(now, isLike)];
         const again = was.length === is.length ? is[was.indexOf(seen)] : undefined;
         if (again) return again.node;

@@ -98,6 +98,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   /** Stands for a picture without words. */
   const SIGN = '▪';
   const BID = /\bbid\b|出价|竞价/i;
+  /** What others give is nothing to whoever buys at a price of their own. */
+  const OTHERS_BID = new RegExp(`(?:\\bbids?\\b|出价|竞价).{0,40}?${price}`, 'giu');
   /** Its sum is one's own, and doesn't follow the others. */
   const OWN_BID = /\b(?:leave|set|max(?:imum)?|absentee|auto|proxy)\b.*\bbid\b/i;
   const SUM = /^\D{0,4}\d[\d.,\s]*\D{0,4}$/;
@@ -445,14 +447,12 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         !isOneText(seen) && !others().some(one => titleIn(calledIn(one)) === titleIn(called) && isInOtherRow(one));
       const isCard = !label && isWhole && saysMore(called) && (called.filter(telling).length > 1 || isTitled());
       const isLike = (one: Seen) => letters(calledIn(one, called.length + 1).join(' ')) === name;
-      /** Around another one, and nothing else. */
-      const isBox = (one: Seen) => {
-        const [inner, more] = first(one).parts;
-        return more === undefined && typeof inner === 'object' && inner.node.localName === one.node.localName;
-      };
+      const like = new Set(isCard ? [] : others().filter(isLike));
+      // What only lies around another one is called after it.
+      for (const one of [...like]) for (let at = outer(one); at; at = outer(at)) like.delete(at);
       /** How many of them each part holds. */
       const held = new Map<Seen, number>();
-      for (const one of isCard ? [] : others().filter(one => isLike(one) && !isBox(one))) {
+      for (const one of like) {
         for (let at: Seen | null = one; at; at = outer(at)) held.set(at, (held.get(at) ?? 0) + 1);
       }
       let [row, steps] = isCard ? [box, up] : [seen, 0];
@@ -582,9 +582,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const end = OWN_BID.test(said) ? parts.findIndex(coversPage) : -1;
       const within = end < 0 ? parts : parts.slice(0, end + 1);
       const near = LETTER.test(said) && isLetter(seen) ? parts.slice(0, stepsToTold(seen)) : within;
+      const without = (text: string) => (isPriced && !BID.test(said) ? text.replace(OTHERS_BID, ' ') : text);
       function nearest(tell: (part: Seen) => string[]): string {
         for (const part of near) {
-          const text = joined(tell(part));
+          const text = without(joined(tell(part)));
           // So much as a whole page tells of more than is paid.
           if (text.length > 2000) break;
           if (PRICE.test(text) && letters(text) !== letters(said)) return text;
