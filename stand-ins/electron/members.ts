@@ -43,7 +43,7 @@ export type OfferedMembers = [
   None<Unknown<WebContents['navigationHistory'], Electron.NavigationHistory, 'read'>>,
   None<Unknown<WebContents['debugger'], Electron.Debugger>>,
   None<UnknownEvents<keyof DebuggerEvents, Electron.Debugger>>,
-  None<Unknown<WebFrameMain, Electron.WebFrameMain, 'id' | 'line' | 'navigated' | 'end'>>,
+  None<Unknown<WebFrameMain, Electron.WebFrameMain, 'id' | 'line' | 'world' | 'navigated' | 'end'>>,
   None<Unknown<Session, Electron.Session, 'contextId' | 'partition' | 'handlers' | 'identity' | 'proxy'>>,
   None<UnknownEvents<keyof SessionEvents, Electron.Session>>,
   None<Unknown<WebRequest, Electron.WebRequest, OfRequests>>,

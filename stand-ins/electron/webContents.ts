@@ -82,6 +82,9 @@ export class WebContents extends PageCommands {
   #sentKeys = Promise.resolve();
   #peerCalls = 'default';
   #isFocused = false;
+  #focusedFrame: WebFrameMain | null = null;
+  /** The page itself has the focus, too, while it hands it to a frame. */
+  readonly #withFocus = new Set<WebFrameMain>();
   /** Of the application itself, over the protocol. The page tells of them like of any other. */
   #ownPresses = { left: 0, until: 0 };
   /** As of the last input. */
@@ -108,6 +111,12 @@ export class WebContents extends PageCommands {
         void this.navigationHistory.read(session);
         this.#load.committed(facts.unreachableUrl !== undefined);
       },
+      removed: frame => {
+        this.#frameFelt(frame, false);
+        if (frame !== this.#focusedFrame) return;
+        this.#focusedFrame = this.mainFrame;
+        this.place.lostFrame();
+      },
       navigatedInside: frame =>
         this.tell(async session => {
           // Listeners ask at once whether there is a way back.
@@ -127,6 +136,10 @@ export class WebContents extends PageCommands {
 
   get mainFrame(): WebFrameMain {
     return this.#frames.main;
+  }
+
+  get focusedFrame(): WebFrameMain | null {
+    return this.#focusedFrame;
   }
 
   async #open(): Promise<ProtocolSession> {
@@ -209,9 +222,18 @@ export class WebContents extends PageCommands {
       this.emit('page-title-updated', platformEvent(), message.title, true);
     } else if (message.type === 'resize') {
       this.emit('resize');
-    } else if (!this.drawing.emulatesFocus) {
-      this.place.felt(message.type === 'focus');
+    } else {
+      this.#frameFelt(frame, message.type === 'focus');
+      if (!this.drawing.emulatesFocus) this.place.felt(this.#withFocus.size > 0);
     }
+  }
+
+  /** When the whole page loses the focus, the frame still has it there. */
+  #frameFelt(frame: WebFrameMain, hasFocus: boolean) {
+    if (hasFocus) this.#withFocus.add(frame);
+    else this.#withFocus.delete(frame);
+    const all = [...this.#withFocus];
+    this.#focusedFrame = all.find(one => one !== this.mainFrame) ?? all[0] ?? this.#focusedFrame;
   }
 
   #reported(report: LayerReport) {

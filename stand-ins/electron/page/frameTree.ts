@@ -17,6 +17,7 @@ let lastFrameNumber = 0;
 export interface FrameEvents {
   navigated(frame: WebFrameMain, facts: EventOf<'Page.frameNavigated'>['frame'], session: ProtocolSession): void;
   navigatedInside(frame: WebFrameMain): void;
+  removed(frame: WebFrameMain): void;
   heard(frame: WebFrameMain, from: PreloadLine, message: FromPage): void;
   watched: Parameters<typeof watchPage>[1];
   /** Whether pages may call other computers directly. */
@@ -99,6 +100,7 @@ export class FrameTree {
       if (!frame || reason === 'swap') return;
       frame.end();
       frameOwners.remove(frame);
+      this.#events.removed(frame);
     });
     session.on('Page.frameNavigated', ({ frame: facts }) => {
       const frame = frameOwners.get(facts.id)?.frame;
@@ -115,6 +117,11 @@ export class FrameTree {
   }
 
   #listenToContexts(session: ProtocolSession) {
+    session.on('Runtime.executionContextCreated', ({ context: { id, auxData } }) => {
+      const { frameId, isDefault } = auxData as { frameId: string; isDefault: boolean };
+      const frame = frameOwners.get(frameId)?.frame;
+      if (isDefault && frame) frame.world = { session, id };
+    });
     const preload = this.#preload?.facts;
     if (!preload) return;
     const lines = new Map<number, { frame: WebFrameMain; line: PreloadLine }>();

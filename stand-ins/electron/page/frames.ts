@@ -1,4 +1,6 @@
+import type { Session as ProtocolSession } from '../chromium/connection.ts';
 import { toApplicationAddress } from '../session/schemes.ts';
+import { evaluate } from './pageScripts.ts';
 import type { PreloadLine } from './preloadLine.ts';
 
 /** One frame of a page. It stays the same object over navigations. */
@@ -9,6 +11,8 @@ export class WebFrameMain {
   #parent: WebFrameMain | null;
   /** For the stand-in itself: the preload script of the present document. */
   line: PreloadLine | null = null;
+  /** For the stand-in itself: where the page's own scripts run in it. */
+  world: { session: ProtocolSession; id: number } | null = null;
   #gone = false;
   name = '';
   url = '';
@@ -41,6 +45,11 @@ export class WebFrameMain {
     return this.#gone;
   }
 
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    if (!this.world) throw new Error('Render frame was disposed before WebFrameMain could be accessed');
+    return evaluate(this.world.session, code, userGesture, this.world.id);
+  }
+
   /** Lost, as in Electron, when the document has no preload script. */
   send(channel: string, ...args: unknown[]) {
     this.line?.tell({ type: 'event', channel, args });
@@ -54,5 +63,6 @@ export class WebFrameMain {
   end() {
     this.#gone = true;
     this.line = null;
+    this.world = null;
   }
 }

@@ -1,6 +1,6 @@
 import type { Session as ProtocolSession } from '../chromium/connection.ts';
 
-async function evaluate(session: ProtocolSession, code: string, userGesture: boolean, contextId?: number) {
+export async function evaluate(session: ProtocolSession, code: string, userGesture: boolean, contextId?: number) {
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
     expression: code,
     userGesture,

@@ -72,9 +72,10 @@ export function pageWatcher(binding: string, secret: string, scale: number) {
     };
     window.addEventListener(name, report, { capture: true, passive: true });
   }
+  for (const type of ['focus', 'blur'] as const) {
+    window.addEventListener(type, event => event.target === window && tell({ type }));
+  }
   if (window === window.top) {
-    window.addEventListener('focus', event => event.target === window && tell({ type: 'focus' }));
-    window.addEventListener('blur', event => event.target === window && tell({ type: 'blur' }));
     window.addEventListener('resize', () => tell({ type: 'resize' }));
     let title = '';
     let icons = '';

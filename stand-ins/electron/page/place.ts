@@ -19,6 +19,8 @@ export interface PagePlace {
   focus(session: ProtocolSession): Promise<unknown>;
   /** The page says that it has the focus, or that it lost it. Many may have one, but only one of a window has the keys. */
   felt(hasFocus: boolean): void;
+  /** A frame of it that had the focus has gone. The browser would leave the keys of the whole window with it. */
+  lostFrame(): void;
   /** Resolves when a person who types reaches this page, and fails when they write elsewhere. */
   typedInto(session: ProtocolSession): Promise<unknown>;
   zoom(steps: number): void;
@@ -56,6 +58,7 @@ export function inOwnWindow(session: Session, { width, height }: { width: number
     reload: (page, ignoreCache) => page.tell('Page.reload', { ignoreCache }),
     focus: page => page.send('Page.bringToFront'),
     felt: hasKeys => hear({ type: 'keys', hasKeys }),
+    lostFrame: () => {},
     typedInto: page => page.send('Page.bringToFront'),
     zoom: () => {},
     typeInto: type => type(),
@@ -148,6 +151,10 @@ export class Layer implements PagePlace, KeyTaker {
 
   felt(hasFocus: boolean) {
     if (!start.headless) this.#act(window => window.felt(this, hasFocus));
+  }
+
+  lostFrame() {
+    this.#act((window, name) => window.tell('focusAgain', name));
   }
 
   typeInto<T>(type: () => Promise<T>, lend: (keys: () => Promise<void>) => Promise<void>): Promise<T> {

@@ -17,6 +17,8 @@ export type Layers = {
   reload(name: string): void;
   /** From now on a person types into this guest, or to nobody. */
   focus(name: string | null): void;
+  /** If it has the keys, it gets them anew. */
+  focusAgain(name: string): void;
   /** They clicked into it, so the browser has given it the keys already. */
   clicked(name: string): void;
   /** The keys go to this guest, until they are given back to whom the person types to. */
@@ -122,6 +124,12 @@ export function layersOfWindow(binding: string): boolean {
       if (owner) return void (holder === owner || giveKeys(owner));
       holder?.blur();
       holder = null;
+    },
+    focusAgain(name) {
+      const { element } = guests.get(name) ?? {};
+      if (!element || holder !== element) return;
+      holder = null;
+      giveKeys(element);
     },
     clicked: name => void (owner = holder = guests.get(name)?.element ?? null),
     borrowKeys(name) {
