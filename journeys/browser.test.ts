@@ -31,6 +31,7 @@ const PAGES: Readonly<Record<string, string>> = {
   'paper.example.com/password': '<form style="margin-top:200px"><input type="password"></form>',
   'shop.example.com/next': '<title>Next page</title><iframe src="http://pay.example.org/sign-in"></iframe>',
   'pay.example.org/sign-in': `<body style="height:90vh" onclick="window.open('http://pay.example.org/window')">Sign in with Pay`,
+  'pay.example.org/login': 'Welcome, Mia',
   'pay.example.org/window': '<title>Sign in to Pay</title>',
   'pay.example.org/': `<title>Pay</title><style>*{margin:0}</style><label>Card <input autocomplete="cc-number" value="${CARD}"
     style="position:absolute;left:100px;top:10px;width:200px;height:30px"></label>
@@ -171,6 +172,16 @@ test('what is written after a press on a page’s text goes into the message, an
   await pause(1_300);
   assert.equal(await writeAfter(null), false, 'a field that waits for an answer');
   await paper.evaluate(disable, false);
+  assert.equal(await writeAfter(9), false);
+  await paper.evaluate(() => void (document.querySelector('iframe')!.src += 'login'));
+  await pause(1_800);
+  assert.equal(await writeAfter(null), true, 'a frame that has no field any more');
+  assert.equal(await writeAfter(9), true, 'text in a frame');
+  await paper.evaluate(() => document.querySelector('iframe')!.remove());
+  await electron.clickWindow(
+    await page.evaluate(() => document.querySelector('.Composer-field')!.getBoundingClientRect().toJSON() as DOMRect),
+  );
+  await page.waitFor(() => document.hasFocus());
   const add = (html: string) => document.body.insertAdjacentHTML('beforeend', html);
   await paper.evaluate(add, '<form><input type="password"></form>');
   assert.equal(await writeAfter(0), true, 'text beside a sign-in that nobody uses');

@@ -7,7 +7,7 @@ export type Cause = { x: number; y: number } | 'loaded' | 'tab' | 'focused';
 
 export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   const FIELDS = 'select, textarea, iframe, object, embed, canvas, video, audio';
-  const PRESSED_INPUTS = ['button', 'checkbox', 'color', 'file', 'image', 'radio', 'reset', 'submit'];
+  const PRESSED_INPUTS = ['button', 'checkbox', 'color', 'file', 'hidden', 'image', 'radio', 'reset', 'submit'];
   /** They lead by letters to what they hold. */
   const ROLES =
     /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
@@ -15,15 +15,24 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   /** What comes in the place of a field that has gone may take the focus by then. */
   const SETTLES_MS = 1_000;
   const isField = (element: Element): element is HTMLInputElement => element.localName === 'input';
+  const takesText = (element: Element) =>
+    isField(element)
+      ? !PRESSED_INPUTS.includes(element.type)
+      : element.matches(FIELDS) || (element as HTMLElement).isContentEditable;
   /** What lies in it, if that is a part of the page. */
   const within = (element: Element): Document | ShadowRoot | null =>
     element.shadowRoot ?? (element.localName === 'iframe' ? (element as HTMLIFrameElement).contentDocument : null);
+  /** The frame that has the focus, as long as the application sees nothing in it that can be written in. */
+  let idle: Element | null = null;
+  /** The frame in which something could be, just now: the next field may come there. */
+  let used: Element | null = null;
+  let isWaiting = false;
   function focusedNow(isInFrames = false) {
     let element = document.activeElement;
     for (let inner = element; inner; element = inner ?? element) {
       inner = (isInFrames || inner.shadowRoot ? within(inner)?.activeElement : null) ?? null;
     }
-    return element;
+    return element && element === idle ? document.body : element;
   }
 
   /** After “Show password” nothing else tells of it. */
@@ -43,7 +52,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   }
   /** Of other sites' frames nothing but their address is known here. */
   const signsIn = (frame: Element) =>
-    /login|sign-?in|oauth|\/auth\/|authorize|checkout|payment/i.test(frame.getAttribute('src') ?? '');
+    frame !== idle && /login|sign-?in|oauth|\/auth\/|authorize|checkout|payment/i.test(frame.getAttribute('src') ?? '');
   function isShown(field: Element) {
     const { left, top, width, height } = field.getBoundingClientRect();
     const there = (field.getRootNode() as Document | ShadowRoot).elementsFromPoint(left + width / 2, top + height / 2);
@@ -83,7 +92,6 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   let passed: Element[] | null = null;
   // The press itself may bring up more, or only do away with what lies over the page.
   const pass = () => void (passed = hasCaretBySecret() ? [] : secretsIn(document).filter(isShown));
-  addEventListener('pointerdown', pass, true);
   /** Many articles have a sign-in above them. */
   function isOverText(secret: Element) {
     return document.documentElement.scrollHeight > 2 * innerHeight && secret.getBoundingClientRect().top < HEAD_HEIGHT;
@@ -103,6 +111,8 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   /** It waits for an answer, or a password is asked for next. */
   function leadsOn(field: Element | null) {
     if (!field || isNowhere(field)) return true;
+    // It shows itself what comes next.
+    if (field.localName === 'iframe') return false;
     const said = ['type', 'name', 'id', 'autocomplete'].map(name => field.getAttribute(name)).join(' ');
     return (
       /user|login|mail|phone|mobile|\btel\b|account|ident/i.test(said) ||
@@ -140,9 +150,15 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     // Nobody waits for the answer to the last one any more.
     waiting?.abort();
     const asked = (waiting = new AbortController());
+    // Once for each page, and never in a frame.
+    if (cause === 'loaded') addEventListener('pointerdown', pass, true);
     const elementThere = () => (typeof cause === 'object' ? document.elementFromPoint(cause.x, cause.y) : null);
     const pressed = elementThere();
-    if (cause !== 'focused') isByKeys = cause === 'tab';
+    isWaiting = cause === 'focused';
+    if (cause !== 'focused') {
+      isByKeys = cause === 'tab';
+      idle = null;
+    }
     // What a press brings up may be a field, and Tab leads on only now.
     if (typeof cause === 'object' || cause === 'tab') await pause(50);
     if (cause === 'focused') await change(asked);
@@ -150,6 +166,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     asked.abort();
     const read = readingOf(cause, pressed, elementThere());
     isRead = read !== null;
+    if (isRead) used = null;
     return read;
   }
 
@@ -161,9 +178,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     if (hasSecretCome() || wasBySecret || (pressed && isBySecret(pressed))) return null;
     if (isByKeys && !isNowhere(focused)) return null;
     const role = focused?.getAttribute('role') ?? '';
-    if (focused && ((focused as HTMLElement).isContentEditable || focused.matches(FIELDS) || ROLES.test(role)))
-      return null;
-    if (focused instanceof HTMLInputElement && !PRESSED_INPUTS.includes(focused.type)) return null;
+    if (focused && (takesText(focused) || ROLES.test(role))) return null;
     // Nobody sees into a part that is closed.
     if (focused?.localName.includes('-') && !focused.shadowRoot) return null;
     const isPressed = !isNowhere(focused) && (focused as HTMLElement).tabIndex >= 0;
@@ -175,8 +190,8 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
       isHeld = isPressed && focused!.contains(at);
       const { cursor, userSelect } = getComputedStyle(at);
       const isDrawn = userSelect === 'none' && cursor !== 'pointer';
-      if (at.matches(FIELDS) || (isDrawn && !isHeld)) return null;
-      isText = isNowhere(focused) && cursor !== 'pointer' && at === pressed;
+      if ((at !== idle && at.matches(FIELDS)) || (isDrawn && !isHeld)) return null;
+      isText = isNowhere(focused) && cursor !== 'pointer' && at === pressed && at !== idle;
     }
     const plays = [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(one => one.currentTime > 0);
     const scrolls = (box: Element) => {
@@ -186,12 +201,30 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     const boxes: Element[] = [document.scrollingElement ?? document.body];
     for (let box: Element | null = at; box; box = box.parentElement) boxes.push(box);
     return {
-      usesBlanks: plays || (!isPressed && boxes.some(scrolls)),
+      // Whether a frame scrolls isn't seen from here.
+      usesBlanks: plays || idle !== null || (!isPressed && boxes.some(scrolls)),
       // A choice sends its form by Enter, and what the press has brought up is another button.
       isPressed: isHeld && !focused?.matches('input:is([type="checkbox"], [type="radio"])'),
       keepsFocus: !isText,
     };
   }
 
-  return { readingAfter, showsSecret, hasCaretBySecret, holdsWords };
+  /** The application looks into the frame that has the focus. */
+  function seeFrame(isWrittenIn: boolean) {
+    idle = null;
+    const frame = focusedNow();
+    if (frame?.localName !== 'iframe') return;
+    if (isWrittenIn) used = frame;
+    else if (isWaiting || used !== frame) idle = frame;
+  }
+  /** Asked in such a frame. */
+  function canBeWrittenIn(root: Document | ShadowRoot = document): boolean {
+    const holdsField = (one: Element) =>
+      (takesText(one) && one.checkVisibility({ visibilityProperty: true })) ||
+      (one.shadowRoot !== null && canBeWrittenIn(one.shadowRoot));
+    if (document.readyState === 'loading' || !isNowhere(root.activeElement)) return true;
+    return [...root.querySelectorAll('*')].some(holdsField);
+  }
+
+  return { readingAfter, showsSecret, hasCaretBySecret, holdsWords, seeFrame, canBeWrittenIn };
 }

@@ -12,9 +12,11 @@ import { type Cause, makePageUse } from './pageUse.ts';
 
 const READING_WORLD_ID = 1997;
 
-const USE = `(globalThis[Symbol.for('use')] ??= (${makePageUse})(${sensitiveOfAttributes}))`;
+const MAKE_USE = `(${makePageUse})(${sensitiveOfAttributes})`;
+const USE = `(globalThis[Symbol.for('use')] ??= ${MAKE_USE})`;
 
 const ANSWERS_WITHIN_MS = 300;
+const LOOKS_EVERY_MS = 200;
 
 /** Whether what is written beside the page may be meant for a field of it. `hasCaret`: which has the caret there. */
 export const asksSecretIn = (page: WebContents, hasCaret = false): Promise<boolean> =>
@@ -23,10 +25,29 @@ export const asksSecretIn = (page: WebContents, hasCaret = false): Promise<boole
 export const keepsWriter = (page: WebContents): Promise<boolean> =>
   answerOf(page, `${USE}.holdsWords() || ${USE}.hasCaretBySecret()`);
 
-async function answerOf(page: WebContents, code: string): Promise<boolean> {
-  const asked = page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
+const ask = (page: WebContents, code: string): Promise<unknown> =>
+  page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
+const answerOf = (page: WebContents, code: string) => isSaid(ask(page, code));
+
+async function isSaid(asked: Promise<unknown>): Promise<boolean> {
   const late = pause(systemClock, ANSWERS_WITHIN_MS).then(() => false);
   return (await Promise.race([asked, late]).catch(() => false)) === true;
+}
+
+/** A page sees nothing of other sites' frames. What has the caret there is told to it until it has answered. */
+async function tellOfFrame(page: WebContents, answer: Promise<unknown>) {
+  let isOver = false;
+  const end = () => void (isOver = true);
+  answer.then(end, end);
+  for (let isFirst = true; !isOver && !page.isDestroyed(); isFirst = false) {
+    const { focusedFrame: frame, mainFrame } = page;
+    if (frame && frame !== mainFrame) {
+      // There is no world of our own in a frame, so nothing stays there.
+      const isIdle = await isSaid(frame.executeJavaScript(`!${MAKE_USE}.canBeWrittenIn()`));
+      if (!isOver) await ask(page, `${USE}.seeFrame(${!isIdle})`);
+    } else if (!isFirst) return;
+    await pause(systemClock, LOOKS_EVERY_MS);
+  }
 }
 
 /** Answers how the page is read right now, or null. `onChange`: from now on it is, or needs the keys itself. */
@@ -41,8 +62,9 @@ export function followUse(page: WebContents, onChange: (isRead: boolean) => void
     const turn = looks.next();
     try {
       for (let cause = first; ; cause = 'focused') {
-        const code = `${USE}.readingAfter(${JSON.stringify(cause)})`;
-        const answer = await page.executeJavaScriptInIsolatedWorld(READING_WORLD_ID, [{ code }]);
+        const asked = ask(page, `${USE}.readingAfter(${JSON.stringify(cause)})`);
+        tellOfFrame(page, asked).catch(() => {});
+        const answer = await asked;
         if (!turn.current) return;
         const wasRead = read !== null;
         read = answer as Read | null;
