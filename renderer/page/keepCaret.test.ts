@@ -835,6 +835,23 @@ const CASES: Readonly<Record<string, Case>> = {
       await until('With nothing begun, too', async () => (await times(page, 'view:enter')) > 1);
     },
   },
+  'the tab of a terminal that was closed with the application, and then of one that cannot be asked': {
+    scene: 'terminal-and-gone',
+    message: 'a b c ',
+    async run(page) {
+      await page.answer('view:enter', { success: true });
+      await page.type('a ', FIELD);
+      await page.click({ role: 'tab', name: 'letters' });
+      await page.type('b c ');
+      const before = await times(page, 'localTerminal:replay');
+      await page.answer('localTerminal:replay', { success: false, code: 'request_timeout' });
+      await page.click({ role: 'tab', name: 'sailing-club' });
+      await until('It is asked', async () => (await times(page, 'localTerminal:replay')) > before);
+      await until('The view has the keys', async () => (await times(page, 'view:enter')) > 0);
+      await page.drawn();
+      assert.doesNotMatch(await page.text(), /This terminal is closed/);
+    },
+  },
   'the text of a terminal that did not open': {
     scene: 'terminal-refused',
     message: 'a b c',

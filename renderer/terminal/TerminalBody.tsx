@@ -3,18 +3,18 @@ import { IconButton } from '../design/IconButton.tsx';
 import { ExternalIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
-import { Nothing, Refused } from '../page/Answered.tsx';
+import { NotAnswered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
 import { FolderChoice } from '../runner/folders/FolderChoice.tsx';
-import { api, isRefusal } from '../state/bridge.ts';
+import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import { placeTerminal } from './placeTerminal.ts';
 import './TerminalBody.css';
-import { changeTerminal, note, openTerminal, terminalRef, terminals } from './terminals.ts';
+import { changeTerminal, lookAt, openTerminal, terminalRef, terminals } from './terminals.ts';
 import { terminalWords } from './terminalWords.ts';
 
 export function TerminalBody({ of }: ViewProps) {
@@ -24,9 +24,6 @@ export function TerminalBody({ of }: ViewProps) {
   return <NoFolder of={of} />;
 }
 
-/** Of one from before the application was started. */
-const UNKNOWN_EXIT = { code: null, signal: null };
-
 interface SessionProps {
   of: unknown;
   projectId: string;
@@ -35,13 +32,7 @@ interface SessionProps {
 
 function Session({ of, projectId, sessionId }: SessionProps) {
   const t = useWords(terminalWords);
-  // A page that was loaded anew comes back to its terminals this way.
-  const held = useAnswer(async () => {
-    const answer = await api.localTerminal.replay(sessionId);
-    const exit = isRefusal(answer) ? UNKNOWN_EXIT : answer.session.exit;
-    if (exit) note(sessionId, { exit });
-    return isRefusal(answer) ? answer : answer.session;
-  }, sessionId);
+  const held = useAnswer(() => lookAt(sessionId), sessionId);
   const exit = useStore(terminals, all => all[sessionId]?.exit);
   const again = useAction(async () => {
     if (exit) void api.localTerminal.close(sessionId);
@@ -52,8 +43,8 @@ function Session({ of, projectId, sessionId }: SessionProps) {
       {t.openAgain}
     </Button>
   );
-  if (held.refusal) return <Nothing title={t.gone} action={openAgain} />;
-  if (!held.answer) return <Skeleton lines={4} />;
+  if (held.refusal && exit) return <Nothing title={t.gone} action={openAgain} />;
+  if (!held.answer) return held.refusal ? <NotAnswered of={held} /> : <Skeleton lines={4} />;
   return (
     <div className="TerminalBody">
       <FolderRow projectId={projectId} displayPath={held.answer.displayPath} />

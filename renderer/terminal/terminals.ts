@@ -22,11 +22,32 @@ export const terminalRef = (ref: unknown): TerminalRef => readRef(ref) ?? {};
 
 interface Known {
   hand?: TerminalHand;
-  exit?: TerminalExit;
+  exit?: TerminalExit | null;
 }
 export const terminals = createStore<Readonly<Record<string, Known>>>({});
 export const note = (sessionId: string, known: Known) =>
   terminals.set(held => ({ ...held, [sessionId]: { ...held[sessionId], ...known } }));
+
+/** Of one from before the application was started. */
+const UNKNOWN_EXIT = { code: null, signal: null };
+
+/** A page that was loaded anew knows nothing of its terminals. */
+export async function lookAt(sessionId: string) {
+  const answer = await ask(api.localTerminal.replay(sessionId));
+  if (!isRefusal(answer)) note(sessionId, { exit: answer.session.exit });
+  else if (answer.code === 'terminal_session_not_found') note(sessionId, { exit: UNKNOWN_EXIT });
+  return isRefusal(answer) ? answer : answer.session;
+}
+
+/** Whoever presses the tab of one writes there only if it still runs: that is known before. */
+function lookAtTabs() {
+  for (const { kind, ref } of [...panes.get().values()].flatMap(({ tabs }) => tabs)) {
+    const { sessionId } = terminalRef(ref);
+    if (kind !== TERMINAL || !sessionId || terminals.get()[sessionId]) continue;
+    note(sessionId, {});
+    void lookAt(sessionId);
+  }
+}
 
 const isInTab = (sessionId: string) =>
   [...panes.get().values()].some(({ tabs }) =>
@@ -106,3 +127,5 @@ async function bring(projectId: string, sessionId: string) {
 api.localTerminal.onHand(({ sessionId, hand }) => note(sessionId, { hand }));
 api.localTerminal.onExit(({ sessionId, code, signal }) => note(sessionId, { exit: { code, signal } }));
 api.localTerminal.onShow(({ projectId, sessionId }) => void bring(projectId, sessionId));
+panes.subscribe(lookAtTabs);
+lookAtTabs();

@@ -70,9 +70,11 @@ const SESSION: LocalTerminalSessionView = {
   startedAt: '',
   exit: null,
 };
-const beside = (kind: string, ref: unknown) => ({
+const beside = (kind: string, ...refs: readonly unknown[]) => ({
   'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' },
-  'pane.lena': [['c0', { tabs: [{ id: 't', kind, ref }], shown: 0, isOpen: true, wish: 640 }]],
+  'pane.lena': [
+    ['c0', { tabs: refs.map((ref, at) => ({ id: `t${at}`, kind, ref })), shown: 0, isOpen: true, wish: 640 }],
+  ],
 });
 const terminal = (ref: object, more: FakeAnswers = {}, steps: Scene['steps'] = []): Scene => ({
   kept: beside('terminal', ref),
@@ -88,6 +90,7 @@ const terminal = (ref: object, more: FakeAnswers = {}, steps: Scene['steps'] = [
   steps: [{ wait: 500 }, ...steps],
 });
 const OPEN = { projectId: 'p1', sessionId: 'term_1', folder: 'sailing-club' };
+const GONE = { success: false, code: 'terminal_session_not_found' } as const;
 const hand = (now: TerminalHand) =>
   terminal(OPEN, {}, [{ emit: ['localTerminal:hand', { sessionId: 'term_1', hand: now }] }]);
 
@@ -95,8 +98,14 @@ export const terminalScenes: Readonly<Record<string, Scene>> = {
   'terminal-no-folder': terminal({}),
   'terminal-refused': terminal({ projectId: 'p1', refused: 'terminal_session_limit' }),
   'terminal-gone': terminal(OPEN, {
-    'localTerminal:replay': () => ({ success: false, code: 'terminal_session_not_found' }),
+    'localTerminal:replay': () => GONE,
   }),
+  'terminal-and-gone': {
+    ...terminal(OPEN, {
+      'localTerminal:replay': id => (id === 'term_1' ? { success: true, session: SESSION, replay: '' } : GONE),
+    }),
+    kept: beside('terminal', OPEN, { ...OPEN, sessionId: 'term_0', folder: 'letters' }),
+  },
   'terminal-assistant': hand('assistant'),
   'terminal-password': hand('person'),
   'terminal-line': hand('line'),
