@@ -1,7 +1,7 @@
 import { Activity, lazy, Suspense, useState } from 'react';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
-import { useOffers } from '../page/offered.ts';
+import { offered, onOffered, useOffers } from '../page/offered.ts';
 import { chatOf, front, homeOf, panes, useCanAdd, usePane } from '../page/openView.ts';
 import type { Tab } from '../page/panes.ts';
 import { PANE_MIN } from '../page/regions.ts';
@@ -16,6 +16,8 @@ import { PaneBar } from './PaneBar.tsx';
 import './PanePlace.css';
 
 const OpenBeside = lazy(async () => ({ default: (await import('./OpenBeside.tsx')).OpenBeside }));
+
+const OFFERED = { get: () => offered, subscribe: onOffered };
 
 /** Where there is no room for both: whether it lies over the page or behind it. */
 export function useAlonePane(): 'front' | 'behind' | undefined {
@@ -39,6 +41,8 @@ export function PanePlace() {
   const { views: kinds, isWhole, hasFailed } = useOffers();
   const view = kinds.find(({ kind }) => kind === tab?.kind);
   const Tools = view?.Tools;
+  // Until its program has ended.
+  const isWrittenIn = useStore(OFFERED, () => view?.isWrittenIn?.(tab?.ref) === true);
   const chat = chatOf(home);
   const canAdd = useCanAdd();
   return (
@@ -52,7 +56,7 @@ export function PanePlace() {
         hidden={!isOpen}
         data-alone={alone}
         // It keeps the keys that its view is about to get.
-        {...(isInSight && view?.isWrittenIn?.(tab?.ref) && { 'data-terminal': true, tabIndex: -1 })}
+        {...(isInSight && isWrittenIn && { 'data-terminal': true, tabIndex: -1 })}
         style={place === 'beside' ? { width: paneWidth } : undefined}
       >
         {isOpen && <PaneBar pane={pane} isAlone={place === 'alone'} isPageInFront={isPageInFront} />}

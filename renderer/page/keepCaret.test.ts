@@ -852,6 +852,18 @@ const CASES: Readonly<Record<string, Case>> = {
       assert.doesNotMatch(await page.text(), /This terminal is closed/);
     },
   },
+  'a terminal, which then ends': {
+    scene: 'terminal-assistant',
+    message: 'a b c',
+    async run(page) {
+      await page.answer('view:enter', { success: true });
+      await page.click('.TerminalBody-folder span');
+      await hasFocus(page, '.Pane');
+      await page.perform({ emit: ['localTerminal:exit', { sessionId: 'term_1', code: 0, signal: null }] });
+      await page.waitForText('Ended');
+      await page.type('a b c');
+    },
+  },
   'the text of a terminal that did not open': {
     scene: 'terminal-refused',
     message: 'a b c',

@@ -286,5 +286,7 @@ export function keepCaret(page: Document): void {
       return leadToField(ctrlKey || metaKey ? '' : key);
     if (target.closest(KEEPS_KEYS)) return;
     focus(target === page.body && afterText?.closest('.Pane') ? afterText : field);
+    // Nobody writes any more in a terminal that has ended.
+    if (page.activeElement === page.body) focus(field);
   });
 }
