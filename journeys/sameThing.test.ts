@@ -154,6 +154,7 @@ const CASES: readonly (Read | InPage)[] = [
   ['as many of something else', 'refuse', alone('1 reply', 'My trip'), alone('2 photos', 'My trip')],
   ['the time to wait is over', 'press', alone('Skip ad in 2', 'Red boat'), alone('Skip ad', 'Red boat')],
   ['the state that a row begins with', 'press', card('Queued, Move icons, #910 on main', 'Passed, Fix login, #909 on main'), card('Running, Move icons, #910 on main', 'Passed, Fix login, #909 on main')],
+  ['the same alarm once more, filled anew', 'refuse', inRow('Dismiss', 'Front door opened, 2 min ago', 'Rain, 5 min ago'), inRow('Dismiss', 'Front door opened, just now', 'Front door opened, 3 min ago', 'Rain, 6 min ago')],
   ['the next run of the same name', 'refuse', card('Queued, Nightly, #910 on main', 'Passed, Fix login, #909 on main'), card('Queued, Nightly, #911 on main', 'Queued, Nightly, #910 on main')],
   ['what people say about the shop', 'press', alone('Sign up', 'Best shop in town'), alone('Sign up', 'So quick!'), alone('Sign up', 'My chair is great')],
 

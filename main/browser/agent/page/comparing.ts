@@ -208,14 +208,16 @@ export function makeComparing(price: string, longNumber: string) {
     if (!isSameName(then.called.slice(0, named), now.called.slice(0, named), isCard)) return false;
     if (then.texts.length === 0) return now.texts.length === 0;
     if (!isIn(now.texts, text, by)) return false;
-    // Where another one says the same by now, all that it said must still be there, as the number of an order. Of what is to go
-    // always: Ann may have another mail there.
+    // Where another one says the same by now, all that it said must still be there, as the number of an order, and nowhere else. Of
+    // what is to go always: Ann may have another mail there.
     const isAlone = !now.beside.some(row => isIn(row, text, by));
-    return (isAlone && !DOES_AWAY.test(then.called.join(' '))) || saysAll(then, now);
+    if (isAlone && !DOES_AWAY.test(then.called.join(' '))) return true;
+    const isTwice = now.beside.some(row => saysAll(then, row)) && !then.beside.some(row => saysAll(then, row));
+    return saysAll(then, now.texts) && !isTwice;
   }
-  /** What names something in its row still stands there. */
-  const saysAll = (then: Standing, now: Standing) =>
-    then.texts.every(one => !naming(one) || isIn(now.texts, one, naming));
+  /** What names something in its row stands there, too. */
+  const saysAll = ({ texts }: Standing, row: readonly string[]) =>
+    texts.every(one => !naming(one) || isIn(row, one, naming));
 
   /** The texts around it, each with what has come in its place. */
   function changes(then: Standing, now: Standing): { text: string; come: string | null }[] {

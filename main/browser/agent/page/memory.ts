@@ -111,9 +111,13 @@ export function makeMemory(
         };
         return found.every((one, at) => at === 0 || isWithin(one, found[at - 1]!)) ? found : [];
       }
-      /** In another list somebody else may have the same label. */
+      const classOf = (node: Element) => node.getAttribute('class');
+      /** In another list somebody else may have the same label, and what lies around it is called after it. */
       const isWhole: IsLike = (one, reading) =>
-        then.place.isListed && saysTheSame(one, reading) && saysAll(then, reading.standing(one, then.place));
+        then.place.isListed &&
+        classOf(one.node) === classOf(readAt) &&
+        saysTheSame(one, reading) &&
+        saysAll(then, reading.standing(one, then.place).texts);
       for (const isLike of [isWhole, saysTheSame, isInSuchRow, isCalledSo]) {
         const [was, is] = [alone(kept, isLike), alone(now, isLike)];
         const again = was.length === is.length ? is[was.indexOf(seen)] : undefined;
