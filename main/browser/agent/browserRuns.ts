@@ -55,6 +55,8 @@ export interface PageSnapshot {
   /** Another page counts its elements anew: without this a ref would name some other one there. */
   document: string | null;
   refs: ReadonlyMap<string, SnapshotRef>;
+  /** The assistant has pressed or written something since: what has gone may have gone by that. */
+  isWorkedOn?: true;
 }
 
 export interface BrowserRunsOptions {

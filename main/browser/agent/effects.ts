@@ -66,6 +66,8 @@ export function createEffects({ runs, host, echoes, waitLoaded, clock }: Effects
     /** What the assistant did itself makes nothing another thing. A page that goes elsewhere has nothing to remember. */
     async noteWork(tabId: string, run: (noteWork: string) => Promise<unknown>) {
       if (host.executorTab(tabId)?.state.loading) return;
+      const seen = runs.snapshots.get(tabId);
+      if (seen) seen.isWorkedOn = true;
       await Promise.race([orNull(run(EXECUTOR_FIXED_FUNCTIONS.noteWork)), pause(clock, NOTED_WITHIN_MS)]);
     },
   };

@@ -57,6 +57,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
   setValue: sent(writing, 'setValue'),
   selectOptions: sent(writing, 'selectOptions'),
   pressPlace: sent(pressing, 'pressPlace'),
+  shownInstead: sent(pressing, 'shownInstead'),
   shownAround: sent(pressing, 'shownAround'),
   guardPress: sent(pressing, 'guardPress'),
   hasMissed: sent(pressing, 'hasMissed'),

@@ -3,7 +3,7 @@ import { type OutOfBounds, stricter } from '../../../core-contracts/browser/acti
 import type { Clock } from '../../../shared/clock.ts';
 import type { BrowserCursorCommand } from '../../../window-contract/browser/inAppBrowserCursor.ts';
 import { clickOutOfBounds, isLight } from './actionRisks.ts';
-import type { Agreement } from './agreement.ts';
+import type { Agreement, AgreementOptions } from './agreement.ts';
 import type { BrowserRuns } from './browserRuns.ts';
 import {
   type ActionResult,
@@ -40,6 +40,7 @@ const MAX_MISSES = 2;
 const CLOSES_WITHIN_MS = 500;
 const SHOWS_WITHIN_MS = 300;
 const SLIDES_WITHIN_MS = 500;
+const TURN_LOOK_MS = 200;
 const DISABLED = 'This element is disabled: a click sets nothing off. See what the page wants first.';
 const UNHEARD = 'Nothing tells that the page took the press: take a new browser.snapshot to see.';
 const MOVES_AWAY = 'Not clicked: it moves away from the pointer. Take a new browser.snapshot, then retry.';
@@ -75,10 +76,11 @@ export interface PressOptions {
   effects: Effects;
   showCursor: ShowCursor;
   clock: Clock;
+  timings: AgreementOptions['timings'];
 }
 
 export function createPointer(options: PressOptions) {
-  const { runs, access, targets, agreement, effects, showCursor, clock } = options;
+  const { runs, access, targets, agreement, effects, showCursor, clock, timings } = options;
 
   /** What lies at a point, also within a frame of another site. */
   async function lyingAt({ cdp, frames }: PageTab, point: Point, viewport: Viewport, hold: Hold, agreed: Agreed) {
@@ -149,6 +151,23 @@ export function createPointer(options: PressOptions) {
     return { point, viewport, ...lying, shared: null, name: described, rect: null, extra };
   }
 
+  /** Of slides one is shown after the other. Whether it was another one's turn, and has become its own. */
+  async function comesRound(call: PointerCall, { tabId, cdp }: PageTab, hold: Hold): Promise<boolean> {
+    if (runs.snapshots.get(tabId)?.isWorkedOn) return false;
+    const element = await hold(cdp, targets.refOf(tabId, call.args.ref!).backendNodeId);
+    const since = clock.now();
+    let [last, changedAt] = ['', since];
+    for (;;) {
+      const shown = element && (await orNull(element.call(EXECUTOR_FIXED_FUNCTIONS.shownInstead)));
+      if (!shown || typeof shown !== 'string') return last !== '';
+      const now = clock.now();
+      if (shown !== last) changedAt = now;
+      if (now - changedAt > timings.standsMs || now - since > timings.roundMs) return false;
+      last = shown;
+      await sleep(call, clock, TURN_LOOK_MS);
+    }
+  }
+
   /**
    * What the pointer holds open over the element, such as a menu, goes once the pointer is elsewhere, and what hides while nobody
    * points there, such as "Pause" on a film, comes back. A bar that slides away while one reads on does so after scrolling up.
@@ -160,6 +179,11 @@ export function createPointer(options: PressOptions) {
     try {
       return await pressedBy(...given);
     } catch (error) {
+      if (!(error instanceof Failure && error.code === 'element_not_visible') || !call.args.ref) throw error;
+      if (await comesRound(call, given[1], hold)) {
+        await sleep(call, clock, SLIDES_WITHIN_MS);
+        return pressedBy(...given);
+      }
       if (!(error instanceof Covered || error instanceof OutOfView)) throw error;
       const { backendNodeId } = targets.refOf(tabId, call.args.ref!);
       if (error instanceof OutOfView) {

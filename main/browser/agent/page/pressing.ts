@@ -141,7 +141,43 @@ export function makePressing({ CONTROLS, own }: Controls) {
     return holdsOwnKind ? [words, middles, spread, labels] : [middles, words, spread, labels];
   }
 
+  /** The middle of it is in sight, and nothing lies over it. */
+  function isOnTop(element: Element): boolean {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return width > 0 && element.contains(topAt(element, { x: left + width / 2, y: top + height / 2 }));
+  }
+  const classesOf = (element: Element) => [...element.classList];
+  /** Made by the same lines, but for what marks the one that is shown. */
+  function isSlideLike(one: Element, other: Element): boolean {
+    const [own, others] = [one, other].map(classesOf) as [string[], string[]];
+    const shared = own.filter(name => others.includes(name)).length;
+    return one.localName === other.localName && shared * 2 >= Math.min(own.length, others.length);
+  }
+  /** One lies beside the other out of sight, in the same place, or nowhere. */
+  function takesTurns(one: Element, shown: Element): boolean {
+    if (!isSlideLike(one, shown)) return false;
+    const [box, other] = [one.getBoundingClientRect(), shown.getBoundingClientRect()];
+    if (box.width === 0) return true;
+    if (Math.abs(box.width - other.width) > 1) return false;
+    if (Math.abs(box.left - other.left) < 1) return Math.abs(box.top - other.top) < 1;
+    let frame = one.parentElement;
+    while (frame && !/hidden|clip/.test(getComputedStyle(frame).overflowX)) frame = frame.parentElement;
+    const { left = 0, right = innerWidth } = frame?.getBoundingClientRect() ?? {};
+    return box.right <= left + 1 || box.left >= right - 1;
+  }
+
   return {
+    /** What the slide says that is shown in place of the one with this element. Empty where it waits for no turn. */
+    shownInstead(element: Element): string {
+      if (isOnTop(element)) return '';
+      for (let part: Element | null = element; part?.parentElement; part = part.parentElement) {
+        const beside = [...part.parentElement.children].filter(one => one !== part && takesTurns(part!, one));
+        const shown = beside.find(isOnTop) as HTMLElement | undefined;
+        if (shown) return shown.innerText.slice(0, 200) || ' ';
+      }
+      return '';
+    },
+
     /**
      * Where a press is one on this element and on nothing else that could be pressed: on its first visible piece, its own
      * words, any other place of it, or its label. Counted in its own document. `heard` are elements in it that only a
