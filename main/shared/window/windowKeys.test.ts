@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import { TestClock } from '../../../shared/testClock.ts';
-import { createWindowKeys, onlyRead } from './windowKeys.ts';
+import { createWindowKeys, onlyRead, showsSecret } from './windowKeys.ts';
 
 /** A window whose platform gives the keys to its own page each time that it comes to the front. */
 function setUp() {
@@ -331,4 +331,51 @@ test('while a secret is asked for, whoever writes in a page beside the chat is b
   keys.asksSecret(false);
   await clock.advance(9000);
   assert.equal(holder(), 'site');
+});
+
+test('the rest of a password whose page goes out of sight lands nowhere else, and in it once it is back', async () => {
+  const { keys, clock, own, site, holder, press } = setUp();
+  let isSecret = true;
+  showsSecret.set(site, async () => isSecret);
+  const key = (page: typeof site, key: string) => {
+    let isKept = false;
+    const event = { preventDefault: () => void (isKept = true) };
+    page.emit('before-input-event', event as never, { type: 'keyDown', key, control: false, meta: false } as never);
+    return isKept;
+  };
+  const inMessage = (name: string) => !key(own as never, name);
+  async function hide({ after = 0, last = 'p' } = {}) {
+    keys.shows(site);
+    site.focus();
+    key(site, last);
+    await clock.advance(after);
+    keys.hides(site);
+    await new Promise(setImmediate);
+    assert.equal(holder(), 'page');
+  }
+  await hide();
+  for (const name of ['a', ' ', 'Enter', 'Backspace']) {
+    await clock.advance(1900);
+    assert.equal(inMessage(name), false, name);
+  }
+  keys.shows(site);
+  assert.equal(holder(), 'site', 'they have brought it back');
+
+  await hide();
+  inMessage('a');
+  await clock.advance(2000);
+  assert.equal(inMessage('a'), true, 'they have seen it');
+  keys.shows(site);
+  assert.equal(holder(), 'page', 'they write elsewhere by now');
+
+  await hide();
+  press();
+  assert.equal(inMessage('a'), true, 'they have pressed where they write');
+  await hide({ after: 2000 });
+  assert.equal(inMessage('a'), true, 'they had stopped before');
+  await hide({ last: 'Enter' });
+  assert.equal(inMessage('a'), true, 'it was whole');
+  isSecret = false;
+  await hide();
+  assert.equal(inMessage('a'), true, 'it was no password');
 });

@@ -50,6 +50,8 @@ export function keysOf(window: KeysWindow): WindowKeys {
 const AGAIN_MS = 300;
 /** Who is asked for a secret meanwhile has seen it by then. */
 const RESTS_MS = 1000;
+/** Whoever types into a page that goes out of sight has seen it by then. */
+const SEES_MS = 2000;
 const MOVES = /^(?:Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End|Enter)$/;
 const TAKES_BACK = /^(?:Backspace|Delete)$/;
 const MODIFIERS = ['shift', 'control', 'alt', 'meta'] as const;
@@ -85,6 +87,8 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   let beside: Page | null = null;
   /** Until it has the keys again. */
   let resting: Cancel | null = null;
+  /** Where they last wrote, with no press or Enter there since, and nothing written elsewhere. */
+  let begun: { page: Page; at: number; isTorn: boolean } | null = null;
   /** The window's own page has asked for a secret, and they have not gone to another by a press since. */
   let isCalled = false;
   /** Until they are brought back to it. */
@@ -157,6 +161,21 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
       onRead();
     });
   }
+  /** It goes out of sight, perhaps before a password there is whole. */
+  async function tear(page: Page) {
+    const mine = begun;
+    if (mine?.page !== page || page.isDestroyed()) return;
+    if ((await showsSecret.get(page)?.(true)) && begun === mine) mine.isTorn = true;
+  }
+  /** The rest of a password is meant for nobody else. */
+  function isRest({ key, control, meta }: Electron.Input): boolean {
+    const writes = [...key].length === 1 ? !(control || meta) : key === 'Enter' || TAKES_BACK.test(key);
+    if (!begun || !writes) return false;
+    const now = clock.now();
+    const isTyped = begun.isTorn && now < begun.at + SEES_MS;
+    begun = isTyped ? { ...begun, at: now } : null;
+    return isTyped;
+  }
   function followPresses(page: Page) {
     page.on('before-mouse-event', (_event, input) => {
       const { type, button } = input as Electron.MouseInputEvent;
@@ -174,6 +193,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   own.on('before-input-event', (event, input) => {
     if (input.type !== 'keyDown') return;
     isLeaving = input.key === 'Escape';
+    if (isRest(input)) return event.preventDefault();
     const page = beside;
     if (!page || MODIFIER.test(input.key)) return;
     beside = null;
@@ -190,6 +210,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   own.on('input-event', (_event, { type }) => {
     if (type !== 'mouseDown') return;
     beside = null;
+    if (begun?.isTorn) begun.at = Number.NEGATIVE_INFINITY;
     // It tells by itself where they write from now on, also when it brings the window to the front.
     left = null;
     covered = null;
@@ -214,13 +235,17 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
           if (isRead(page)) onRead();
         });
         page.on('input-event', (_event, { type }) => {
-          if (type === 'mouseDown' && entered === page) entered = null;
+          if (type !== 'mouseDown') return;
+          if (entered === page) entered = null;
+          begun = null;
         });
         page.on('before-input-event', (event, input) => {
           const { type, key, shift, control, alt, meta } = input;
           // The assistant presses keys in pages where the person is not.
           if (holder !== page || type !== 'keyDown') return;
           callBack(page);
+          if (key === 'Enter') begun = null;
+          else if ([...key].length === 1 && !control && !meta) begun = { page, at: clock.now(), isTorn: false };
           if (key === 'F6' && !control && !alt && !meta) {
             event.preventDefault();
             give(own);
@@ -240,6 +265,10 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
           } else if (resting) rest(page);
         });
       }
+      if (begun?.isTorn && begun.page === page) {
+        begun = null;
+        goOn(page);
+      }
       if (covered?.page !== page) return;
       const { isAsked } = covered;
       covered = null;
@@ -255,6 +284,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
       if (beside === page) beside = null;
       const isAsked = asked.from === page && clock.now() - asked.at < OPENS_WITHIN_MS;
       if (isCovered && (isAsked || holder === page)) covered = { page, isAsked };
+      if (!isCovered) void tear(page);
       if (holder !== page || isCovered) return;
       holder = null;
       goOn(own);
