@@ -29,6 +29,8 @@ const PAGES: Readonly<Record<string, string>> = {
     open(written, 0); open(later, 200);
     inner.attachShadow({ mode: 'open' }).innerHTML = '<input value="A field of a part">';</script>`,
   'paper.example.com/password': '<form style="margin-top:200px"><input type="password"></form>',
+  'paper.example.com/answers':
+    '<header style="margin-top:200px"><form><input type="password"></form></header><h1>Which bread?</h1>',
   'shop.example.com/next': '<title>Next page</title><iframe src="http://pay.example.org/sign-in"></iframe>',
   'pay.example.org/sign-in': `<body style="height:90vh" onclick="window.open('http://pay.example.org/window')">Sign in with Pay`,
   'pay.example.org/login': 'Welcome, Mia',
@@ -202,6 +204,9 @@ test('what is written after a press on a page’s text goes into the message, an
   assert.equal(await writeAfter(null), false, 'a page that is a sign-in without a caret');
   await next.evaluate(() => document.querySelector('input')!.focus());
   assert.equal(await writeAfter(0), false, 'what lies over a sign-in is pressed away');
+  await next.evaluate(() => void (location.href = '/answers'));
+  await (await running.pageAt('/answers')).waitFor(() => document.readyState === 'complete');
+  assert.equal(await writeAfter(null), true, 'a page with a sign-in above what it is about');
 });
 
 const isPictureShown = () => document.querySelector<HTMLImageElement>('.RunPicture img')?.naturalWidth === 320;

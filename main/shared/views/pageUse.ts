@@ -11,7 +11,6 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   /** They lead by letters to what they hold. */
   const ROLES =
     /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
-  const [HEAD_HEIGHT, GROUP_HEIGHT] = [150, 400];
   /** What comes in the place of a field that has gone may take the focus by then. */
   const SETTLES_MS = 1_000;
   const isField = (element: Element): element is HTMLInputElement => element.localName === 'input';
@@ -68,14 +67,24 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   }
   /** Whether the page shows a field for what goes to nobody else, such as a password, a code or a card's number. */
   const showsSecret = () => secretsIn(document).some(isShown);
-  /** Its form, or what stands with it where there is none. */
-  function groupOf(part: Element): Element {
-    const around = part.parentElement ?? (part.getRootNode() as ShadowRoot).host;
-    return part.closest('form') ?? (around?.clientHeight < GROUP_HEIGHT ? groupOf(around) : part);
+  const around = (part: Element) => part.parentElement ?? (part.getRootNode() as ShadowRoot).host ?? null;
+  /** What only shows a password has a picture. */
+  const sends = (part: Element) =>
+    part.matches('input:is([type="submit"], [type="button"], [type="image"])') ||
+    (/button/.test(`${part.localName} ${part.role}`) && part.textContent.trim() !== '');
+  /** Its form, or where there is none the nearest part that also holds the button that sends it. */
+  function groupOf(secret: Element): Element {
+    const form = secret.closest('form');
+    if (form) return form;
+    let part = around(secret);
+    while (part && !isNowhere(part) && ![...part.querySelectorAll('*')].some(sends)) part = around(part);
+    return isNowhere(part) ? secret : part!;
+  }
+  function holds(group: Element, place: Element | null): boolean {
+    return place !== null && (group === place || holds(group, around(place)));
   }
   /** Whoever has pressed there or writes there signs in. Many pages show a sign-in that nobody uses. */
-  const isBySecret = (place: Element) =>
-    secretsIn(document).some(one => isShown(one) && groupOf(one) === groupOf(place));
+  const isBySecret = (place: Element) => secretsIn(document).some(one => isShown(one) && holds(groupOf(one), place));
   function hasCaretBySecret() {
     const caret = focusedNow(true);
     return caret !== null && /^(?:input|iframe)$/.test(caret.localName) && isBySecret(caret);
@@ -92,13 +101,19 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   let passed: Element[] | null = null;
   // The press itself may bring up more, or only do away with what lies over the page.
   const pass = () => void (passed = hasCaretBySecret() ? [] : secretsIn(document).filter(isShown));
-  /** Many articles have a sign-in above them. */
-  function isOverText(secret: Element) {
-    return document.documentElement.scrollHeight > 2 * innerHeight && secret.getBoundingClientRect().top < HEAD_HEIGHT;
+  /** Many pages have a sign-in above what they are about. */
+  function isInHead(secret: Element): boolean {
+    const { host } = secret.getRootNode() as ShadowRoot;
+    if (host) return isInHead(host);
+    const isNext = (one: Element) => (secret.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+    return (
+      secret.closest('header, nav, [role="banner"]') !== null ||
+      [...secret.ownerDocument.querySelectorAll('h1, main, [role="main"]')].some(one => isNext(one) && isDrawn(one))
+    );
   }
   /** Whoever comes to a sign-in, or brings one up, writes there next. Some give it the caret later, or never. */
   const hasSecretCome = () =>
-    secretsIn(document).some(one => isShown(one) && !(passed ? passed.includes(one) : isOverText(one)));
+    secretsIn(document).some(one => isShown(one) && !(passed ? passed.includes(one) : isInHead(one)));
   let waiting: AbortController | undefined;
   let isRead = true;
   /** In a sign-in, as long as the keys were the page's own. */
