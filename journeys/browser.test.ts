@@ -179,6 +179,7 @@ test('what is written after a press on a page’s text goes into the message, an
   await pause(1_800);
   assert.equal(await writeAfter(null), true, 'a frame that has no field any more');
   assert.equal(await writeAfter(9), true, 'text in a frame');
+  assert.equal(await writeAfter(0), true, 'text beside a frame that was a sign-in');
   await paper.evaluate(() => document.querySelector('iframe')!.remove());
   await electron.clickWindow(
     await page.evaluate(() => document.querySelector('.Composer-field')!.getBoundingClientRect().toJSON() as DOMRect),

@@ -75,7 +75,8 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   /** Its form, or where there is none the nearest part that also holds the button that sends it. */
   function groupOf(secret: Element): Element {
     const form = secret.closest('form');
-    if (form) return form;
+    // A frame holds its own button.
+    if (form || secret.localName === 'iframe') return form ?? secret;
     let part = around(secret);
     while (part && !isNowhere(part) && ![...part.querySelectorAll('*')].some(sends)) part = around(part);
     return isNowhere(part) ? secret : part!;
@@ -100,7 +101,11 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   /** The fields for secrets that were in sight when something was pressed last, and that nobody was using. */
   let passed: Element[] | null = null;
   // The press itself may bring up more, or only do away with what lies over the page.
-  const pass = () => void (passed = hasCaretBySecret() ? [] : secretsIn(document).filter(isShown));
+  function pass() {
+    passed = hasCaretBySecret() ? [] : secretsIn(document).filter(isShown);
+    // It may have an address for signing in, which counts again once they have left it.
+    if (idle) passed.push(idle);
+  }
   /** Many pages have a sign-in above what they are about. */
   function isInHead(secret: Element): boolean {
     const { host } = secret.getRootNode() as ShadowRoot;
