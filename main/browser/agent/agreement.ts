@@ -132,7 +132,7 @@ export function createAgreement({ runs, host, clock, timings }: AgreementOptions
       const detail = yes ? NOT_AGREED : CHANGED;
       const isElsewhere = before && now && !isSamePage(before, now);
       if (isElsewhere) throw new Failure('element_not_found', detail);
-      throw moved ? new Changed(detail, moved, isLight) : new Gone(detail);
+      throw moved ? new Changed(detail, moved, isLight || facts!.isOffer) : new Gone(detail);
     },
 
     /** Null when it may go on. Nothing has been sent to the page then. `look` reads what they are asked about. */

@@ -68,6 +68,8 @@ const isShort = (name: string) => (name.match(/\p{L}/gu)?.length ?? 0) < 3;
 
 const isField = (node: AxNode) =>
   TEXT_FIELDS.has(textOf(node.role)) || (node.properties?.some(({ name }) => name === 'editable') ?? false);
+/** While a box is open, many pages take all that lies behind it away from those who hear them. */
+const isBehind = ({ ignoredReasons = [] }: AxNode) => ignoredReasons.some(({ name }) => name === 'ariaHiddenSubtree');
 /** Before the lines of a list. Numbers there tell something. */
 const isBullet = ({ name }: AxNode) => /^[•◦▪]$/.test(textOf(name));
 
@@ -174,7 +176,7 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
     const isPressed =
       isScripted &&
       (name === ''
-        ? !around.ref && !holdsControls(tree, node)
+        ? !around.ref && !holdsControls(tree, node) && !isBehind(node)
         : name !== around.ref?.name && !holdsNamed(tree, node, name));
     const isActionable = isControl(node) || isPressed;
     const isSilent =

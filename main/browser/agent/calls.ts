@@ -49,13 +49,6 @@ export class Gone extends Failure {
   }
 }
 
-/** Something else lies over what was to be pressed. */
-export class Covered extends Failure {
-  constructor(detail: string) {
-    super('element_not_visible', detail);
-  }
-}
-
 /** The page can't be scrolled to where it is. */
 export class OutOfView extends Failure {
   constructor(detail: string) {

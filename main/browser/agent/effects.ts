@@ -8,7 +8,7 @@ import type { Navigation } from './navigation.ts';
 
 const INPUT_SETTLES_MS = 300;
 const LOADS_WITHIN_MS = 10_000;
-const NOTED_WITHIN_MS = 500;
+const NOTED_WITHIN_MS = 2_000;
 const IN_NEW_TAB = 'It opened a new tab of this task: see browser.tabs {"action":"list"}.';
 const STILL_LOADS = 'It is still loading: use browser.wait with a time first.';
 /** What a page wanted and did not get, by the notice that the person sees of it. */
@@ -18,6 +18,8 @@ const HELD: Readonly<Record<string, string>> = {
   download_blocked: NOT_DOWNLOADED,
   popup_blocked: 'No new tab was opened yet: the user is asked in the browser.',
 };
+
+const pathOf = (url = '') => url.split(/[?#]/)[0];
 
 export interface EffectsOptions {
   runs: BrowserRuns;
@@ -56,7 +58,8 @@ export function createEffects({ runs, host, echoes, waitLoaded, clock }: Effects
       const isLoading = host.executorTab(tabId)?.state.loading ?? false;
       if (isLoading) await waitLoaded(call, tabId, LOADS_WITHIN_MS);
       const now = host.executorTab(tabId)?.state;
-      if (isLoading || now?.url !== before.url) runs.snapshots.delete(tabId);
+      // Filters and tabs write themselves into the address behind the path, and leave the page as it is.
+      if (isLoading || pathOf(now?.url) !== pathOf(before.url)) runs.snapshots.delete(tabId);
       const held = now?.notices?.findLast(({ id, kind }) => !before.notices.has(id) && Object.hasOwn(HELD, kind));
       const isInNewTab = host.groupTabs(call.run.conversationId).length > before.tabs;
       const message = held ? HELD[held.kind] : isInNewTab ? IN_NEW_TAB : now?.loading ? STILL_LOADS : undefined;

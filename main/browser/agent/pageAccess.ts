@@ -82,6 +82,8 @@ export interface InspectFacts {
   isSame: boolean;
   /** Of one that isn't the same: what has changed beside it, and may come round again. Null where it has become another thing. */
   moved: Changes | null;
+  /** Beside that the title and the price right above it are as they were. */
+  isOffer: boolean;
   /** What a yes was given for, and what stands there now. */
   before: Terms | null;
   now: Terms | null;
@@ -126,6 +128,7 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     isRich: flag('isRich'),
     isFilled: flag('isFilled'),
     isSame: value['isSame'] !== false,
+    isOffer: flag('isOffer'),
     // Made by our own function there.
     moved: (value['moved'] ?? null) as InspectFacts['moved'],
     before: (value['before'] ?? null) as Terms | null,

@@ -10,7 +10,6 @@ import {
   type Call,
   CallRefused,
   CLIPBOARD,
-  Covered,
   Failure,
   OutOfView,
   orNull,
@@ -159,11 +158,13 @@ export function createPointer(options: PressOptions) {
     let [last, changedAt] = ['', since];
     for (;;) {
       const shown = element && (await orNull(element.call(EXECUTOR_FIXED_FUNCTIONS.shownInstead)));
-      if (!shown || typeof shown !== 'string') return last !== '';
+      if (typeof shown !== 'string') return last !== '';
       const now = clock.now();
+      // Between two of them none is.
+      if (shown === '' && last === '' && now - since > SLIDES_WITHIN_MS) return false;
       if (shown !== last) changedAt = now;
       if (now - changedAt > timings.standsMs || now - since > timings.roundMs) return false;
-      last = shown;
+      last = shown || last;
       await sleep(call, clock, TURN_LOOK_MS);
     }
   }
@@ -184,7 +185,6 @@ export function createPointer(options: PressOptions) {
         await sleep(call, clock, SLIDES_WITHIN_MS);
         return pressedBy(...given);
       }
-      if (!(error instanceof Covered || error instanceof OutOfView)) throw error;
       const { backendNodeId } = targets.refOf(tabId, call.args.ref!);
       if (error instanceof OutOfView) {
         const isBack = await orNull(access.callOn(cdp, backendNodeId, EXECUTOR_FIXED_FUNCTIONS.scrollBack));

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { InAppBrowserPointV1, InAppBrowserRectV1 } from '../../../core-contracts/browser/actionRecords.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import type { BrowserRuns, SnapshotRef } from './browserRuns.ts';
-import { Covered, Failure, Gone, OutOfView, orNull } from './calls.ts';
+import { Failure, Gone, OutOfView, orNull } from './calls.ts';
 import { type DomLayout, LAYOUT_STYLES, readDomSnapshot } from './domLayout.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import {
@@ -145,6 +145,7 @@ const NOT_IN_SNAPSHOT = 'This ref is not in the latest snapshot of the page: tak
 const MAX_RENEWALS = 4;
 /** A list above it may grow each time one comes to its end. */
 const MAX_SCROLLS = 5;
+const covered = (detail: string) => new Failure('element_not_visible', detail);
 const OFFSCREEN: HiddenFact = { kind: 'offscreen', control: null };
 
 export type Targets = ReturnType<typeof createTargets>;
@@ -245,12 +246,12 @@ export function createTargets(
     if (!overlay) {
       if (!place || place.rank > 0) return null;
       const over = { name: place.over, ref: hit === null ? null : refLookup(tabId)(hit) };
-      return new Covered(place.isInner ? filledMessage(over) : hiddenBehind(over));
+      return covered(place.isInner ? filledMessage(over) : hiddenBehind(over));
     }
     const dismiss = refsOf(tabId)
       .filter(([, one]) => DISMISS_WORDS.test(one.name) && layout!.contains(overlay.backendNodeId, one.backendNodeId))
       .map(([ref, { name }]) => ({ ref, name }));
-    return new Covered(coveredMessage(overlay, dismiss));
+    return covered(coveredMessage(overlay, dismiss));
   }
 
   return {
@@ -286,7 +287,10 @@ export function createTargets(
       let target = await boxOf(cdp, tabId, ref, false, true);
       for (let scrolls = 0; ; scrolls++) {
         const { backendNodeId, viewport, box } = target;
-        const found = orNull(element.then(one => one?.call(pressPlace, [], refOf(tabId, ref).holds)));
+        const { readAt, holds = [] } = refOf(tabId, ref);
+        const found = orNull(
+          element.then(one => one?.call(pressPlace, [readAt !== undefined], [...(readAt ?? []), ...holds])),
+        );
         const place = readPressPlace(await found);
         const point = !place ? visiblePoint(box, viewport) : place.rank < 0 ? null : pointIn(box, place);
         let failure: Failure | null;

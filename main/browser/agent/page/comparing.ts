@@ -26,6 +26,8 @@ export interface Standing {
   called: string[];
   /** Of a plain link. */
   leadsTo: string;
+  /** That its row begins with, if the page marks it as one. */
+  title?: string;
   /** Of its row, or of the part around it, the nearest first. */
   texts: string[];
   /** What the rows beside it say. */
@@ -50,6 +52,8 @@ export interface Moved {
   near: Changes;
   /** A price has changed with it, a title with what it is about, or what it opens: the element now means that. */
   isSlide: boolean;
+  /** Right above it stand a title and a price, which are as they were: whoever buys it there gets that. */
+  isOffer: boolean;
 }
 
 export type Comparing = ReturnType<typeof makeComparing>;
@@ -64,27 +68,33 @@ export function makeComparing(price: string, longNumber: string) {
   const TIME = /(?<!\d)(?:\d{1,2}:\d\d|\d{1,4}[./-]\d{1,2}[./-](?:\d{2,4})?|\d{1,2}月\d{1,2}[日号])(?!\d)/;
   /** But for those behind a word or "#", and for times. */
   const COUNTS = new RegExp(
-    `(${LONG}|(?<=[#№])\\p{N}+|${SEAT}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
+    `(${LONG}|(?<=[#№])\\p{N}+(?! in )|${SEAT}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
     'gu',
   );
   const DATES = [
     'at|am|pm|today|yesterday|tomorrow|(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?',
     'jan|feb|mar|apr|may|jun|jul|aug|sept?|oct|nov|dec',
   ].join('|');
+  const DAY = /^(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?$|^(?:周|星期).$/;
   const DATE = new RegExp(`^(?:(?:${DATES})(?: |$)|[月日号 ]|周.|星期.|上午|下午|[昨今明]天)*$`);
-  const TYPING = /(?:^| )(?:typing|viewing)(?: |$)|正在输入/;
+  const TYPING = /(?:^| )typing(?: |$)|正在输入/;
   /** Since when something is so, as in "Edited 4 min ago". */
   const AGE =
-    /\b(?:(?:about|around|almost|over|less than|a few|an?|\d+) ?)*(?:[smhdw]|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?) ago\b|\bjust now\b|刚刚|\d+ ?(?:秒|分钟|小时|天|周|个月|年)前/gi;
+    /\b(?:(?:about|around|almost|over|less than|a few|an?|\d+(?!\d)) ?)*(?:[smhdw]|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?) ago\b|\bjust now\b|刚刚|\d+ ?(?:秒|分钟|小时|天|周|个月|年)前/gi;
+  const OUTCOMES =
+    'running|building|deploying|passed|failed|finished|completed|done|ended|live|in progress|sync(?:ing|ed)|updat(?:ing|ed)';
+  /** How something goes, or went: beside one alone it may be why that is pressed, as "Failed" is. */
+  const OUTCOME = new RegExp(`^(?:${OUTCOMES})$`);
   /** What only tells how things stand, or since when. In other languages such a change costs one more look. */
   const PASSING = new RegExp(
     [
       '^(?:(?:(?:auto)?sav(?:ed|ing)|draft|loading|sending|sent|delivered|seen|read|unread|new|online|offline|away|active|last|of',
       'uploading|downloading|preparing|processing|connecting|connected|calling|waiting|pending|queued|charging|idle|ready',
-      'running|building|deploying|passed|failed|finished|completed|done|ended|live|in progress|sync(?:ing|ed)|updat(?:ing|ed)|left',
+      `${OUTCOMES}|left`,
       `just|now|ago|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?|${DATES})(?: |$))+$`,
       '^(?:刚刚|正在|自动|已?保存[中于]?|加载中?|已?发送中?|已?送达|已读|未读|在线|离线|昨天|今天|上午|下午|星期.|周.|秒|分钟?|小时|天|个?月|日|年|前| )+$',
       TYPING.source,
+      '^saving (?:your|all|the) |(?:^| )saved$',
       '^(?:you (?:re|are|ve been|have been) )?(?:the )?(?:highest bidder|winning|outbid)$|^(?:fair warning|going (?:once|twice)|no reserve|reserve (?:not )?met)$',
       '^(?:your |the )?(?:order|courier|driver|rider|delivery|parcel|package) (?:is (?:on|being|nearby|almost|ready|here|at|two)|has (?:arrived|left|been accepted)) ?|^(?:您的)?(?:订单|骑手|司机|包裹|快递)(?:正在|已接单|已出发|已送达)',
     ].join('|'),
@@ -143,7 +153,7 @@ export function makeComparing(price: string, longNumber: string) {
   function naming(told: string): string {
     const text = told.replace(AGE, ' ');
     const said = letters(text);
-    if (DATE.test(said)) return (said && /\p{N}/u.test(text)) || TIME.test(text) ? whole(text) : '';
+    if (DATE.test(said)) return (said && /\p{N}/u.test(text)) || TIME.test(text) || DAY.test(said) ? whole(text) : '';
     if (PASSING.test(said)) return '';
     return tidy(text.replace(PRICES, ' ').replace(COUNTS, (_, name?: string) => name ?? ' ')).toLowerCase();
   }
@@ -159,9 +169,17 @@ export function makeComparing(price: string, longNumber: string) {
     (/\p{N}/u.test(text) && passes(text) && !TIME.test(text) && !DATE.test(letters(text)));
 
   /** The first text of a row that no other one has: by its letters if they will do, and by what it counts if nothing else does. */
-  function findTelling({ called, texts, beside }: Standing): { text: string; by: By } {
-    for (const all of [[telling, naming], [whole]]) {
-      for (const text of texts) {
+  function findTelling({ called, title = '', texts, beside }: Standing): { text: string; by: By } {
+    // A list may be called "Done".
+    if (letters(title) && !beside.some(row => isIn(row, title, letters))) return { text: title, by: letters };
+    // A row may be called "Live", too.
+    const worded = texts.filter(text => !/\p{N}/u.test(text));
+    for (const [of, all] of [
+      [texts, [telling, naming]],
+      [worded, [whole]],
+      [texts, [whole]],
+    ] as const) {
+      for (const text of of) {
         const isTold = (by: By) => by(text) !== '' && (by !== whole || !drifts(text));
         const by = all.find(by => isTold(by) && !beside.some(row => isIn(row, text, by)));
         if (by) return { text, by };
@@ -184,8 +202,8 @@ export function makeComparing(price: string, longNumber: string) {
   }
   /** "1 reply" becomes "2 replies", and "Skip in 2" becomes "Skip". */
   function counting(text: string): string {
-    const said = letters(text.replace(/ in \d+ ?(?:s|secs?|seconds?)?$/i, ''));
-    return /\d/.test(text) ? said.replace(/(?:ies|y|e?s)(?= |$)/g, '') : said;
+    const said = letters(text.replace(/(?<!pay) in \d+ ?(?:s|secs?|seconds?)?$/i, ''));
+    return /^(?:(?:show|view|see|load|read) )?\d/i.test(text) ? said.replace(/(?:i?es?|ys?|s)(?= |$)/g, '') : said;
   }
   /** On what is no card a state may be what it does, as in "Mark as read", unless somebody is typing. */
   function isSameName(then: readonly string[], now: readonly string[], isCard: boolean): boolean {
@@ -197,23 +215,32 @@ export function makeComparing(price: string, longNumber: string) {
     const isPassed = changed.some(text => (isStanding ? isState(text) : TYPING.test(letters(text))));
     const [was, is] = [lasting(then, isPassed), lasting(now, isPassed)];
     // "♥ 3" is called after its sign, and "19:30" after its numbers.
-    const by = letters(was) ? counting : /\p{So}/u.test(was) ? (text: string) => text.replace(NUMBERS, '') : whole;
+    // "Delete 2 photos" means these two.
+    const by = DOES_AWAY.test(was)
+      ? whole
+      : letters(was)
+        ? counting
+        : /\p{So}/u.test(was)
+          ? (text: string) => text.replace(NUMBERS, '')
+          : whole;
     return by(was) === by(is) || TURNS.some(one => one.test(was) && one.test(is));
   }
   function isSameRow(then: Standing, now: Standing): boolean {
     const { text, by } = tellingOf(then);
-    // In a card only what comes after the telling text may change.
     const { isCard } = then.place;
-    const named = isCard ? Math.max(1, then.called.indexOf(text) + 1) : undefined;
-    if (!isSameName(then.called.slice(0, named), now.called.slice(0, named), isCard)) return false;
+    if (!isCard && !isSameName(then.called, now.called, isCard)) return false;
+    // What all cards begin with may be what they do.
+    const begins = isCard ? then.called.slice(0, then.called.indexOf(text)) : [];
+    const isShared = (one: string) => letters(one) !== '' && then.beside.every(row => isIn(row, one, letters));
+    if (begins.some(one => isShared(one) && !passes(one) && !isIn(now.called, one, letters))) return false;
     if (then.texts.length === 0) return now.texts.length === 0;
     if (!isIn(now.texts, text, by)) return false;
     // Where another one says the same by now, all that it said must still be there, as the number of an order, and nowhere else. Of
     // what is to go always: Ann may have another mail there.
     const isAlone = !now.beside.some(row => isIn(row, text, by));
     if (isAlone && !DOES_AWAY.test(then.called.join(' '))) return true;
-    const isTwice = now.beside.some(row => saysAll(then, row)) && !then.beside.some(row => saysAll(then, row));
-    return saysAll(then, now.texts) && !isTwice;
+    const twins = ({ beside }: Standing) => beside.filter(row => saysAll(then, row)).length;
+    return saysAll(then, now.texts) && twins(now) <= twins(then);
   }
   /** What names something in its row stands there, too. */
   const saysAll = ({ texts }: Standing, row: readonly string[]) =>
@@ -222,7 +249,10 @@ export function makeComparing(price: string, longNumber: string) {
   /** The texts around it, each with what has come in its place. */
   function changes(then: Standing, now: Standing): { text: string; come: string | null }[] {
     const isAway = DOES_AWAY.test(then.called.join(' '));
-    const tell = (text: string) => (isAway && COULD_NAME.test(letters(text)) ? letters(text) : telling(text));
+    const tell = (text: string) => {
+      const said = letters(text);
+      return OUTCOME.test(said) || (isAway && COULD_NAME.test(said)) ? said : telling(text);
+    };
     const [was, is] = [then, now].map(({ texts }) => texts.map(tell).filter(Boolean)) as [string[], string[]];
     return was.map((text, at) => {
       if (is.includes(text)) return { text, come: null };
@@ -266,16 +296,26 @@ export function makeComparing(price: string, longNumber: string) {
       const titled = all.filter(({ text }) => titles.includes(text));
       const told = (some: typeof all) => Object.fromEntries(some.map(({ text, come }) => [text, come!]));
       const isSlideOwn = titled.length > 0 || all.some(({ text }) => nearest.includes(text));
-      if (!isAlike(then, now)) return isSlideOwn ? { all: told(all), near: told(all), isSlide: true } : null;
+      if (!isAlike(then, now)) {
+        return isSlideOwn ? { all: told(all), near: told(all), isSlide: true, isOffer: false } : null;
+      }
       const isStill = then.isHeaded && titled.length === 0 && !isPriced;
-      const near = isStill ? [] : all.filter(({ text }) => nearest.includes(text) || titles.includes(text));
+      const isNear = ({ text }: { text: string }) =>
+        !OUTCOME.test(text) && (nearest.includes(text) || titles.includes(text));
+      const near = isStill ? [] : all.filter(isNear);
       const isRenamed = titled.length > 0 && (then.isHeaded || near.length > titled.length);
       const name = then.called.join(' ');
       // Many write their titles as plain text, which changes together with what stands below it.
       const isOther = !MEANS_ALL.test(name) && near.length > 1 && near.length === nearest.filter(Boolean).length;
       const isOpened = OPENS.test(name) && (near.length === 1 || !LENGTHENS.test(name));
       const isSlide = (isPriced || isRenamed || isOther || isOpened) && !PAGES.test(name);
-      return { all: told(all), near: told(near), isSlide };
+      const price = pricesIn(then.texts);
+      const isOffer =
+        titled.length === 0 &&
+        (near.length === 0 ? titles.length > 0 : titles.includes(nearest.find(Boolean) ?? ' ')) &&
+        price !== '' &&
+        price === pricesIn(now.texts);
+      return { all: told(all), near: told(near), isSlide, isOffer };
     },
   };
 }

@@ -156,7 +156,8 @@ export function makeInspecting(
       let element = isFocused ? focused() : pressed(start);
       if (!element?.getAttribute) return null;
       const isItself = isFocused || isLying || !start.getAttribute;
-      const { isStill, isSame, moved, before, now } = memory.compare(isItself ? element : start, agreed, bears, readAt);
+      const compared = memory.compare(isItself ? element : start, agreed, bears, readAt);
+      const { isStill, isSame, moved, isOffer, before, now } = compared;
       // For a press that comes right after this look.
       if (!isFocused) start.isSame = isStill;
       // Where nothing is a control by its kind, a script listens around it, as far as the pointer is a hand.
@@ -205,7 +206,8 @@ export function makeInspecting(
         isInert: one.matches(':disabled'),
         disabled: Boolean(one.disabled) || said(one, 'aria-disabled') === 'true',
         words: oneLine(words || said(one, 'aria-label') || said(one, 'alt'), 120),
-        told: toldOf(one, words.trim() !== ''),
+        // A sign, such as "➤", says less than its title.
+        told: toldOf(one, (words.match(/\p{L}/gu)?.length ?? 0) > 1),
         hint: hintOf(one),
         beside: isText ? '' : writtenBeside(one),
         pressable:
@@ -221,6 +223,7 @@ export function makeInspecting(
         isFilled: isText && isFilled(one),
         isSame,
         moved,
+        isOffer,
         before,
         now,
       };

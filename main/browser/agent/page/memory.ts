@@ -117,7 +117,8 @@ export function makeMemory(
         then.place.isListed &&
         classOf(one.node) === classOf(readAt) &&
         saysTheSame(one, reading) &&
-        saysAll(then, reading.standing(one, then.place).texts);
+        saysAll(then, reading.standing(one, then.place).texts) &&
+        !then.beside.some(row => saysAll(then, row));
       for (const isLike of [isWhole, saysTheSame, isInSuchRow, isCalledSo]) {
         const [was, is] = [alone(kept, isLike), alone(now, isLike)];
         const again = was.length === is.length ? is[was.indexOf(seen)] : undefined;
@@ -137,7 +138,7 @@ export function makeMemory(
       const seen = kept?.all.get(readAt);
       const asked = agreed && typeof agreed !== 'string' ? agreed : null;
       const then = asked?.thing ?? (seen && (seen.standing ??= kept!.standing(seen)));
-      function look(): { isSame: boolean; moved: Changes | null } {
+      function look(): { isSame: boolean; moved: Changes | null; isOffer?: boolean } {
         if (!then) return { isSame: true, moved: null };
         const reading = newReading();
         const thing = reading.of(element);
@@ -147,9 +148,10 @@ export function makeMemory(
         // What the assistant's own work has put there doesn't go again.
         const mayTurn = !kept?.left || isAlike(then, now);
         const moved = mayTurn ? movedTo({ ...near, ...then }, { ...now, ...reading.near(thing, then.place) }) : null;
-        if (!moved || !borne) return { isSame: false, moved: moved?.all ?? null };
+        const isOffer = moved?.isOffer ?? false;
+        if (!moved || !borne) return { isSame: false, moved: moved?.all ?? null, isOffer };
         const isBorne = Object.keys(moved.near).length === 0 || (borne === 'near' && !moved.isSlide);
-        return { isSame: isBorne, moved: isBorne ? null : moved.near };
+        return { isSame: isBorne, moved: isBorne ? null : moved.near, isOffer };
       }
       // The page forgets what was read once nobody controls it any more, as after a long question.
       const isKnown = Boolean(kept || asked?.thing);

@@ -151,7 +151,7 @@ export function makePressing({ CONTROLS, own }: Controls) {
   function isSlideLike(one: Element, other: Element): boolean {
     const [own, others] = [one, other].map(classesOf) as [string[], string[]];
     const shared = own.filter(name => others.includes(name)).length;
-    return one.localName === other.localName && shared * 2 >= Math.min(own.length, others.length);
+    return one.localName === other.localName && shared > 0 && shared * 2 >= Math.min(own.length, others.length);
   }
   /** One lies beside the other out of sight, in the same place, or nowhere. */
   function takesTurns(one: Element, shown: Element): boolean {
@@ -166,24 +166,39 @@ export function makePressing({ CONTROLS, own }: Controls) {
     return box.right <= left + 1 || box.left >= right - 1;
   }
 
+  /** They stand where they stood in the element that was read. */
+  function sameIn(element: Element, [readAt, ...inner]: readonly Element[]): Element[] {
+    return inner.flatMap(one => {
+      const path: number[] = [];
+      for (let at = one; at !== readAt; at = at.parentElement!) {
+        if (!at.parentElement) return [];
+        path.unshift([...at.parentElement.children].indexOf(at));
+      }
+      return path.reduce<Element | undefined>((at, place) => at?.children[place], element) ?? [];
+    });
+  }
+
   return {
-    /** What the slide says that is shown in place of the one with this element. Empty where it waits for no turn. */
-    shownInstead(element: Element): string {
-      if (isOnTop(element)) return '';
+    /** What the slide says that is shown in place of the one with this element. Empty where there is none, null where it is shown. */
+    shownInstead(element: Element): string | null {
+      if (isOnTop(element)) return null;
       for (let part: Element | null = element; part?.parentElement; part = part.parentElement) {
         const beside = [...part.parentElement.children].filter(one => one !== part && takesTurns(part!, one));
-        const shown = beside.find(isOnTop) as HTMLElement | undefined;
-        if (shown) return shown.innerText.slice(0, 200) || ' ';
+        // Each slide has a button of its own.
+        const shown = beside.find(one => isOnTop(one) && one.querySelector(element.localName) !== null);
+        // A clock in it is no other slide.
+        if (shown) return (shown as HTMLElement).innerText.replace(/\d+/g, '').slice(0, 200) || ' ';
       }
       return '';
     },
 
     /**
      * Where a press is one on this element and on nothing else that could be pressed: on its first visible piece, its own
-     * words, any other place of it, or its label. Counted in its own document. `heard` are elements in it that only a
-     * script makes pressable.
+     * words, any other place of it, or its label. Counted in its own document. `lying` are elements in it that only a
+     * script makes pressable. `isAnew`: they lie in the one that it was read at, which comes first.
      */
-    pressPlace(element: Aim, ...heard: Element[]) {
+    pressPlace(element: Aim, isAnew: boolean, ...lying: Element[]) {
+      const heard = isAnew ? sameIn(element, lying) : lying;
       const rankOf = rankingFor(element, heard);
       const view = element.ownerDocument.defaultView!;
       const { left, top, width, height } = element.getBoundingClientRect();

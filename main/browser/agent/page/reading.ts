@@ -99,7 +99,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
   const SIGN = '▪';
   const BID = /\bbid\b|出价|竞价/i;
   /** What others give is nothing to whoever buys at a price of their own. */
-  const OTHERS_BID = new RegExp(`(?:\\bbids?\\b|出价|竞价).{0,40}?${price}`, 'giu');
+  const OTHERS_BID = new RegExp(`(?:\\bbids?\\b|出价|竞价)[^\\p{L}\\p{N}]{0,9}?${price}`, 'giu');
   /** Its sum is one's own, and doesn't follow the others. */
   const OWN_BID = /\b(?:leave|set|max(?:imum)?|absentee|auto|proxy)\b.*\bbid\b/i;
   const SUM = /^\D{0,4}\d[\d.,\s]*\D{0,4}$/;
@@ -248,13 +248,15 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       return into;
     }
     function calledIn(seen: Seen, most = ROW): string[] {
-      const { label, name } = first(seen);
+      const { label, name, hint } = first(seen);
       // What stands in an empty field may be another example by now.
       if (label || name !== undefined) return [label || name!].filter(Boolean);
       const written = gather(seen, { isWritten: true, most });
       // A heart that is drawn, and how many have pressed it.
       if (COUNT.test(written.join('')) && hasSign(seen.node)) return [SIGN, ...written];
-      const told = written.length > 0 ? written : gather(seen, { most });
+      // A sign says less than what it is called.
+      const isNamed = letters(written.join(' ')) !== '' || (written.length > 0 && !hint);
+      const told = isNamed ? written : gather(seen, { most });
       // "Quick add" on a picture is often seen under the pointer alone.
       return told.length > 0 ? told : unseenIn(seen).slice(0, most);
     }
@@ -488,6 +490,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       if (marked && (isCard || marked.isTold)) return { steps: marked.steps, isListed: true, isCard };
       return { steps: stepsToTold(seen), isListed: false, isCard };
     }
+    function headingOf(row: Seen): string {
+      const title = titleOf(row, first);
+      return (title && gather(title, { most: 1 })[0]) ?? '';
+    }
     /** `then` is where it stood when it was read. */
     function standing(seen: Seen, then?: Place): Standing {
       const place = then ?? (seen.place ??= placeOf(seen));
@@ -504,6 +510,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         place,
         called,
         leadsTo: first(seen).leadsTo,
+        ...(part && place.isListed && { title: headingOf(part) }),
         texts,
         // Of many rows that are compared few say the same.
         get beside() {
