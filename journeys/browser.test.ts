@@ -205,6 +205,19 @@ test('what is written after a press on a page’s text goes into the message, an
   assert.equal(await writeAfter(null), false, 'a page that is a sign-in without a caret');
   await next.evaluate(() => document.querySelector('input')!.focus());
   assert.equal(await writeAfter(0), false, 'what lies over a sign-in is pressed away');
+  await next.evaluate(() => {
+    const form = document.querySelector('form')!;
+    form.insertAdjacentHTML('beforeend', '<button type="button" onclick="disabled = true">Log in</button>');
+    form.querySelector('button')!.style.cssText = 'position:fixed;left:0;top:0;width:100px;height:30px';
+  });
+  assert.equal(await writeAfter(0), false, 'a sign-in that waits for its answer');
+  await next.evaluate(() => {
+    document.querySelector('form')!.outerHTML = '<h1 tabindex="-1">Welcome</h1>';
+    document.querySelector('h1')!.focus();
+  });
+  await pause(1_500);
+  assert.equal(await writeAfter(null), true, 'a page that has gone on in place of its sign-in');
+  await electron.clickWindow({ x: x + 25, y: y + 8 });
   await next.evaluate(() => void (location.href = '/answers'));
   await (await running.pageAt('/answers')).waitFor(() => document.readyState === 'complete');
   assert.equal(await writeAfter(null), true, 'a page with a sign-in above what it is about');

@@ -85,7 +85,8 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     return place !== null && (group === place || holds(group, around(place)));
   }
   /** Whoever has pressed there or writes there signs in. Many pages show a sign-in that nobody uses. */
-  const isBySecret = (place: Element) => secretsIn(document).some(one => isShown(one) && holds(groupOf(one), place));
+  const isBySecret = (place: Element | null) =>
+    secretsIn(document).some(one => isShown(one) && holds(groupOf(one), place));
   function hasCaretBySecret() {
     const caret = focusedNow(true);
     return caret !== null && /^(?:input|iframe)$/.test(caret.localName) && isBySecret(caret);
@@ -130,12 +131,14 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
 
   /** It waits for an answer, or a password is asked for next. */
   function leadsOn(field: Element | null) {
-    if (!field || isNowhere(field)) return true;
+    if (wasBySecret && showsSecret()) return true;
+    // The button that was pressed in a sign-in has gone with it.
+    if (!field || isNowhere(field)) return !wasBySecret;
     // It shows itself what comes next.
     if (field.localName === 'iframe') return false;
     const said = ['type', 'name', 'id', 'autocomplete'].map(name => field.getAttribute(name)).join(' ');
     return (
-      /user|login|mail|phone|mobile|\btel\b|account|ident/i.test(said) ||
+      (takesText(field) && /user|login|mail|phone|mobile|\btel\b|account|ident/i.test(said)) ||
       (field.isConnected && field.matches(':disabled'))
     );
   }
@@ -145,9 +148,11 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     if (focusedNow() === last || !isRead) {
       await new Promise<void>(resolve => {
         // Out of sight nobody writes there.
-        const isOld = () =>
-          document.hidden ||
-          (focusedNow() === last ? !(isRead && hasSecretCome()) : !isRead && isNowhere(focusedNow()) && leadsOn(last));
+        const isOld = () => {
+          if (document.hidden) return true;
+          if (!isRead && isNowhere(focusedNow())) return leadsOn(last);
+          return focusedNow() === last && !(isRead && hasSecretCome());
+        };
         const look = () => void (isOld() || resolve());
         const looks = setInterval(look, 200);
         signal.addEventListener('abort', () => {
@@ -158,6 +163,8 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
         for (const type of ['focusin', 'blur']) addEventListener(type, look, { capture: true, signal });
       });
     }
+    // By then something else was pressed.
+    if (signal.aborted) return;
     isByKeys ||= !isRead;
     if (isRead || !isNowhere(focusedNow())) return;
     // After a sign-in that has failed the password is written anew.
@@ -193,15 +200,16 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   function readingOf(cause: Cause, pressed: Element | null, there: Element | null): Read | null {
     const focused = focusedNow();
     last = focused;
-    wasBySecret = focused !== null && isBySecret(focused);
     // After “Show password” it would stand in the message.
-    if (hasSecretCome() || wasBySecret || (pressed && isBySecret(pressed))) return null;
-    if (isByKeys && !isNowhere(focused)) return null;
+    wasBySecret = hasSecretCome() || isBySecret(focused) || isBySecret(pressed);
+    if (wasBySecret) return null;
     const role = focused?.getAttribute('role') ?? '';
     if (focused && (takesText(focused) || ROLES.test(role))) return null;
     // Nobody sees into a part that is closed.
     if (focused?.localName.includes('-') && !focused.shadowRoot) return null;
     const isPressed = !isNowhere(focused) && (focused as HTMLElement).tabIndex >= 0;
+    // A page that goes on in place may only say where by the focus, such as on its heading.
+    if (isByKeys && isPressed) return null;
     let at = focused ?? document.body;
     let isHeld = false;
     let isText = false;
