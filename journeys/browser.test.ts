@@ -5,11 +5,14 @@ import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { nativeImage } from '../stand-ins/electron/surfaces/nativeImage.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
+import type { WindowApi } from '../window-contract/api.ts';
 import { assistant, refIn } from './testing/browserActions.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { LaunchedApplication } from './testing/launch.ts';
 import type { Page } from './testing/page.ts';
 import { answerText, decide, isIn, openBrowser, say, signIn, wholeAnswer } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
 
 const CARD = '4111111111111111';
 const PAGES: Readonly<Record<string, string>> = {
@@ -221,6 +224,11 @@ test('what is written after a press on a page’s text goes into the message, an
   await next.evaluate(() => void (location.href = '/answers'));
   await (await running.pageAt('/answers')).waitFor(() => document.readyState === 'complete');
   assert.equal(await writeAfter(null), true, 'a page with a sign-in above what it is about');
+  // An input method needs the message before the first letter.
+  await page.evaluate(() => veskBrell.app.setUiLocale('zh'));
+  assert.equal(await writeAfter(7), false);
+  await next.evaluate(() => void (location.href = '/'));
+  await page.waitFor(() => document.hasFocus());
 });
 
 const isPictureShown = () => document.querySelector<HTMLImageElement>('.RunPicture img')?.naturalWidth === 320;

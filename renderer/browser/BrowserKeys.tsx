@@ -49,6 +49,12 @@ addEventListener(
   },
   true,
 );
+// Whoever reads a page may have the caret in the message meanwhile.
+api.on('app:menuCommand', ({ command }) => {
+  if (command !== 'writeOn') return;
+  isPressed = places.size > 0;
+  look();
+});
 
 /** The keys of the browser count while the person is here. */
 export function BrowserKeys({ className, isOn = true, children }: BrowserKeysProps) {

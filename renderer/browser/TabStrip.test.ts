@@ -42,6 +42,9 @@ test('the pages of the browser are tabs of the pane, and the browser goes with i
   assert.deepEqual(await scope(), [true]);
   await page.type('a');
   assert.deepEqual(await scope(), [false]);
+  await page.emit('app:menuCommand', { command: 'writeOn' });
+  await page.waitFor(() => document.activeElement?.matches('.Composer textarea'));
+  assert.deepEqual(await scope(), [true], 'they read a page');
   await page.click({ role: 'tab', name: FERRY });
   await page.press('Control+l');
   await page.waitFor(() => document.activeElement?.matches('.Address input'));

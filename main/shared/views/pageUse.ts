@@ -212,7 +212,8 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     if (isByKeys && isPressed) return null;
     let at = focused ?? document.body;
     let isHeld = false;
-    let isText = false;
+    // Nothing there is in use as it comes, nor once its field has gone.
+    let isText = isNowhere(focused) && (cause === 'loaded' || (cause === 'focused' && !isRead));
     if (typeof cause === 'object') {
       at = there ?? at;
       isHeld = isPressed && focused!.contains(at);

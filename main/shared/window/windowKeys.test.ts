@@ -264,6 +264,7 @@ test('whoever writes with an input method has the window’s own page again afte
   for (const [key, more, told] of [
     ['PageDown', {}, ['keyDown PageDown']],
     ['ArrowDown', {}, ['keyDown Down']],
+    ['Tab', {}, ['keyDown Tab']],
     [' ', {}, ['keyDown  ', 'char  ']],
     ['a', { control: true }, ['all']],
     ['c', { control: true }, ['copy']],
@@ -283,6 +284,10 @@ test('whoever writes with an input method has the window’s own page again afte
   onlyRead.delete(site);
   mouse();
   assert.equal(await rest(), 'site', 'it may have a field');
+  onlyRead.set(site, () => ({ usesBlanks }));
+  mouse();
+  onlyRead.set(site, () => null);
+  assert.equal(await rest(), 'site', 'a field has come meanwhile');
   onlyRead.set(site, () => ({ usesBlanks }));
   keys.reads(site, true);
   assert.equal(await rest(), 'page', 'they have pressed its text');

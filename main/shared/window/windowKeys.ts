@@ -52,7 +52,7 @@ const AGAIN_MS = 300;
 const RESTS_MS = 1000;
 /** Whoever types into a page that goes out of sight has seen it by then. */
 const SEES_MS = 2000;
-const MOVES = /^(?:Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End|Enter)$/;
+const MOVES = /^(?:Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End|Enter|Tab)$/;
 const TAKES_BACK = /^(?:Backspace|Delete)$/;
 const MODIFIERS = ['shift', 'control', 'alt', 'meta'] as const;
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
@@ -139,11 +139,15 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   /** Who has pressed something there writes next, or reads on by keys that are handed on. */
   function rest(page: Page) {
     endRest();
-    const read = readIn(page);
-    if (!read || read.keepsFocus || !composes()) return;
+    const mayLeave = () => {
+      const read = readIn(page);
+      return read !== null && !read.keepsFocus;
+    };
+    if (!mayLeave() || !composes()) return;
     resting = clock.after(AGAIN_MS, () => {
       resting = null;
-      if (holder !== page) return;
+      // By Tab they go on there, and a field may have come.
+      if (holder !== page || !mayLeave()) return;
       goOn(own);
       beside = page;
     });
