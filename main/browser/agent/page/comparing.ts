@@ -40,6 +40,8 @@ export interface Near {
   nearest: string[];
   /** The titles of the part around it. */
   titles: string[];
+  /** What stands between the last title above it and itself, with that. */
+  close: string[];
   /** It stands on what has such a title, and means that, whatever else is told there. */
   isHeaded?: boolean;
 }
@@ -81,6 +83,8 @@ export function makeComparing(price: string, longNumber: string) {
   /** Since when something is so, as in "Edited 4 min ago". */
   const AGE =
     /\b(?:(?:about|around|almost|over|less than|a few|an?|\d+(?!\d)) ?)*(?:[smhdw]|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?) ago\b|\bjust now\b|刚刚|\d+ ?(?:秒|分钟|小时|天|周|个月|年)前/gi;
+  /** Of a ticket, or a call. */
+  const SPAN = /^\p{N}+ (?:hours?|days?|weeks?|months?|years?)$/iu;
   const OUTCOMES =
     'running|building|deploying|passed|failed|finished|completed|done|ended|live|in progress|sync(?:ing|ed)|updat(?:ing|ed)';
   /** How something goes, or went: beside one alone it may be why that is pressed, as "Failed" is. */
@@ -94,14 +98,18 @@ export function makeComparing(price: string, longNumber: string) {
       `just|now|ago|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?|months?|years?|${DATES})(?: |$))+$`,
       '^(?:刚刚|正在|自动|已?保存[中于]?|加载中?|已?发送中?|已?送达|已读|未读|在线|离线|昨天|今天|上午|下午|星期.|周.|秒|分钟?|小时|天|个?月|日|年|前| )+$',
       TYPING.source,
-      '^saving (?:your|all|the) |(?:^| )saved$',
+      '^(?:saving )?(?:(?:your|all|the) )?(?:answers|changes|edits|progress|work|draft|document|file|text|note|page|settings)(?: (?:is|are|was|were|has been|have been))?(?: saved)?$',
       '^(?:you (?:re|are|ve been|have been) )?(?:the )?(?:highest bidder|winning|outbid)$|^(?:fair warning|going (?:once|twice)|no reserve|reserve (?:not )?met)$',
       '^(?:your |the )?(?:order|courier|driver|rider|delivery|parcel|package) (?:is (?:on|being|nearby|almost|ready|here|at|two)|has (?:arrived|left|been accepted)) ?|^(?:您的)?(?:订单|骑手|司机|包裹|快递)(?:正在|已接单|已出发|已送达)',
     ].join('|'),
     'u',
   );
+  /** How long something can still be taken back, as in "Cancel order 0:59". */
+  const TICKS = /\W*(?:\bin )?(?:\b00?:\d\d|\b\d+ ?s(?:ec(?:ond)?s?)?)\b\W*/gi;
   /** They mean what stands there, also where a file is called "Draft" and nothing else tells of it. */
   const DOES_AWAY = /\b(?:cancel|clear|delete|discard|erase|remove|trash)\b|删除|移除/i;
+  /** They answer what somebody asks for, who may ask for something else next. */
+  const DECIDES = /\b(?:accept|approve|allow|decline|deny|refund|reject|revoke)\b|批准|同意|接受|拒绝/i;
   const COULD_NAME = new RegExp(`^(?:draft|new|(?:${DATES}))$`);
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
@@ -153,8 +161,10 @@ export function makeComparing(price: string, longNumber: string) {
   function naming(told: string): string {
     const text = told.replace(AGE, ' ');
     const said = letters(text);
-    if (DATE.test(said)) return (said && /\p{N}/u.test(text)) || TIME.test(text) || DAY.test(said) ? whole(text) : '';
+    if (said !== '' && DATE.test(said))
+      return (said && /\p{N}/u.test(text)) || TIME.test(text) || DAY.test(said) ? whole(text) : '';
     if (PASSING.test(said)) return '';
+    if (said === '' && TIME.test(text)) return whole(text);
     return tidy(text.replace(PRICES, ' ').replace(COUNTS, (_, name?: string) => name ?? ' ')).toLowerCase();
   }
   const pricesIn = (texts: readonly string[]) => texts.flatMap(text => text.match(PRICES) ?? []).join();
@@ -166,7 +176,8 @@ export function makeComparing(price: string, longNumber: string) {
   /** "4 min ago" and "4 new" stand in the next row by and by. A clock's time, and a date, stay where they are. */
   const drifts = (text: string) =>
     /^\p{N}+ ?[smhdw]$/iu.test(text) ||
-    (/\p{N}/u.test(text) && passes(text) && !TIME.test(text) && !DATE.test(letters(text)));
+    text.search(AGE) >= 0 ||
+    (/\p{N}/u.test(text) && passes(text) && !TIME.test(text) && !DATE.test(letters(text)) && !SPAN.test(text));
 
   /** The first text of a row that no other one has: by its letters if they will do, and by what it counts if nothing else does. */
   function findTelling({ called, title = '', texts, beside }: Standing): { text: string; by: By } {
@@ -216,35 +227,53 @@ export function makeComparing(price: string, longNumber: string) {
     const [was, is] = [lasting(then, isPassed), lasting(now, isPassed)];
     // "♥ 3" is called after its sign, and "19:30" after its numbers.
     // "Delete 2 photos" means these two.
-    const by = DOES_AWAY.test(was)
-      ? whole
-      : letters(was)
-        ? counting
-        : /\p{So}/u.test(was)
-          ? (text: string) => text.replace(NUMBERS, '')
-          : whole;
+    const by =
+      !isCard && DOES_AWAY.test(was)
+        ? (text: string) => whole(text.replace(TICKS, ' '))
+        : letters(was)
+          ? counting
+          : /\p{So}/u.test(was)
+            ? (text: string) => text.replace(NUMBERS, '')
+            : whole;
     return by(was) === by(is) || TURNS.some(one => one.test(was) && one.test(is));
   }
   function isSameRow(then: Standing, now: Standing): boolean {
     const { text, by } = tellingOf(then);
     const { isCard } = then.place;
     if (!isCard && !isSameName(then.called, now.called, isCard)) return false;
-    // What all cards begin with may be what they do.
+    // What several cards begin with may be what they do.
     const begins = isCard ? then.called.slice(0, then.called.indexOf(text)) : [];
-    const isShared = (one: string) => letters(one) !== '' && then.beside.every(row => isIn(row, one, letters));
+    const isShared = (one: string) => letters(one) !== '' && then.beside.some(row => isIn(row, one, letters));
     if (begins.some(one => isShared(one) && !passes(one) && !isIn(now.called, one, letters))) return false;
     if (then.texts.length === 0) return now.texts.length === 0;
-    if (!isIn(now.texts, text, by)) return false;
+    const isThere = isIn(now.texts, text, by);
+    if (text === then.title && passes(text)) {
+      // A list "Done" keeps its name while its cards go, and an order its things once it is delivered.
+      const told = then.texts.filter(one => one !== text && !then.called.includes(one) && naming(one));
+      const left = told.filter(one => isIn(now.texts, one, naming));
+      if (isThere ? told.length > 0 && left.length === 0 : left.length < told.length || told.length === 0) return false;
+      const isElsewhere = (row: string[]) => isIn(row, text, letters) || told.every(one => isIn(row, one, naming));
+      if (!isThere) return !now.beside.some(isElsewhere);
+    } else if (!isThere) return false;
     // Where another one says the same by now, all that it said must still be there, as the number of an order, and nowhere else. Of
     // what is to go always: Ann may have another mail there.
     const isAlone = !now.beside.some(row => isIn(row, text, by));
-    if (isAlone && !DOES_AWAY.test(then.called.join(' '))) return true;
-    const twins = ({ beside }: Standing) => beside.filter(row => saysAll(then, row)).length;
+    const name = then.called.join(' ');
+    if (DECIDES.test(name)) return isTwin(then, now.texts);
+    if (isAlone && !DOES_AWAY.test(name)) return true;
+    const twins = ({ beside }: Standing) => beside.filter(row => isTwin(then, row)).length;
     return saysAll(then, now.texts) && twins(now) <= twins(then);
   }
   /** What names something in its row stands there, too. */
   const saysAll = ({ texts }: Standing, row: readonly string[]) =>
     texts.every(one => !naming(one) || isIn(row, one, naming));
+  const sortedPrices = (texts: readonly string[]) =>
+    texts
+      .flatMap(text => text.match(PRICES) ?? [])
+      .sort()
+      .join();
+  const isTwin = (then: Standing, row: readonly string[]) =>
+    saysAll(then, row) && sortedPrices(then.texts) === sortedPrices(row);
 
   /** The texts around it, each with what has come in its place. */
   function changes(then: Standing, now: Standing): { text: string; come: string | null }[] {
@@ -271,7 +300,7 @@ export function makeComparing(price: string, longNumber: string) {
     letters,
     telling,
     naming,
-    saysAll,
+    isTwin,
     isAlike,
     isSame(then: Standing, now: Standing): boolean {
       if (then.leadsTo || now.leadsTo) return then.leadsTo === now.leadsTo;
@@ -309,12 +338,13 @@ export function makeComparing(price: string, longNumber: string) {
       const isOther = !MEANS_ALL.test(name) && near.length > 1 && near.length === nearest.filter(Boolean).length;
       const isOpened = OPENS.test(name) && (near.length === 1 || !LENGTHENS.test(name));
       const isSlide = (isPriced || isRenamed || isOther || isOpened) && !PAGES.test(name);
-      const price = pricesIn(then.texts);
+      const price = pricesIn(then.close);
+      const close = then.close.map(telling);
       const isOffer =
-        titled.length === 0 &&
-        (near.length === 0 ? titles.length > 0 : titles.includes(nearest.find(Boolean) ?? ' ')) &&
+        titles.some(title => close.includes(title)) &&
+        !all.some(({ text }) => close.includes(text)) &&
         price !== '' &&
-        price === pricesIn(now.texts);
+        price === pricesIn(now.close);
       return { all: told(all), near: told(near), isSlide, isOffer };
     },
   };

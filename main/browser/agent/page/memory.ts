@@ -23,7 +23,7 @@ export type Memory = ReturnType<typeof makeMemory>;
 
 export function makeMemory(
   { own }: Controls,
-  { letters, isSame, saysAll, isAlike, movedTo }: Comparing,
+  { letters, isSame, isTwin, isAlike, movedTo }: Comparing,
   { areSameTerms, isSamePrice }: Agreeing,
   { newReading }: ReturnType<typeof makeReading>,
 ) {
@@ -117,8 +117,8 @@ export function makeMemory(
         then.place.isListed &&
         classOf(one.node) === classOf(readAt) &&
         saysTheSame(one, reading) &&
-        saysAll(then, reading.standing(one, then.place).texts) &&
-        !then.beside.some(row => saysAll(then, row));
+        isTwin(then, reading.standing(one, then.place).texts) &&
+        !then.beside.some(row => isTwin(then, row));
       for (const isLike of [isWhole, saysTheSame, isInSuchRow, isCalledSo]) {
         const [was, is] = [alone(kept, isLike), alone(now, isLike)];
         const again = was.length === is.length ? is[was.indexOf(seen)] : undefined;

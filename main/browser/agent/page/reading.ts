@@ -255,7 +255,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       // A heart that is drawn, and how many have pressed it.
       if (COUNT.test(written.join('')) && hasSign(seen.node)) return [SIGN, ...written];
       // A sign says less than what it is called.
-      const isNamed = letters(written.join(' ')) !== '' || (written.length > 0 && !hint);
+      const text = written.join(' ');
+      // A time, a day or a price is its own name.
+      const isFigure = /\p{N}/u.test(text) && !/[\p{So}\p{Co}]/u.test(text);
+      const isNamed = letters(text) !== '' || (written.length > 0 && (!hint || isFigure));
       const told = isNamed ? written : gather(seen, { most });
       // "Quick add" on a picture is often seen under the pointer alone.
       return told.length > 0 ? told : unseenIn(seen).slice(0, most);
@@ -369,8 +372,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const bar = seen.node.closest(BARS);
       const isTold = bar !== null && textsAround(seen, of(bar)).some(telling);
       const whole = isTold ? of(bar) : climb(seen, steps);
-      if (!whole) return { nearest: [], titles: [] };
-      const { above, below, titles, heads } = around(seen, whole);
+      if (!whole) return { nearest: [], titles: [], close: [] };
+      const { above, close, below, titles, heads } = around(seen, whole);
       const name = calledIn(seen).join(' ');
       // They lead to all of it, whichever part of that is shown beside them.
       const isOfAll = seen.node.matches('[role=tab]') || ALL.test(name);
@@ -379,14 +382,14 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const isOfBox = CLOSES.test(name) || (HIDES.test(name) && above.every(text => titles.includes(text)));
       const isTitled = titles.length > 0 && seen.node.closest(BOXES) !== null;
       const isClosed = isOfBox && isTitled && !/[?？]/.test(texts.join());
-      if (isOfAll || isClosed) return { nearest: [], titles };
+      if (isOfAll || isClosed) return { nearest: [], titles, close };
       const second = texts.filter(telling)[1];
       const nearest = second === undefined ? texts : texts.slice(0, texts.indexOf(second) + 1);
       const { parts } = latest(outer(seen)!);
       const next = parts[parts.indexOf(seen) + 1];
       const goesOn = next !== undefined && (typeof next === 'string' || INLINE.test(next.node.localName));
       const beside = goesOn ? gather(next, { look: latest, isFree: true, most: 1 }) : [];
-      return { nearest: [...nearest, ...beside], titles: [...titles, ...heads], isHeaded: heads.length > 0 };
+      return { nearest: [...nearest, ...beside], titles: [...titles, ...heads], close, isHeaded: heads.length > 0 };
     }
 
     /** What the page itself marks as a row. `isTold`: by words beside what can be pressed there. */
@@ -428,7 +431,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     /** How far up lies what tells it from its like: its row in a list, or else the nearest part with two texts. */
     function placeOf(seen: Seen): Place {
       const called = calledIn(seen);
-      const name = letters(called.join(' '));
+      // Buttons that only count something are told apart by their titles.
+      const nameOf = (one: Seen, texts: string[]) => letters(texts.join(' ')) || letters(first(one).hint);
+      const name = nameOf(seen, called);
       const { label, isButton } = first(seen);
       // What is called after all that stands in it, such as a conversation. "Approve, Enter" on a button is its name alone.
       const marked = markedRow(seen);
@@ -448,7 +453,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const isTitled = () =>
         !isOneText(seen) && !others().some(one => titleIn(calledIn(one)) === titleIn(called) && isInOtherRow(one));
       const isCard = !label && isWhole && saysMore(called) && (called.filter(telling).length > 1 || isTitled());
-      const isLike = (one: Seen) => letters(calledIn(one, called.length + 1).join(' ')) === name;
+      const isLike = (one: Seen) => nameOf(one, calledIn(one, called.length + 1)) === name;
       const like = new Set(isCard ? [] : others().filter(isLike));
       // What only lies around another one is called after it.
       for (const one of [...like]) for (let at = outer(one); at; at = outer(at)) like.delete(at);
