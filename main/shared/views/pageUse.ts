@@ -68,10 +68,14 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   /** Whether the page shows a field for what goes to nobody else, such as a password, a code or a card's number. */
   const showsSecret = () => secretsIn(document).some(isShown);
   const around = (part: Element) => part.parentElement ?? (part.getRootNode() as ShadowRoot).host ?? null;
-  /** What only shows a password has a picture. */
+  /** Beside the field of a password: they send nothing. */
+  const HELPS = /^\s*(?:show|hide|view|forgot|lost|reset|clear|need help)|显示|隐藏|忘记/i;
+  /** What only shows a password has a picture, or says so. */
   const sends = (part: Element) =>
     part.matches('input:is([type="submit"], [type="button"], [type="image"])') ||
-    (/button/.test(`${part.localName} ${part.role}`) && part.textContent.trim() !== '');
+    (/button/.test(`${part.localName} ${part.role}`) &&
+      part.textContent.trim() !== '' &&
+      !HELPS.test(part.textContent));
   /** Its form, or where there is none the nearest part that also holds the button that sends it. */
   function groupOf(secret: Element): Element {
     const form = secret.closest('form');

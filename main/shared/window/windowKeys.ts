@@ -169,7 +169,9 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   async function tear(page: Page) {
     const mine = begun;
     if (mine?.page !== page || page.isDestroyed()) return;
-    if ((await showsSecret.get(page)?.(true)) && begun === mine) mine.isTorn = true;
+    // Until it has answered, nothing is given away.
+    mine.isTorn = true;
+    if (!(await showsSecret.get(page)?.(true)) && begun?.isTorn && begun.page === page) begun = null;
   }
   /** The rest of a password is meant for nobody else. */
   function isRest({ key, control, meta }: Electron.Input): boolean {
