@@ -24,7 +24,7 @@ const ORDERS_ZH =
 /** Behind it stands what is offered there, such as the "Comfort" of a taxi, and not what only tells of an order. */
 const ORDERS_BY_NAME =
   /^\W*(?:request|order|book|reserve|rent|hire) (?!(?:by|details?|history|status|summary|number|info\w*|invoices?|refunds?|returns?|changes?|track\w*|updates?|confirmation|total|date|notes?|list|club|value|price|time|more|an?)\b)/i;
-const ORDERS_BESIDE_PRICE = /^\W*(?:request|hire)\W*$/i;
+const ORDERS_BESIDE_PRICE = /^\W*(?:request|hire|renew(?: (?:now|plan|subscription|membership|domain))?)\W*$/i;
 /** Below such words a price alone does what they say, such as "€2" below "Tip Ana". */
 const GIVES = new RegExp(
   [

@@ -109,7 +109,8 @@ export function makeComparing(price: string, longNumber: string) {
   /** They mean what stands there, also where a file is called "Draft" and nothing else tells of it. */
   const DOES_AWAY = /\b(?:cancel|clear|delete|discard|erase|remove|trash)\b|删除|移除/i;
   /** They answer what somebody asks for, who may ask for something else next. */
-  const DECIDES = /\b(?:accept|approve|allow|decline|deny|refund|reject|revoke)\b|批准|同意|接受|拒绝/i;
+  const DECIDES =
+    /\b(?:accept|approve|allow|archive|block|close|decline|deny|refund|reject|revoke)\b|批准|同意|接受|拒绝/i;
   const COULD_NAME = new RegExp(`^(?:draft|new|(?:${DATES}))$`);
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
@@ -170,6 +171,10 @@ export function makeComparing(price: string, longNumber: string) {
   const pricesIn = (texts: readonly string[]) => texts.flatMap(text => text.match(PRICES) ?? []).join();
 
   type By = (text: string) => string;
+  interface Telling {
+    text: string;
+    isSaidIn(row: readonly string[]): boolean;
+  }
   const isIn = (texts: readonly string[], text: string, by: By) => texts.some(one => by(one) === by(text));
 
   const passes = (text: string) => PASSING.test(letters(text));
@@ -180,23 +185,26 @@ export function makeComparing(price: string, longNumber: string) {
     (/\p{N}/u.test(text) && passes(text) && !TIME.test(text) && !DATE.test(letters(text)) && !SPAN.test(text));
 
   /** The first text of a row that no other one has: by its letters if they will do, and by what it counts if nothing else does. */
-  function findTelling({ called, title = '', texts, beside }: Standing): { text: string; by: By } {
+  function findTelling(then: Standing): Telling {
+    const { called, title = '', texts, beside } = then;
+    const tell = (text: string, by: By): Telling => ({ text, isSaidIn: row => isIn(row, text, by) });
     // A list may be called "Done".
-    if (letters(title) && !beside.some(row => isIn(row, title, letters))) return { text: title, by: letters };
-    // A row may be called "Live", too.
-    const worded = texts.filter(text => !/\p{N}/u.test(text));
-    for (const [of, all] of [
-      [texts, [telling, naming]],
-      [worded, [whole]],
-      [texts, [whole]],
-    ] as const) {
-      for (const text of of) {
-        const isTold = (by: By) => by(text) !== '' && (by !== whole || !drifts(text));
-        const by = all.find(by => isTold(by) && !beside.some(row => isIn(row, text, by)));
-        if (by) return { text, by };
-      }
+    if (letters(title) && !beside.some(row => isIn(row, title, letters))) return tell(title, letters);
+    for (const text of texts) {
+      const by = [telling, naming].find(by => by(text) !== '' && !beside.some(row => isIn(row, text, by)));
+      if (by) return tell(text, by);
     }
-    return { text: texts.find(text => !called.includes(text)) ?? texts[0] ?? '', by: whole };
+    // Two people ask for a laptop, and Ann for two things, but for a laptop Ann alone.
+    const named = texts.filter(text => naming(text) !== '');
+    const together = [saysAll, isTwin].find(says => !beside.some(row => says(then, row)));
+    if (named.length > 0 && together) return { text: named[0]!, isSaidIn: row => together(then, row) };
+    // How it stands, and since when, tells a row only where nothing else does: it may be called "Live".
+    const isNamed = named.some(text => !beside.every(row => isIn(row, text, naming)));
+    const isWord = (text: string) => !/\p{N}/u.test(text);
+    const isTold = (text: string) => whole(text) !== '' && !drifts(text) && !(isNamed && isWord(text) && passes(text));
+    const last = [...texts.filter(isWord), ...texts.filter(text => !isWord(text))];
+    const text = last.find(one => isTold(one) && !beside.some(row => isIn(row, one, whole)));
+    return tell(text ?? texts.find(one => !called.includes(one)) ?? texts[0] ?? '', whole);
   }
   const found = new WeakMap<Standing, ReturnType<typeof findTelling>>();
   /** Found once for all that it is compared with. */
@@ -238,7 +246,7 @@ export function makeComparing(price: string, longNumber: string) {
     return by(was) === by(is) || TURNS.some(one => one.test(was) && one.test(is));
   }
   function isSameRow(then: Standing, now: Standing): boolean {
-    const { text, by } = tellingOf(then);
+    const { text, isSaidIn } = tellingOf(then);
     const { isCard } = then.place;
     if (!isCard && !isSameName(then.called, now.called, isCard)) return false;
     // What several cards begin with may be what they do.
@@ -246,7 +254,7 @@ export function makeComparing(price: string, longNumber: string) {
     const isShared = (one: string) => letters(one) !== '' && then.beside.some(row => isIn(row, one, letters));
     if (begins.some(one => isShared(one) && !passes(one) && !isIn(now.called, one, letters))) return false;
     if (then.texts.length === 0) return now.texts.length === 0;
-    const isThere = isIn(now.texts, text, by);
+    const isThere = isSaidIn(now.texts);
     if (text === then.title && passes(text)) {
       // A list "Done" keeps its name while its cards go, and an order its things once it is delivered.
       const told = then.texts.filter(one => one !== text && !then.called.includes(one) && naming(one));
@@ -257,9 +265,9 @@ export function makeComparing(price: string, longNumber: string) {
     } else if (!isThere) return false;
     // Where another one says the same by now, all that it said must still be there, as the number of an order, and nowhere else. Of
     // what is to go always: Ann may have another mail there.
-    const isAlone = !now.beside.some(row => isIn(row, text, by));
+    const isAlone = !now.beside.some(isSaidIn);
     const name = then.called.join(' ');
-    if (DECIDES.test(name)) return isTwin(then, now.texts);
+    if (DECIDES.test(name)) return saysSame(then, now.texts);
     if (isAlone && !DOES_AWAY.test(name)) return true;
     const twins = ({ beside }: Standing) => beside.filter(row => isTwin(then, row)).length;
     return saysAll(then, now.texts) && twins(now) <= twins(then);
@@ -267,6 +275,9 @@ export function makeComparing(price: string, longNumber: string) {
   /** What names something in its row stands there, too. */
   const saysAll = ({ texts }: Standing, row: readonly string[]) =>
     texts.every(one => !naming(one) || isIn(row, one, naming));
+  /** But for how it stands, and since when. */
+  const saysSame = ({ texts }: Standing, row: readonly string[]) =>
+    texts.every(one => drifts(one) || passes(one) || isIn(row, one, whole));
   const sortedPrices = (texts: readonly string[]) =>
     texts
       .flatMap(text => text.match(PRICES) ?? [])

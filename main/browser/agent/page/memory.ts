@@ -86,7 +86,10 @@ export function makeMemory(
       const kind = kindOf(readAt);
       type IsLike = (one: Seen, reading: Reading) => boolean;
       const likeIn = (reading: Reading, isLike: IsLike) =>
-        [...reading.all.values()].filter(one => kindOf(one.node) === kind && isLike(one, reading));
+        // What the assistant's own work has brought there wasn't read.
+        [...reading.all.values()].filter(
+          one => (reading === now || one.first !== undefined) && kindOf(one.node) === kind && isLike(one, reading),
+        );
       const saysTheSame: IsLike = (one, { standing }) => isSame(then, standing(one, then.place));
       const isCalledSo: IsLike = (one, { standing }) => isAlike(then, standing(one, then.place));
       // What stands beside the whole list has all of its rows around it.
