@@ -157,6 +157,8 @@ const CASES: readonly (Read | InPage)[] = [
   ['a playlist that is called as if it told how things stand', 'press', inRow('Play', 'Live, 9 songs', 'Summer, 30 songs'), inRow('Play', 'Live, 10 songs', 'Summer, 30 songs')],
   ['two people swap their days, filled anew', 'press', inRow('Edit', 'Tuesday, Ann', 'Wednesday, Tom'), inRow('Edit', 'Tuesday, Tom', 'Wednesday, Ann')],
   ['her next request, once the first was dealt with', 'refuse', inRow('Approve', 'Ann, Expense, €48', 'Tom, Expense, €9'), inRow('Approve', 'Ann, New laptop, €900', 'Tom, Expense, €9')],
+  ['a clock ticks while somebody waits', 'press', inRow('Accept', 'Ann, Delivery, 0:34', 'Tom, Delivery, 0:12'), inRow('Accept', 'Ann, Delivery, 0:36', 'Tom, Delivery, 0:14')],
+  ['a box is closed in which something is counted', 'press', inRow('Close', 'Oak lamp, 8 people have it', 'Summer sale'), inRow('Close', 'Oak lamp, 9 people have it', 'Summer sale')],
   ['she asks for more by now', 'refuse', inRow('Approve', 'Ann, Expense, €48', 'Tom, Expense, €9'), inRow('Approve', 'Ann, Expense, €112', 'Tom, Expense, €9')],
   ['she asks for something else as well', 'press', inRow('Approve', 'Ann, Expense, €48', 'Tom, Expense, €9'), inRow('Approve', 'Ann, Expense, €48', 'Ann, Expense, €112', 'Tom, Expense, €9')],
   ['her next order, told by a number alone', 'refuse', inRow('Cancel', 'Ann, #905', 'Tom, #904'), inRow('Cancel', 'Ann, #906', 'Tom, #904')],

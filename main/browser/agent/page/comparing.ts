@@ -109,8 +109,7 @@ export function makeComparing(price: string, longNumber: string) {
   /** They mean what stands there, also where a file is called "Draft" and nothing else tells of it. */
   const DOES_AWAY = /\b(?:cancel|clear|delete|discard|erase|remove|trash)\b|删除|移除/i;
   /** They answer what somebody asks for, who may ask for something else next. */
-  const DECIDES =
-    /\b(?:accept|approve|allow|archive|block|close|decline|deny|refund|reject|revoke)\b|批准|同意|接受|拒绝/i;
+  const DECIDES = /\b(?:accept|approve|allow|decline|deny|refund|reject|revoke)\b|批准|同意|接受|拒绝/i;
   const COULD_NAME = new RegExp(`^(?:draft|new|(?:${DATES}))$`);
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
@@ -165,7 +164,8 @@ export function makeComparing(price: string, longNumber: string) {
     if (said !== '' && DATE.test(said))
       return (said && /\p{N}/u.test(text)) || TIME.test(text) || DAY.test(said) ? whole(text) : '';
     if (PASSING.test(said)) return '';
-    if (said === '' && TIME.test(text)) return whole(text);
+    // But no clock that has just begun to run, as "0:34".
+    if (said === '' && TIME.test(text)) return /^0:\d\d$/.test(text.trim()) ? '' : whole(text);
     return tidy(text.replace(PRICES, ' ').replace(COUNTS, (_, name?: string) => name ?? ' ')).toLowerCase();
   }
   const pricesIn = (texts: readonly string[]) => texts.flatMap(text => text.match(PRICES) ?? []).join();
@@ -267,7 +267,7 @@ export function makeComparing(price: string, longNumber: string) {
     // what is to go always: Ann may have another mail there.
     const isAlone = !now.beside.some(isSaidIn);
     const name = then.called.join(' ');
-    if (DECIDES.test(name)) return saysSame(then, now.texts);
+    if (DECIDES.test(name)) return isTwin(then, now.texts);
     if (isAlone && !DOES_AWAY.test(name)) return true;
     const twins = ({ beside }: Standing) => beside.filter(row => isTwin(then, row)).length;
     return saysAll(then, now.texts) && twins(now) <= twins(then);
@@ -275,9 +275,6 @@ export function makeComparing(price: string, longNumber: string) {
   /** What names something in its row stands there, too. */
   const saysAll = ({ texts }: Standing, row: readonly string[]) =>
     texts.every(one => !naming(one) || isIn(row, one, naming));
-  /** But for how it stands, and since when. */
-  const saysSame = ({ texts }: Standing, row: readonly string[]) =>
-    texts.every(one => drifts(one) || passes(one) || isIn(row, one, whole));
   const sortedPrices = (texts: readonly string[]) =>
     texts
       .flatMap(text => text.match(PRICES) ?? [])
