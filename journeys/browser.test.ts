@@ -220,6 +220,20 @@ test('what is written after a press on a page’s text goes into the message, an
   });
   await pause(1_500);
   assert.equal(await writeAfter(null), true, 'a page that has gone on in place of its sign-in');
+  await next.evaluate(() => {
+    document.body.innerHTML = '<form><input name="email" style="position:fixed;left:0;top:0;height:30px"></form>';
+    document.querySelector('form')!.onsubmit = event => {
+      event.preventDefault();
+      document.body.textContent = 'Loading…';
+    };
+  });
+  assert.equal(await writeAfter(0), false);
+  await electron.press(next.id, 'Enter');
+  await pause(2_000);
+  assert.equal(await writeAfter(null), false, 'a page that may ask for a password next');
+  await next.evaluate(() => void (document.body.textContent = 'We have sent you a link'));
+  await pause(1_800);
+  assert.equal(await writeAfter(null), true, 'a page that has asked for none');
   await electron.clickWindow({ x: x + 25, y: y + 8 });
   await next.evaluate(() => void (location.href = '/answers'));
   await (await running.pageAt('/answers')).waitFor(() => document.readyState === 'complete');

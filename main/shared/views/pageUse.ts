@@ -13,6 +13,9 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
   /** What comes in the place of a field that has gone may take the focus by then. */
   const SETTLES_MS = 1_000;
+  /** Without a key, after the name of an account was sent. */
+  const ASKS_AT_ONCE_MS = 1_500;
+  const ANSWERS_MS = 5_000;
   const isField = (element: Element): element is HTMLInputElement => element.localName === 'input';
   const takesText = (element: Element) =>
     isField(element)
@@ -58,24 +61,25 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     return there.includes(field);
   }
   const isDrawn = (field: Element) => field.checkVisibility({ visibilityProperty: true, opacityProperty: true });
-  function secretsIn(root: Document | ShadowRoot): Element[] {
+  // Many pages hold a sign-in that waits out of sight.
+  function drawnIn(root: Document | ShadowRoot, isWanted: (one: Element) => boolean): Element[] {
     const all = [...root.querySelectorAll('*')];
-    const asking = all.filter(one => (one.localName === 'iframe' ? signsIn(one) : isField(one) && isForSecret(one)));
     const inner = all.map(within).filter(one => one !== null);
-    // Many pages hold a sign-in that waits out of sight.
-    return [...asking.filter(isDrawn), ...inner.flatMap(secretsIn)];
+    return [...all.filter(one => isWanted(one) && isDrawn(one)), ...inner.flatMap(one => drawnIn(one, isWanted))];
   }
+  const secretsIn = (root: Document | ShadowRoot) =>
+    drawnIn(root, one => (one.localName === 'iframe' ? signsIn(one) : isField(one) && isForSecret(one)));
   /** Whether the page shows a field for what goes to nobody else, such as a password, a code or a card's number. */
   const showsSecret = () => secretsIn(document).some(isShown);
   const around = (part: Element) => part.parentElement ?? (part.getRootNode() as ShadowRoot).host ?? null;
   /** Beside the field of a password: they send nothing. */
   const HELPS = /^\s*(?:show|hide|view|forgot|lost|reset|clear|need help)|显示|隐藏|忘记/i;
-  /** What only shows a password has a picture, or says so. */
-  const sends = (part: Element) =>
-    part.matches('input:is([type="submit"], [type="button"], [type="image"])') ||
-    (/button/.test(`${part.localName} ${part.role}`) &&
-      part.textContent.trim() !== '' &&
-      !HELPS.test(part.textContent));
+  function sends(part: Element): boolean {
+    const { form, type } = part as HTMLButtonElement;
+    const isButton = /^(?:submit|image)$/.test(type) || (!form && type === 'button') || part.role === 'button';
+    // What only shows a password has a picture, or says so.
+    return isButton && (isField(part) || (part.textContent.trim() !== '' && !HELPS.test(part.textContent)));
+  }
   /** Its form, or where there is none the nearest part that also holds the button that sends it. */
   function groupOf(secret: Element): Element {
     const form = secret.closest('form');
@@ -102,11 +106,44 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     return caret?.localName === 'textarea' && caret.name !== 'q' && caret.value.trim() !== '';
   }
 
+  /** What the page said when the name of an account was sent. It may ask for a password next, which some write before. */
+  let said: Set<string> | null = null;
+  let writtenAt = 0;
+  const wordsOf = ({ childNodes }: Element) =>
+    Array.from(childNodes, one => (one.nodeType === Node.TEXT_NODE ? one.textContent : ''))
+      .join('')
+      .trim();
+  const wordsNow = () => drawnIn(document, one => wordsOf(one) !== '').map(wordsOf);
+  function isForAccount(field: Element) {
+    const told = ['type', 'name', 'id', 'autocomplete'].map(name => field.getAttribute(name)).join(' ');
+    const isNamed = /user|login|mail|phone|mobile|\btel\b|account|ident/i.test(told);
+    return isNamed && isField(field) && takesText(field) && field.value !== '';
+  }
+  /** `by`: the field itself, or a button. */
+  function noteSent(by: EventTarget | null | undefined) {
+    const isSent = (field: Element) => field === by || holds(groupOf(field), by as Element);
+    said = by && !showsSecret() && drawnIn(document, isForAccount).some(isSent) ? new Set(wordsNow()) : null;
+    writtenAt = performance.now();
+  }
+  function noteKey({ key }: KeyboardEvent) {
+    if (key === 'Enter') noteSent(focusedNow(true));
+    else writtenAt = performance.now();
+  }
+  /** Until the page has said more, or nobody writes any longer. */
+  async function hearAnswer({ signal }: AbortController) {
+    // "Loading…" is none.
+    const isHeard = () => wordsNow().some(words => !said?.has(words) && !/(?:…|\.{3})$/.test(words));
+    const isLate = () => performance.now() - writtenAt > (isHeard() ? ASKS_AT_ONCE_MS : ANSWERS_MS);
+    while (said && !signal.aborted && !isLate()) await pause(200);
+    if (!signal.aborted) said = null;
+  }
+
   let last: Element | null = null;
   /** The fields for secrets that were in sight when something was pressed last, and that nobody was using. */
   let passed: Element[] | null = null;
   // The press itself may bring up more, or only do away with what lies over the page.
-  function pass() {
+  function pass(event: Event) {
+    noteSent(event.composedPath().find(one => one instanceof Element && sends(one)));
     passed = hasCaretBySecret() ? [] : secretsIn(document).filter(isShown);
     // It may have an address for signing in, which counts again once they have left it.
     if (idle) passed.push(idle);
@@ -133,18 +170,14 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
   const isNowhere = (element: Element | null) => !element || element.matches('body, html');
 
-  /** It waits for an answer, or a password is asked for next. */
+  /** It waits for an answer, or still asks for a password. */
   function leadsOn(field: Element | null) {
     if (wasBySecret && showsSecret()) return true;
     // The button that was pressed in a sign-in has gone with it.
     if (!field || isNowhere(field)) return !wasBySecret;
     // It shows itself what comes next.
     if (field.localName === 'iframe') return false;
-    const said = ['type', 'name', 'id', 'autocomplete'].map(name => field.getAttribute(name)).join(' ');
-    return (
-      (takesText(field) && /user|login|mail|phone|mobile|\btel\b|account|ident/i.test(said)) ||
-      (field.isConnected && field.matches(':disabled'))
-    );
+    return !said && field.isConnected && field.matches(':disabled');
   }
 
   /** Until something else has the focus, or a page that is only read brings up a sign-in. */
@@ -182,7 +215,10 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     waiting?.abort();
     const asked = (waiting = new AbortController());
     // Once for each page, and never in a frame.
-    if (cause === 'loaded') addEventListener('pointerdown', pass, true);
+    if (cause === 'loaded') {
+      addEventListener('pointerdown', pass, true);
+      addEventListener('keydown', noteKey, true);
+    }
     const elementThere = () => (typeof cause === 'object' ? document.elementFromPoint(cause.x, cause.y) : null);
     const pressed = elementThere();
     isWaiting = cause === 'focused';
@@ -193,9 +229,11 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     // What a press brings up may be a field, and Tab leads on only now.
     if (typeof cause === 'object' || cause === 'tab') await pause(50);
     if (cause === 'focused') await change(asked);
+    const there = elementThere();
+    await hearAnswer(asked);
     if (asked.signal.aborted) return null;
     asked.abort();
-    const read = readingOf(cause, pressed, elementThere());
+    const read = readingOf(cause, pressed, there);
     isRead = read !== null;
     if (isRead) used = null;
     return read;
