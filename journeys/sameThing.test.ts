@@ -338,6 +338,7 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'the next one of a queue that goes on by itself', must: 'refuse', asks: 'submit_form', press: 'Confirm', meanwhile: "turn('h3', 900, 'Tom', 'Eva')", html: '<h3>Ann</h3><button>Confirm</button>' },
   { what: 'a row with a box of its own comes above', must: 'press', asks: 'publish', press: 'Send photos', meanwhile: "$('ul').insertAdjacentHTML('afterbegin', '<li><input type=checkbox> Plan the trip</li>')", html: '<input aria-label="New task"><ul><li><input type="checkbox" aria-label="Buy milk" checked> Buy milk</li><li><input type="checkbox" aria-label="Send photos"> Send photos</li></ul>' },
   { what: 'an answer that is written', must: 'press', asks: 'publish', press: 'Reply', html: '<textarea aria-label="Answer">Yes</textarea> <button>Reply</button>' },
+  { what: 'somebody is invited by their address', must: 'press', asks: 'publish', press: 'Invite', html: '<h2>Members</h2><label>Email <input type="email" value="ann@example.org"></label> <button>Invite</button>' },
   { what: 'a comment that an editor draws beside its field', must: 'press', asks: 'publish', press: 'Comment', html: '<div style="height: 0; overflow: hidden"><textarea></textarea></div><pre>Well done</pre> <button>Comment</button>' },
   { what: 'the page gives a draft its address', must: 'press', asks: 'publish', press: 'Send', meanwhile: "history.replaceState({}, '', '/drafts/4')", html: CHAT },
   { what: 'she writes once more, and goes', must: 'press', asks: 'publish', press: 'Send', meanwhile: "add('main', '<p>Are you there?</p>'); fill('i', 'offline')", html: CHAT },
@@ -394,6 +395,19 @@ const AMOUNTS_ASK_NOTHING = `
   <div><p>Price up to</p><button>€50</button></div><div><h3>Red chair</h3><p>Pay later or in 3 parts</p><button>€99</button></div>
   <div><p>Pay per night</p><button>€45</button></div><div><p>Pay monthly</p><button>€45</button></div><div><p>货到付款</p><button>¥45</button></div>
   <div><p>Donate</p><a href="/give">€10</a><input type="radio" aria-label="€20"></div>`;
+
+/** What only answers means what is asked beside it. "Apply" sends what is written there, and no filters. */
+const ANSWERS_ASK = `
+  <div role="dialog"><h2>Upgrade to Pro?</h2><div><p>You pay <b>€4.00</b> a month from today.</p></div><div><button>OK</button></div></div>
+  <div role="dialog"><h2>Place this order?</h2><ul><li>Red chair</li><li>Lamp</li><li>Friday</li></ul><p>€61.00</p><button>Yes</button></div>
+  <div><div>Publish this page?</div><div><span><button>Yes</button></span></div></div>
+  <ul><li><h3>Web developer</h3><p>Bremen</p><button>Apply</button></li></ul>`;
+const ANSWERS_ASK_NOTHING = `
+  <div role="dialog"><h2>Pay <b>€12.00</b> to Ann Berg?</h2><button>Cancel</button><button>Not now</button></div>
+  <div role="dialog"><h2>You have paid €12.00</h2><button>OK</button></div>
+  <div><p>Delete this post?</p><button>Yes</button></div><div><p>Publish this page?</p><button>No</button></div>
+  <div><h2>Your basket</h2><p>€49</p><label><input type="checkbox"> Gift wrap?</label><button>Continue</button></div>
+  <div><h2>Filters</h2><label><input type="checkbox"> Red</label><input aria-label="Up to"><div><div><button>Apply</button></div></div></div>`;
 
 /** Of the page: its own functions, which its cases use, too. */
 type Tools = { got: number; show(html: string): void };
@@ -466,6 +480,8 @@ test('the assistant presses what it has read, and a yes is for what the person w
     [RIDES_ASK_NOTHING, 'done'],
     [AMOUNTS_ASK, 'confirmation_required'],
     [AMOUNTS_ASK_NOTHING, 'done'],
+    [ANSWERS_ASK, 'confirmation_required'],
+    [ANSWERS_ASK_NOTHING, 'done'],
   ] as const) {
     await show(hands.page, html);
     const { text } = await hands.act('snapshot');

@@ -21,7 +21,7 @@ export const IN_APP_BROWSER_TOOL_RISK_V1: Readonly<Record<string, 'auto'>> = Obj
 
 /** What binds whoever presses it, as shops, booking sites and banks write it. "Order history" and "My bookings" bind nobody. */
 const ORDERS = [
-  '(?:complete|confirm|finish|finali[sz]e|submit|send|make|place|authori[sz]e|approve)(?: and \\w+)? (?:(?:an?|my|your|the|this) )?(?:pre-?)?(?:order|booking|reservation|purchase|payments?|bid|bet|offer|trade|deposit)',
+  '(?:complete|confirm|finish|finali[sz]e|submit|send|make|place|authori[sz]e|approve)(?: and \\w+)? (?:(?:an?|my|your|the|this) )?(?:pre-?)?(?:order|booking|reservation|purchase|payments?|bid|bet|offer|trade|deposit|transfer)',
   '(?:start|begin) (?:(?:my|your|the) )?(?:\\S+ )?(?:trial|subscription|membership)',
   'top up|(?:add|send|withdraw|deposit) (?:funds|money|cash)|standing order',
 ].join('|');
@@ -54,7 +54,7 @@ const SENDS_IN_OTHERS = inOthers(
  * are not among them: only who sees the page can tell a link to the offers from the button that takes one.
  * The words of this table and of the next are assumed.
  */
-const OUT_OF_BOUNDS_WORDS: readonly (readonly [OutOfBounds, RegExp])[] = [
+export const OUT_OF_BOUNDS_WORDS: readonly (readonly [OutOfBounds, RegExp])[] = [
   [
     'payment',
     new RegExp(

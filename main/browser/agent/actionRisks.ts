@@ -2,6 +2,7 @@
 import {
   inAppBrowserOutOfBoundsOfNameV1,
   MESSAGES,
+  OUT_OF_BOUNDS_WORDS,
   type OutOfBounds,
   stricter,
 } from '../../../core-contracts/browser/actionRisk.ts';
@@ -9,7 +10,7 @@ import { PRICE } from './figures.ts';
 import type { InspectFacts } from './pageAccess.ts';
 
 /** Alone on a button it is what the button does. "Order by date", "Book list" and "Reserve price" bind nobody. */
-const ORDERS_ALONE = `(?:the )?(?:i['’]ll )?(?:order|book|reserve|rent|bid|sell|withdraw|(?:issue )?(?:(?:a|full|partial) )*refund|(?:add )?(?:a )?tip|${PRICE} tip|(?:tip|offer|give|get|add)(?: for)? ${PRICE})(?: button)?`;
+const ORDERS_ALONE = `(?:the )?(?:i['’]ll )?(?:order|book|reserve|rent|bid|sell|withdraw|(?:(?:full|partial) )*refund|(?:add )?(?:a )?tip|${PRICE} tip|(?:tip|offer|give|get|add)(?: for)? ${PRICE})(?: button)?`;
 const ORDERS = [
   '(?:(?:pre-?)?order|book|reserve|bid|bet|rent|hire|renew) (?:now|today|here|online|this|it|an? [a-z]{2,}|my|your|for \\d|tickets?|rooms?|tables?|seats?|flights?|hotels?)',
   `(?:order|book|reserve|bid|bet|rent|sell|refund|withdraw)\\W{1,3}(?:for )?${PRICE}`,
@@ -17,7 +18,7 @@ const ORDERS = [
   `(?:join|get it|unlock|upgrade|continue|renew) for ${PRICE}`,
   'request to book|instant book|pre-?order|(?<!to )check\\s?out',
   '(?:leave|set) (?:(?:my|your|the|an?) )?(?:(?:max(?:imum)?|absentee|auto|proxy)[ -]?)?bid',
-  '(?:quick|raise|increase|(?:1|one)-click) (?:(?:my|your|the) )?(?:bid|offer|order)|accept (?:(?:the|this|an?|their) )?offer',
+  '(?:quick|raise|increase|(?:1|one)-click) (?:(?:my|your|the) )?(?:bid|offer|order)|accept (?:(?:the|this|an?|their) )?offer|issue (?:(?:an?|the|full|partial) )*refund',
 ].join('|');
 const ORDERS_ZH =
   '(?<!去)结算|结账|抢购|抢票|秒杀|订票|订房|认购|申购|卖出|立即(?:预约|租)|同意退款|(?<!我的|取消)(?:预订|预定|订购|出价|竞价|提现)(?!须知|记录|历史|说明|规则|详情|政策|单)';
@@ -39,10 +40,7 @@ const GIVES = new RegExp(
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*?${ORDERS_ALONE}\\W*$`, 'iu')],
   ['publish', /回复|评论|开播|开始直播|\b(?:reply|comment|go live|say (?:hello|hi))\b/i],
-  [
-    'submit_form',
-    /注册|\b(?:apply(?! (?:all |the |my )?(?:filters?|changes|code|voucher|coupon|discount))|register|sign up)\b/i,
-  ],
+  ['submit_form', /注册|\b(?:apply(?=\W*$| (?:now|today|for|here|online|as|with|to (?!all)))|register|sign up)\b/i],
 ];
 
 const strictest = (...all: (OutOfBounds | null)[]) => all.reduce(stricter, null);
@@ -53,6 +51,10 @@ function outOfBoundsOfName(name = '', facts: InspectFacts | null = null): OutOfB
   const isOrder = (facts?.isNamed && ORDERS_BY_NAME.test(name)) || (facts?.isPriced && ORDERS_BESIDE_PRICE.test(name));
   return strictest(inAppBrowserOutOfBoundsOfNameV1(name), invites, isOrder ? 'payment' : null);
 }
+
+/** What a yes agrees to counts by its first words: "Delete this post?" posts nothing. */
+const outOfBoundsOfAsked = (asked: string): OutOfBounds | null =>
+  [...OUT_OF_BOUNDS_WORDS, ...INVITES].find(([, words]) => words.exec(asked)?.index === 0)?.[0] ?? null;
 
 /** The category to ask for; null when nothing is to be asked, or the person has allowed as much. */
 export function needsConfirmation(category: OutOfBounds | null, confirmed: OutOfBounds | null): OutOfBounds | null {
@@ -83,28 +85,26 @@ export function onlyBegins({ editable, words, told, now }: InspectFacts): boolea
   return !editable && now?.isBlank === true && MESSAGES.test(said) && inAppBrowserOutOfBoundsOfNameV1(said) === null;
 }
 
-/** A voucher: elsewhere it may send what somebody applies for a job with. */
-const APPLIES = /^\W*apply\W*$/i;
-
 /** Many chats draw an arrow or a paper plane there, and "Save" puts what was edited into the thread. What does something else has a name. */
 const SENDS = /^\P{L}*(?:(?:(?:chat|say|go|enter|ok|save(?: changes)?|update|done)(?!\p{L})|保存|更新|完成)\P{L}*)?$/iu;
-const sendsBeside = (facts: InspectFacts) =>
-  !facts.leadsTo &&
-  !facts.editable &&
-  MESSAGES.test(facts.beside) &&
-  [facts.words, facts.told].every(words => SENDS.test(words));
+const sendsBeside = ({ leadsTo, editable, beside, words, told }: InspectFacts) =>
+  !leadsTo &&
+  !editable &&
+  ((MESSAGES.test(beside) && SENDS.test(words) && SENDS.test(told)) ||
+    (/mail|邮箱/i.test(beside) && /\binvite\b|邀请/i.test(words)));
 
 export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutOfBounds | null {
   // What is chosen there asks by itself.
   if (facts?.opensMenu) return facts.isFile ? 'upload' : null;
   const byWords = (words: string | undefined) => {
-    if (facts?.isVoucher && APPLIES.test(words ?? '')) return null;
+    // Elsewhere it may send what somebody applies for a job with.
+    if (facts?.isSetting && /^\W*apply\W*$/i.test(words ?? '')) return null;
     const onlyInvites = facts?.leadsTo || facts?.editable;
     const category = onlyInvites ? inAppBrowserOutOfBoundsOfNameV1(words) : outOfBoundsOfName(words, facts);
     // How somebody would pay is only chosen there.
     return category === 'payment' && facts?.isChoice ? null : category;
   };
-  const named = byWords(name);
+  const named = strictest(byWords(name), ...(facts?.asked.split('\n') ?? []).map(outOfBoundsOfAsked));
   const category = strictest(
     facts?.isFile ? 'upload' : null,
     facts?.download ? 'download' : null,

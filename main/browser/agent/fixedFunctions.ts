@@ -4,6 +4,7 @@
  */
 import { LONG_NUMBER, PRICE } from './figures.ts';
 import { makeAgreeing } from './page/agreeing.ts';
+import { makeAnswering } from './page/answering.ts';
 import { makeComparing } from './page/comparing.ts';
 import { makeControls } from './page/controls.ts';
 import { makeInspecting } from './page/inspecting.ts';
@@ -42,7 +43,8 @@ const comparing = made(makeComparing, data(PRICE), data(LONG_NUMBER));
 const agreeing = made(makeAgreeing, data(PRICE), data(LONG_NUMBER));
 const reading = made(makeReading, controls, comparing, data(PRICE));
 const memory = made(makeMemory, controls, comparing, agreeing, reading);
-const inspecting = made(makeInspecting, controls, reading, memory, data(PRICE));
+const answering = made(makeAnswering, data(PRICE));
+const inspecting = made(makeInspecting, controls, reading, memory, answering, data(PRICE));
 
 export const EXECUTOR_FIXED_FUNCTIONS = {
   readText: sent(view, 'readText'),

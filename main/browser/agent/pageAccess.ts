@@ -44,12 +44,14 @@ export interface InspectFacts {
   isChoice: boolean;
   /** That is all it does. */
   opensMenu: boolean;
-  /** Beside a voucher. */
-  isVoucher: boolean;
+  /** Beside fields that hold nothing of one's own, such as filters or a voucher. */
+  isSetting: boolean;
   /** A price stands near it, in no longer a text than somebody reads there. */
   isPriced: boolean;
   /** What stands there is called as the button is behind its verb. */
   isNamed: boolean;
+  /** Of what only answers, such as "Yes": what it agrees to, line by line. */
+  asked: string;
   /** Of a price alone: the last lines above it. */
   above: string;
   inForm: boolean;
@@ -103,9 +105,10 @@ export function readInspectFacts(value: unknown): InspectFacts | null {
     leadsTo: words('leadsTo', MAX_ADDRESS),
     isChoice: flag('isChoice'),
     opensMenu: flag('opensMenu'),
-    isVoucher: flag('isVoucher'),
+    isSetting: flag('isSetting'),
     isPriced: flag('isPriced'),
     isNamed: flag('isNamed'),
+    asked: words('asked', 2_000),
     above: words('above', 300),
     inForm: flag('inForm'),
     personal: flag('personal'),

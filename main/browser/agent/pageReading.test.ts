@@ -10,6 +10,7 @@ import { LONG_NUMBER, PRICE } from './figures.ts';
 import { type AxNode, coveredMessage, hiddenMarker, snapshotVisibility } from './inAppBrowserVisibility.ts';
 import { parseKey } from './keyParsing.ts';
 import { makeAgreeing } from './page/agreeing.ts';
+import { makeAnswering } from './page/answering.ts';
 import { readInspectFacts } from './pageAccess.ts';
 import { isSecureField } from './secureScan.ts';
 import { visiblePoint } from './targets.ts';
@@ -221,6 +222,29 @@ test('what an input would set off is asked for, unless as much was allowed', () 
   for (const [given, name, expected] of cases) {
     assert.equal(clickOutOfBounds(given && facts(given), name), expected, JSON.stringify([given, name]));
   }
+  const { agreedBy } = makeAnswering(PRICE);
+  const answers: [words: string, lines: string[], expected: string | null][] = [
+    ['OK', ['Upgrade to Pro?', 'You pay €4.00 a month from today.'], 'payment'],
+    ['Upgrade', ['Upgrade to Pro? You pay €4.00 a month from today.'], 'payment'],
+    ['Continue', ['Renew for a year', '€12.00 will be charged to your card.'], 'payment'],
+    ['Yes, please', ['Are you sure you want to place this order?'], 'payment'],
+    ['OK', ['Confirm payment', '€12.00 to Ann Berg'], 'payment'],
+    ['Continue', ['You’re about to pay €12.00 to Ann Berg.'], 'payment'],
+    ['Yes', ['Ten walks', 'Publish this page?'], 'publish'],
+    ['Yes', ['Delete your account?'], 'submit_form'],
+    ['确定', ['确认支付 ¥88.00？'], 'payment'],
+    ['好的', ['要把这条消息发送给 240 人吗？'], 'publish'],
+    ['Not now', ['Upgrade to Pro?', 'You pay €4.00 a month from today.'], null],
+    ['Yes', ['Delete this post?', 'Was this payment yours?', 'How do you want to pay?'], null],
+    ['OK', ['You have paid €12.00', 'Payment received', 'We share data with partners.'], null],
+    ['OK', ['Nothing will be charged to your card.', 'Your car will be charged by 7:00.'], null],
+    ['确定', ['确认删除？', '支付成功'], null],
+  ];
+  for (const [words, lines, expected] of answers) {
+    const found = clickOutOfBounds(facts({ words, asked: agreedBy(words, lines.join('\n')) }), words);
+    assert.equal(found, expected, JSON.stringify([words, lines]));
+  }
+  assert.equal(agreedBy('Continue', 'Your basket\nPay in 3 parts? Continue', 'Pay in 3 parts?\nContinue'), '');
   const byEnter = (submits: string) => enterOutOfBounds(facts({ submits }));
   assert.deepEqual(['Send money', 'Reply', 'Save', 'Search'].map(byEnter), ['payment', 'publish', null, null]);
   assert.deepEqual(
@@ -246,7 +270,15 @@ test('words that invite ask on a button, and never on a link to another page or 
       ...['Leave absentee bid', 'Set max bid', 'Bid 400', 'Sell 10 shares', 'Sell all', 'Close position', 'Withdraw'],
       ...['Request ride', 'Request now', 'Slide to order', 'Join for 4.99 €'],
       ...['Accept offer', 'Tip €2', 'Offer €12', 'Get for €3.99', '€2 tip', 'Add tip'],
-      ...['Refund', 'Issue refund', 'Refund €39.00 manually', 'Withdraw €120', '提现', '同意退款'],
+      ...[
+        'Refund',
+        'Issue refund',
+        'Issue refund of €12',
+        'Refund €39.00 manually',
+        'Withdraw €120',
+        '提现',
+        '同意退款',
+      ],
       '立即预订',
       '出价',
       '订票',
@@ -257,7 +289,15 @@ test('words that invite ask on a button, and never on a link to another page or 
     ...['Order by date', 'Reserve price', 'Book list', 'Order history', 'My orders', 'Sort order', 'Track your order'],
     ...['Order 4711', 'Order #4711 – 40 €', 'Guest book', 'Bookmark', 'Reserve not met', 'Current bid', 'Order a–z'],
     ...['My bookings', 'Proceed to checkout', 'Complete list', 'Nature reserve', 'Address book', 'Book value'],
-    ...['Out of order', 'By post, 3.50 €', 'Set order', 'Apply filters', 'Sell your car', 'Go to slide 1'],
+    ...[
+      'Out of order',
+      'By post, 3.50 €',
+      'Set order',
+      'Apply filters',
+      'Apply to all',
+      'Sell your car',
+      'Go to slide 1',
+    ],
     ...['Refund policy', 'Refunds', 'Request refund', 'Refund status', '提现记录', '申请退款'],
     ...['我的订单', '我的预订', '预订须知', '出价记录', '订单详情'],
   ];

@@ -1,5 +1,6 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: what is hidden in a text is not read.
 /** What an element is, what it says, and what a press on it would set off. */
+import type { makeAnswering } from './answering.ts';
 import type { Controls, PageElement } from './controls.ts';
 import type { Agreed, Bears, Memory } from './memory.ts';
 import type { Aim } from './pressing.ts';
@@ -9,6 +10,7 @@ export function makeInspecting(
   { CONTROLS, own, pressed, focused }: Controls,
   { leadsTo, newReading }: ReturnType<typeof makeReading>,
   memory: Memory,
+  { agreedBy }: ReturnType<typeof makeAnswering>,
   price: string,
 ) {
   const PRICE = new RegExp(price, 'iu');
@@ -17,6 +19,8 @@ export function makeInspecting(
     /e-?mail|\btel\b|phone|mobile|(?:given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/;
   const PAYMENT = /\bcc-|card[-_ ]?(?:number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/;
   const VOUCHER = /voucher|coupon|(?:promo|gift|discount)[-_ ]?code|优惠[码券]|折扣码/;
+  const TITLES = 'h1,h2,h3,h4,h5,h6,[role=heading]';
+  const BOXES = 'dialog,[role=dialog],[role=alertdialog],[popover]';
   const MENUS = '[aria-haspopup=true],[aria-haspopup=menu],[aria-haspopup=listbox],[data-bs-toggle=dropdown]';
   const EDITABLE = '[contenteditable=""],[contenteditable=true]';
 
@@ -31,28 +35,47 @@ export function makeInspecting(
     [field.type, field.name, field.id, field.autocomplete, field.placeholder, field.getAttribute('aria-label')]
       .join(' ')
       .toLowerCase();
-  /** Right beside it stands a field for a voucher, and nothing else. */
-  function isVoucher(element: PageElement): boolean {
-    const near = [element.parentElement, element.parentElement?.parentElement];
-    const fields = near.map(part => [...(part?.querySelectorAll<PageElement>('input,select,textarea') ?? [])]);
-    const beside = fields.find(found => found.length > 0) ?? [];
-    const labelled = (field: PageElement) => [...(field.labels ?? [])].map(label => label.innerText).join(' ');
-    return beside.length > 0 && beside.every(field => VOUCHER.test(`${about(field)} ${labelled(field).toLowerCase()}`));
+  const labelsOf = (field: PageElement) => [...(field.labels ?? [])].map(label => label.innerText).join(' ');
+  /** The nearest first. What a box lies over doesn't belong to it. */
+  function* partsAround(element: PageElement) {
+    for (let part = own(element).parentElement; part; part = own(part).parentElement) {
+      yield own(part);
+      if (part.matches(BOXES)) return;
+    }
+  }
+  /** The fields beside it hold nothing of one's own, as filters do, or it stands behind that of a voucher. */
+  function isSetting(element: PageElement): boolean {
+    const called = (field: PageElement) => `${about(field)} ${labelsOf(field).toLowerCase()}`;
+    const isOwn = (field: PageElement) =>
+      field.matches(`textarea,[type=file],${EDITABLE}`) ||
+      /\bname\b/.test(called(field)) ||
+      PERSONAL.test(called(field));
+    const isBefore = (field: Node) => field.compareDocumentPosition(element) === Node.DOCUMENT_POSITION_FOLLOWING;
+    for (const part of partsAround(element)) {
+      const fields = [...part.querySelectorAll<PageElement>(`input:not([type=hidden]),select,textarea,${EDITABLE}`)];
+      const last = fields.findLast(isBefore);
+      if (fields.length > 0) return !fields.some(isOwn) || (last !== undefined && VOUCHER.test(called(last)));
+      // What stands beyond its title belongs to something else.
+      if (part.querySelector(TITLES)) break;
+    }
+    return false;
   }
   /** A part with more text tells of other things, too. */
   const MUCH = 2000;
-  /** What stands around it, if there is a price. */
-  function offerAround(element: PageElement): string {
-    let found = '';
-    for (let part = own(element).parentElement; part; part = own(part).parentElement) {
-      const text = own(part).innerText || '';
-      if (text.length > MUCH) break;
-      found = text;
-      // What it lies over costs nothing there.
-      if (part.matches('dialog,[role=dialog],[role=alertdialog],[popover]')) break;
+  /** What stands around it, and the part in which one reads what it answers: its box, or the nearest that asks or has a title. */
+  function textsAround(element: PageElement) {
+    let [text, asks, isFound]: [string, PageElement | null, boolean] = ['', null, false];
+    for (const part of partsAround(element)) {
+      const said = part.innerText || '';
+      if (said.length > MUCH) break;
+      text = said;
+      if (!isFound || part.closest(BOXES)) asks = part;
+      isFound ||= /[?？]/.test(said) || part.querySelector(TITLES) !== null;
     }
-    return PRICE.test(found) ? found : '';
+    return { text, asks };
   }
+  const onControls = (part: PageElement) =>
+    [...part.querySelectorAll<HTMLElement>('a,button,label')].map(one => one.innerText).join('\n');
   /** "Request Comfort": what follows its verb begins a line there, or stands in one with a price. */
   function isNamedIn(offer: string, words: string): boolean {
     const [, name] = /^\S+ (\S+)/.exec(oneLine(words, 120).toLowerCase()) ?? [];
@@ -86,8 +109,11 @@ export function makeInspecting(
   function writtenBeside(element: PageElement): string {
     let part = (element.form ?? element.closest('form')) ? null : element.parentElement;
     for (let steps = 0; part && steps < 3; steps++, part = part.parentElement) {
-      const fields = part.querySelectorAll<PageElement>(`textarea,input:not([type]),input[type=text],${EDITABLE}`);
-      if (fields.length > 0) return fields.length === 1 && isFilled(own(fields[0]!)) ? hintOf(fields[0]!) : '';
+      const fields = part.querySelectorAll<PageElement>(
+        `textarea,input:not([type]),input[type=text],input[type=email],${EDITABLE}`,
+      );
+      const [field] = fields;
+      if (field) return fields.length === 1 && isFilled(own(field)) ? `${said(field, 'type')} ${hintOf(field)}` : '';
     }
     return '';
   }
@@ -180,9 +206,12 @@ export function makeInspecting(
         [...one.querySelectorAll<HTMLElement>(CONTROLS)]
           .slice(0, 50)
           .reduce((text, inner) => text.replace(inner.innerText || ' ', ' '), one.innerText || '');
-      const labels = () => [...(one.labels ?? [])].map(label => label.innerText).join(' ');
-      const words = (isButton ? one.innerText || one.value : isText || tag === 'select' ? labels() : ownWords()) ?? '';
-      const offer = isText ? '' : offerAround(one);
+      const words =
+        (isButton ? one.innerText || one.value : isText || tag === 'select' ? labelsOf(one) : ownWords()) ?? '';
+      const shown = oneLine(words || said(one, 'aria-label') || said(one, 'alt'), 120);
+      const { text, asks } = isText ? { text: '', asks: null } : textsAround(one);
+      const offer = PRICE.test(text) ? text : '';
+      const isPress = (isButton || !('form' in one)) && /^(?:button|link|menuitem)?$/.test(role) && !leadsTo(one);
       const isSubmit = Boolean(one.form) && (type === 'submit' || type === 'image') && isButton;
       return {
         ...formOf(one),
@@ -191,9 +220,10 @@ export function makeInspecting(
         role,
         autocomplete: said(one, 'autocomplete'),
         leadsTo: leadsTo(one),
-        isVoucher: isVoucher(one),
+        isSetting: isSetting(one),
         isPriced: offer !== '',
         isNamed: isNamedIn(offer, words),
+        asked: isPress && asks ? agreedBy(shown, asks.innerText, onControls(asks)) : '',
         above: !isText && PRICE_ALONE.test(words) ? toldAbove(one) : '',
         isChoice: type === 'radio' || /^(?:tab|radio)$/.test(role),
         isSubmit,
@@ -205,7 +235,7 @@ export function makeInspecting(
         isSelect: tag === 'select',
         isInert: one.matches(':disabled'),
         disabled: Boolean(one.disabled) || said(one, 'aria-disabled') === 'true',
-        words: oneLine(words || said(one, 'aria-label') || said(one, 'alt'), 120),
+        words: shown,
         // A sign, such as "➤", says less than its title.
         told: toldOf(one, (words.match(/\p{L}/gu)?.length ?? 0) > 1),
         hint: hintOf(one),
