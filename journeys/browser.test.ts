@@ -243,6 +243,8 @@ test('what is written after a press on a page’s text goes into the message, an
   assert.equal(await writeAfter(7), false);
   await next.evaluate(() => void (location.href = '/'));
   await page.waitFor(() => document.hasFocus());
+  await electron.clickWindow({ x: x + 25, y: y + 2 * 30 + 8 });
+  await page.waitFor(() => document.hasFocus());
 });
 
 const isPictureShown = () => document.querySelector<HTMLImageElement>('.RunPicture img')?.naturalWidth === 320;

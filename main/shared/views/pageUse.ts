@@ -8,6 +8,7 @@ export type Cause = { x: number; y: number } | 'loaded' | 'tab' | 'focused';
 export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   const FIELDS = 'select, textarea, iframe, object, embed, canvas, video, audio';
   const PRESSED_INPUTS = ['button', 'checkbox', 'color', 'file', 'hidden', 'image', 'radio', 'reset', 'submit'];
+  const PRESSED = 'a, button, input, li, [role], [tabindex]';
   /** They lead by letters to what they hold. */
   const ROLES =
     /^(?:application|combobox|grid|gridcell|listbox|menu|menuitem|option|searchbox|spinbutton|textbox|tree|treegrid|treeitem)$/;
@@ -141,8 +142,23 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   let last: Element | null = null;
   /** The fields for secrets that were in sight when something was pressed last, and that nobody was using. */
   let passed: Element[] | null = null;
+  /** What lies over the page and has something to press, such as a menu. */
+  const layersNow = () =>
+    drawnIn(
+      document,
+      one => /absolute|fixed/.test(getComputedStyle(one).position) && one.querySelector(PRESSED) !== null,
+    );
+  let layers: Element[] = [];
+  let opened: Element[] = [];
+  /** Whether a press has opened something that may close once the page loses the keys. */
+  function hasOpened() {
+    opened = layersNow().filter(one => !layers.includes(one));
+    return opened.length > 0;
+  }
   // The press itself may bring up more, or only do away with what lies over the page.
   function pass(event: Event) {
+    // In a menu more than one may be chosen.
+    layers = layersNow().filter(one => !opened.includes(one));
     noteSent(event.composedPath().find(one => one instanceof Element && sends(one)));
     passed = hasCaretBySecret() ? [] : secretsIn(document).filter(isShown);
     // It may have an address for signing in, which counts again once they have left it.
@@ -276,7 +292,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
       usesBlanks: plays || idle !== null || (!isPressed && boxes.some(scrolls)),
       // A choice sends its form by Enter, and what the press has brought up is another button.
       isPressed: isHeld && !focused?.matches('input:is([type="checkbox"], [type="radio"])'),
-      keepsFocus: !isText,
+      usesDelete: !isText,
     };
   }
 
@@ -297,5 +313,5 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     return [...root.querySelectorAll('*')].some(holdsField);
   }
 
-  return { readingAfter, showsSecret, hasCaretBySecret, holdsWords, seeFrame, canBeWrittenIn };
+  return { readingAfter, showsSecret, hasOpened, hasCaretBySecret, holdsWords, seeFrame, canBeWrittenIn };
 }

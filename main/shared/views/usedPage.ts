@@ -21,6 +21,8 @@ const LOOKS_EVERY_MS = 200;
 /** Whether what is written beside the page may be meant for a field of it. `hasCaret`: which has the caret there. */
 export const asksSecretIn = (page: WebContents, hasCaret = false): Promise<boolean> =>
   answerOf(page, `${USE}.${hasCaret ? 'hasCaretBySecret' : 'showsSecret'}()`);
+/** Whether what was pressed in the page has opened a menu, which closes once the page loses the keys. */
+export const hasOpenedIn = (page: WebContents): Promise<boolean> => answerOf(page, `${USE}.hasOpened()`);
 /** Whether somebody who has to write elsewhere goes on there first. */
 export const keepsWriter = (page: WebContents): Promise<boolean> =>
   answerOf(page, `${USE}.holdsWords() || ${USE}.hasCaretBySecret()`);

@@ -3,11 +3,11 @@ import { app, session, type WebContents, WebContentsView } from 'electron';
 import { logger } from '../platform/logger.ts';
 import { createSandboxedChildView } from '../platform/sandboxPolicy.ts';
 import { mainWindow } from '../processWide.wiring.ts';
-import { keepsWriterIn, keysOf, onlyRead, showsSecret } from '../window/windowKeys.ts';
+import { hasOpened, keepsWriterIn, keysOf, onlyRead, showsSecret } from '../window/windowKeys.ts';
 import { hardenPartition, type UntrustedPartition } from './hardenedPartition.ts';
 import { followReading } from './onlyRead.ts';
 import { createPlacedViews } from './placedViews.ts';
-import { asksSecretIn, followUse, keepsWriter } from './usedPage.ts';
+import { asksSecretIn, followUse, hasOpenedIn, keepsWriter } from './usedPage.ts';
 import { viewHostOf } from './viewHost.ts';
 import { type PageRules, watchPage } from './watchedPage.ts';
 
@@ -66,6 +66,7 @@ export const createView = (preferences: Electron.WebPreferences, label: string):
 
 function readNow(page: WebContents) {
   keepsWriterIn.set(page, () => keepsWriter(page));
+  hasOpened.set(page, () => hasOpenedIn(page));
   showsSecret.set(page, hasCaret => asksSecretIn(page, hasCaret));
   return followUse(page, isRead => {
     const window = mainWindow();

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import { TestClock } from '../../../shared/testClock.ts';
-import { createWindowKeys, onlyRead, showsSecret } from './windowKeys.ts';
+import { createWindowKeys, hasOpened, onlyRead, showsSecret } from './windowKeys.ts';
 
 /** A window whose platform gives the keys to its own page each time that it comes to the front. */
 function setUp() {
@@ -298,9 +298,14 @@ test('whoever writes with an input method has the window’s own page again afte
   await press('m');
   keys.reads(site, false);
   assert.equal(await rest(), 'page', 'they write by then');
-  onlyRead.set(site, () => ({ usesBlanks, keepsFocus: true }));
+  onlyRead.set(site, () => ({ usesBlanks, usesDelete: true }));
+  mouse();
+  assert.equal(await rest(), 'page', 'a button has opened nothing');
+  assert.deepEqual(await press('Delete'), [true, 'site', 'keyDown Delete']);
+  hasOpened.set(site, async () => true);
   mouse();
   assert.equal(await rest(), 'site', 'a menu would close');
+  hasOpened.delete(site);
   composes = false;
   mouse();
   assert.equal(await rest(), 'site');

@@ -25,13 +25,15 @@ export interface Read {
   usesBlanks: boolean;
   /** What they have pressed there with the mouse would be pressed again by Enter. */
   isPressed?: boolean;
-  /** They have pressed more than text: that may yet bring up a field, or closes once it loses the keys. */
-  keepsFocus?: boolean;
+  /** They have pressed more than text: in a list that may do away with it. */
+  usesDelete?: boolean;
 }
 /** Pages in which there may be nothing to write: whether it is so right now. What is typed there is meant for the chat. */
 export const onlyRead = new WeakMap<object, () => Read | null>();
 /** Whether who writes in such a page is left there, also while a password is asked for elsewhere. */
 export const keepsWriterIn = new WeakMap<object, () => Promise<boolean>>();
+/** Whether a press there has opened what closes once the page loses the keys. */
+export const hasOpened = new WeakMap<object, () => Promise<boolean>>();
 /** Whether such a page asks for a password itself. */
 export const showsSecret = new WeakMap<object, (hasCaret?: boolean) => Promise<boolean>>();
 const readIn = (page: object) => onlyRead.get(page)?.() ?? null;
@@ -58,10 +60,9 @@ const MODIFIERS = ['shift', 'control', 'alt', 'meta'] as const;
 const MODIFIER = /^(?:Shift|Control|Alt|Meta|CapsLock)$/;
 
 /** What writes or takes back, pasting, and looking for words. All else reads on there, or copies. */
-const isWriting = (input: Electron.Input, { usesBlanks, keepsFocus }: Read) => {
+const isWriting = (input: Electron.Input, { usesBlanks, usesDelete }: Read) => {
   const { key, control, alt, meta } = input;
-  // In a list it may do away with what was pressed there.
-  if (TAKES_BACK.test(key)) return !keepsFocus;
+  if (TAKES_BACK.test(key)) return !usesDelete;
   const isUsed = key === ' ' && usesBlanks;
   return [...key].length === 1 && !isUsed && !alt && (!(control || meta) || /^[vf]$/.test(latinKey(input)));
 };
@@ -129,7 +130,7 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
     }
     if (key === ' ') return page => press(page, key);
     const keyCode = key.replace('Arrow', '');
-    if (!MOVES.test(key)) return null;
+    if (!MOVES.test(key) && !TAKES_BACK.test(key)) return null;
     return page => page.sendInputEvent({ type: 'keyDown', keyCode, modifiers: shift ? ['shift'] : [] });
   }
   function endRest() {
@@ -139,15 +140,12 @@ export function createWindowKeys(window: KeysWindow, clock: Pick<Clock, 'now' | 
   /** Who has pressed something there writes next, or reads on by keys that are handed on. */
   function rest(page: Page) {
     endRest();
-    const mayLeave = () => {
-      const read = readIn(page);
-      return read !== null && !read.keepsFocus;
-    };
-    if (!mayLeave() || !composes()) return;
-    resting = clock.after(AGAIN_MS, () => {
+    if (!isRead(page) || !composes()) return;
+    resting = clock.after(AGAIN_MS, async () => {
       resting = null;
+      const isKept = await hasOpened.get(page)?.();
       // By Tab they go on there, and a field may have come.
-      if (holder !== page || !mayLeave()) return;
+      if (isKept || resting || holder !== page || !isRead(page)) return;
       goOn(own);
       beside = page;
     });
