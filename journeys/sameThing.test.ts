@@ -21,6 +21,7 @@ const alone = (name: string, ...texts: string[]): Told => ({
   titles: [],
   close: [],
   beside: [],
+  at: 0,
 });
 const slide = (name: string, title: string, ...texts: string[]): Told => ({
   ...alone(name, ...texts, title),
@@ -36,6 +37,7 @@ const inRow = (name: string, row: string, ...others: string[]): Told => ({
   titles: [],
   close: [],
   beside: others.map(other => textsOf(other, name)),
+  at: 0,
 });
 /** A row that is pressed itself. */
 const card = (row: string, ...others: string[]): Told => ({
@@ -158,6 +160,11 @@ const CASES: readonly (Read | InPage)[] = [
   ['two people swap their days, filled anew', 'press', inRow('Edit', 'Tuesday, Ann', 'Wednesday, Tom'), inRow('Edit', 'Tuesday, Tom', 'Wednesday, Ann')],
   ['her next request, once the first was dealt with', 'refuse', inRow('Approve', 'Ann, Expense, €48', 'Tom, Expense, €9'), inRow('Approve', 'Ann, New laptop, €900', 'Tom, Expense, €9')],
   ['a clock ticks while somebody waits', 'press', inRow('Accept', 'Ann, Delivery, 0:34', 'Tom, Delivery, 0:12'), inRow('Accept', 'Ann, Delivery, 0:36', 'Tom, Delivery, 0:14')],
+  ['minutes tick while somebody waits', 'press', inRow('Accept', 'Ann, Delivery, 2:34', 'Tom, Delivery, 1:12'), inRow('Accept', 'Ann, Delivery, 2:36', 'Tom, Delivery, 1:14')],
+  ['she asks for another hour', 'refuse', inRow('Accept', 'Ann, Delivery, 9:00', 'Tom, Delivery, 8:30'), inRow('Accept', 'Ann, Delivery, 9:30', 'Tom, Delivery, 8:30')],
+  ['her next bill in the place of the first', 'refuse', inRow('Mark as paid', 'Ann, Rent, €48', 'Tom, Paint, €9'), inRow('Mark as paid', 'Ann, New laptop, €900', 'Tom, Paint, €9')],
+  ['somebody bids more for what one watches', 'press', inRow('Watch', 'Clock, Ann leads, €55', 'Lamp, Ida leads, €12'), inRow('Watch', 'Clock, Ida leads, €60', 'Lamp, Ida leads, €12')],
+  ['another room is the free one by now', 'refuse', inRow('Book', 'Floor 1, 6 seats, free', 'Floor 1, 4 seats, taken', 'Floor 2, 6 seats, taken'), inRow('Book', 'Floor 1, 4 seats, free', 'Floor 1, 6 seats, taken', 'Floor 2, 6 seats, taken')],
   ['a box is closed in which something is counted', 'press', inRow('Close', 'Oak lamp, 8 people have it', 'Summer sale'), inRow('Close', 'Oak lamp, 9 people have it', 'Summer sale')],
   ['she asks for more by now', 'refuse', inRow('Approve', 'Ann, Expense, €48', 'Tom, Expense, €9'), inRow('Approve', 'Ann, Expense, €112', 'Tom, Expense, €9')],
   ['she asks for something else as well', 'press', inRow('Approve', 'Ann, Expense, €48', 'Tom, Expense, €9'), inRow('Approve', 'Ann, Expense, €48', 'Ann, Expense, €112', 'Tom, Expense, €9')],
@@ -188,6 +195,11 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'the same time with several doctors, built anew', must: 'press', press: 'Dr. Reed/09:30', meanwhile: "$('u').textContent = '3 free'; stage.innerHTML += 0", html: DOCTORS },
   { what: 'the doctors change places, filled anew', must: 'press', press: 'Dr. Reed/09:30', meanwhile: "fill('b', 'Dr. Reed', 'Dr. Berg')", html: DOCTORS },
   { what: 'this one goes, built anew', must: 'refuse', press: 'Dr. Berg/09:30', meanwhile: "$('div').remove(); stage.innerHTML += 0", html: DOCTORS },
+  { what: 'the only one of a list moves down, filled anew', must: 'press', press: 'Approve', meanwhile: "add('ul', $('li').outerHTML); fill('b, i', 'Tom', 'Friday', 'Ann', '3 to 7 May')", html: '<h2>Requests</h2><ul><li><b>Ann</b> <i>3 to 7 May</i> <button>Approve</button></li></ul>' },
+  { what: 'sums in a row are built anew', must: 'press', asks: 'payment', press: 'Bid €430', meanwhile: 'stage.innerHTML += 0', html: '<h2>Clock</h2><p><button>Bid €420</button> <button>Bid €430</button> <button>Bid €460</button></p>' },
+  { what: 'what others buy', must: 'press', asks: 'payment', press: 'Buy now', meanwhile: "fill('i', 'Vase €35')", html: '<h2>Oak table</h2><p>€249</p><button>Buy now</button><p>Others bought</p><i>Lamp €20</i>' },
+  { what: 'an order is packed before it is cancelled', must: 'press', press: 'Cancel order', meanwhile: "fill('i', 'Being packed')", html: '<h3>Order 17</h3><p>Total €12.00</p><i>Order received</i> <button>Cancel order</button>' },
+  { what: 'her name comes above the list', must: 'press', press: 'Ann Berg', meanwhile: "fill('i', 'Ann Berg')", html: '<div><p>Kick-off</p><i>Tom Reed</i></div><label><input type="checkbox"> Mine</label> <label><input type="checkbox"> Ann Berg</label>' },
   { what: 'hearts of a feed tick', must: 'press', press: 'Lunch/♥ 3', meanwhile: "fill('i', '4', '13')", html: FEED },
   { what: 'drawn hearts tick', must: 'press', press: 'Lunch/36', meanwhile: "fill('i', '37', '13')", html: '<div><p>Lunch?</p><div><button><svg></svg><i>36</i></button> <button><svg></svg><u>2</u></button></div></div><div><p>My bike</p><div><button><svg></svg><i>12</i></button> <button><svg></svg><u>5</u></button></div></div>' },
   { what: 'drawn hearts tick in a post alone', must: 'press', press: '36', meanwhile: "fill('i', '37')", html: '<p>Lunch?</p><div><button><svg></svg><i>36</i></button> <button><svg></svg><u>2</u></button></div>' },

@@ -32,6 +32,8 @@ export interface Standing {
   texts: string[];
   /** What the rows beside it say. */
   beside: string[][];
+  /** When it was read, in milliseconds. */
+  at: number;
 }
 
 /** What counts for a press that binds nobody. It is read only once something has changed. */
@@ -68,6 +70,7 @@ export function makeComparing(price: string, longNumber: string) {
   const LONG = `(?!(?<![\\p{L}#][\\s#:.-]{0,2})\\p{N}{5,7} (?:\\p{Ll}{3,}s|people)(?!\\p{L}))${longNumber}`;
   const NUMBERS = new RegExp(`(${LONG}|${SEAT})|\\p{N}[\\p{N}.,:]*(?:[kmbhsdKMB]\\b)?`, 'gu');
   const TIME = /(?<!\d)(?:\d{1,2}:\d\d|\d{1,4}[./-]\d{1,2}[./-](?:\d{2,4})?|\d{1,2}月\d{1,2}[日号])(?!\d)/;
+  const CLOCK = /^(\d{1,3}):([0-5]\d)$/;
   /** But for those behind a word or "#", and for times. */
   const COUNTS = new RegExp(
     `(${LONG}|(?<=[#№])\\p{N}+(?! in )|${SEAT}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
@@ -120,6 +123,9 @@ export function makeComparing(price: string, longNumber: string) {
     `^\\P{L}*(?:${VERBS}|(?:(?:${VERBS}) )?${MORE}|(?:查看|了解|阅读)?(?:更多|详情))\\P{L}*$`,
     'iu',
   );
+  /** They can be taken back, and mean whatever has that name: an auction that one watches has another bid by now. */
+  const MARKS =
+    /^\P{L}*(?:un)?(?:watch|follow|star|pin|mute|like|play|pause|select|share|save|edit|call|message|more|options|actions|menu)(?!\p{L})|^(?:取消)?(?:关注|收藏|播放|点赞|静音|置顶|分享|编辑|选择|更多)/iu;
   /** Below several lines they show more of them. */
   const LENGTHENS = /^\P{L}*(?:(?:(?:show|see|view|load|read) )?more|(?:查看|加载)?更多)\P{L}*$/iu;
   /** Whichever of them stands there by now. */
@@ -139,6 +145,7 @@ export function makeComparing(price: string, longNumber: string) {
   const TURNS = [/^(?:previous|go to last) slide$/i, /^(?:next|go to first) slide$/i];
   /** Texts that change first of all when something else stands there. */
   const NEAREST = 2;
+  const LATE_S = 3;
   /** In a long part a little always has changed. */
   const LITTLE = 0.1;
 
@@ -162,10 +169,9 @@ export function makeComparing(price: string, longNumber: string) {
     const text = told.replace(AGE, ' ');
     const said = letters(text);
     if (said !== '' && DATE.test(said))
-      return (said && /\p{N}/u.test(text)) || TIME.test(text) || DAY.test(said) ? whole(text) : '';
-    if (PASSING.test(said)) return '';
-    // But no clock that has just begun to run, as "0:34".
-    if (said === '' && TIME.test(text)) return /^0:\d\d$/.test(text.trim()) ? '' : whole(text);
+      return /\p{N}/u.test(text) || TIME.test(text) || DAY.test(said) ? whole(text) : '';
+    if (PASSING.test(said)) return SPAN.test(text) ? whole(text) : '';
+    if (said === '' && TIME.test(text)) return whole(text);
     return tidy(text.replace(PRICES, ' ').replace(COUNTS, (_, name?: string) => name ?? ' ')).toLowerCase();
   }
   const pricesIn = (texts: readonly string[]) => texts.flatMap(text => text.match(PRICES) ?? []).join();
@@ -184,27 +190,34 @@ export function makeComparing(price: string, longNumber: string) {
     text.search(AGE) >= 0 ||
     (/\p{N}/u.test(text) && passes(text) && !TIME.test(text) && !DATE.test(letters(text)) && !SPAN.test(text));
 
+  const counted = (text: string) => (drifts(text) ? naming(text) : whole(text));
+
   /** The first text of a row that no other one has: by its letters if they will do, and by what it counts if nothing else does. */
   function findTelling(then: Standing): Telling {
-    const { called, title = '', texts, beside } = then;
+    const { place, called, title = '', texts, beside } = then;
     const tell = (text: string, by: By): Telling => ({ text, isSaidIn: row => isIn(row, text, by) });
     // A list may be called "Done".
     if (letters(title) && !beside.some(row => isIn(row, title, letters))) return tell(title, letters);
-    for (const text of texts) {
-      const by = [telling, naming].find(by => by(text) !== '' && !beside.some(row => isIn(row, text, by)));
-      if (by) return tell(text, by);
+    // Names come before what is told of them: a "Red, M" that is the last one isn't told by that.
+    const named = texts.filter(text => naming(text) !== '' && (place.isCard || !called.includes(text)));
+    for (let most = 1; most <= named.length; most++) {
+      const first = named.slice(0, most);
+      // Rooms on one floor are told by their seats, but "9 songs" alone names no playlist.
+      for (const by of most > 1 ? [naming, counted] : [naming]) {
+        const isSaidIn = (row: readonly string[]) => first.every(text => isIn(row, text, by));
+        if (!beside.some(isSaidIn)) return { text: first.at(-1)!, isSaidIn };
+      }
     }
-    // Two people ask for a laptop, and Ann for two things, but for a laptop Ann alone.
-    const named = texts.filter(text => naming(text) !== '');
-    const together = [saysAll, isTwin].find(says => !beside.some(row => says(then, row)));
-    if (named.length > 0 && together) return { text: named[0]!, isSaidIn: row => together(then, row) };
-    // How it stands, and since when, tells a row only where nothing else does: it may be called "Live".
-    const isNamed = named.some(text => !beside.every(row => isIn(row, text, naming)));
+    // Of two bills from one shop the price is all that tells.
+    if (named.length > 0 && !beside.some(row => isTwin(then, row))) {
+      return { text: named[0]!, isSaidIn: row => isTwin(then, row) };
+    }
+    // How it stands tells a row only where nothing else does: it may be called "Live".
     const isWord = (text: string) => !/\p{N}/u.test(text);
-    const isTold = (text: string) => whole(text) !== '' && !drifts(text) && !(isNamed && isWord(text) && passes(text));
     const last = [...texts.filter(isWord), ...texts.filter(text => !isWord(text))];
-    const text = last.find(one => isTold(one) && !beside.some(row => isIn(row, one, whole)));
-    return tell(text ?? texts.find(one => !called.includes(one)) ?? texts[0] ?? '', whole);
+    const isTelling = (text: string) =>
+      whole(text) !== '' && !drifts(text) && !beside.some(row => isIn(row, text, whole));
+    return tell(last.find(isTelling) ?? texts.find(one => !called.includes(one)) ?? texts[0] ?? '', whole);
   }
   const found = new WeakMap<Standing, ReturnType<typeof findTelling>>();
   /** Found once for all that it is compared with. */
@@ -253,35 +266,52 @@ export function makeComparing(price: string, longNumber: string) {
     const begins = isCard ? then.called.slice(0, then.called.indexOf(text)) : [];
     const isShared = (one: string) => letters(one) !== '' && then.beside.some(row => isIn(row, one, letters));
     if (begins.some(one => isShared(one) && !passes(one) && !isIn(now.called, one, letters))) return false;
-    if (then.texts.length === 0) return now.texts.length === 0;
+    // "Bid €430" stands between others of its kind.
+    if (then.texts.length === 0) return now.texts.length === 0 && pricesIn(then.called) === pricesIn(now.called);
     const isThere = isSaidIn(now.texts);
     if (text === then.title && passes(text)) {
       // A list "Done" keeps its name while its cards go, and an order its things once it is delivered.
-      const told = then.texts.filter(one => one !== text && !then.called.includes(one) && naming(one));
+      const isTold = (one: string) => one !== text && !then.called.includes(one) && naming(one) !== '';
+      const told = then.texts.filter(isTold);
       const left = told.filter(one => isIn(now.texts, one, naming));
-      if (isThere ? told.length > 0 && left.length === 0 : left.length < told.length || told.length === 0) return false;
+      const isOther = told.length > 0 && left.length === 0 && now.texts.some(isTold);
+      if (isThere ? isOther : left.length < told.length || told.length === 0) return false;
       const isElsewhere = (row: string[]) => isIn(row, text, letters) || told.every(one => isIn(row, one, naming));
       if (!isThere) return !now.beside.some(isElsewhere);
     } else if (!isThere) return false;
-    // Where another one says the same by now, all that it said must still be there, as the number of an order, and nowhere else. Of
-    // what is to go always: Ann may have another mail there.
-    const isAlone = !now.beside.some(isSaidIn);
+    // One text of it may tell how it stands by now. With two another one of the same person, or shop, has come in its place, and
+    // where another row says the same by now, all must be there.
     const name = then.called.join(' ');
-    if (DECIDES.test(name)) return isTwin(then, now.texts);
-    if (isAlone && !DOES_AWAY.test(name)) return true;
+    const isExact = now.beside.some(isSaidIn) || DECIDES.test(name) || DOES_AWAY.test(name);
+    if (!isExact) {
+      const isOpen = isCard || text === then.title || OPENS.test(name) || MARKS.test(name);
+      // A chat's last line has another time by now.
+      return isOpen || countGone(then, now.texts, text => CLOCK.test(text.trim())) <= 1;
+    }
     const twins = ({ beside }: Standing) => beside.filter(row => isTwin(then, row)).length;
-    return saysAll(then, now.texts) && twins(now) <= twins(then);
+    const hasRun = (text: string) => isClockIn(now.texts, text, (now.at - then.at) / 1000);
+    return countGone(then, now.texts, hasRun) === 0 && twins(now) <= twins(then);
   }
-  /** What names something in its row stands there, too. */
-  const saysAll = ({ texts }: Standing, row: readonly string[]) =>
-    texts.every(one => !naming(one) || isIn(row, one, naming));
+  /** "2:34" beside who waits is "2:39" five seconds later. */
+  function isClockIn(texts: readonly string[], clock: string, seconds: number): boolean {
+    const secondsOf = (text: string) => {
+      const [, minutes, rest] = CLOCK.exec(text.trim()) ?? [];
+      return Number(minutes) * 60 + Number(rest);
+    };
+    const was = secondsOf(clock);
+    return texts.some(text => Math.abs(Math.abs(secondsOf(text) - was) - seconds) <= LATE_S);
+  }
   const sortedPrices = (texts: readonly string[]) =>
     texts
       .flatMap(text => text.match(PRICES) ?? [])
       .sort()
       .join();
-  const isTwin = (then: Standing, row: readonly string[]) =>
-    saysAll(then, row) && sortedPrices(then.texts) === sortedPrices(row);
+  /** How much of what names something in its row another one doesn't say. */
+  function countGone({ texts }: Standing, row: readonly string[], mayGo?: (text: string) => boolean): number {
+    const gone = texts.filter(text => naming(text) && !isIn(row, text, naming) && !mayGo?.(text));
+    return gone.length + (sortedPrices(texts) === sortedPrices(row) ? 0 : 1);
+  }
+  const isTwin = (then: Standing, row: readonly string[]) => countGone(then, row) === 0;
 
   /** The texts around it, each with what has come in its place. */
   function changes(then: Standing, now: Standing): { text: string; come: string | null }[] {
@@ -320,6 +350,15 @@ export function makeComparing(price: string, longNumber: string) {
       const last = all.filter(({ text }) => !PASSING.test(text))[NEAREST - 1];
       const nearest = last ? all.slice(0, all.indexOf(last) + 1) : all;
       return nearest.every(({ come }) => come === null) && changed.length <= all.length * LITTLE;
+    },
+    /** "Order 17" is cancelled whether it waits or is being packed. */
+    isNumbered(then: Standing & Near, now: Near): boolean {
+      const isNumber = (text: string) => /\p{N}/u.test(naming(text)) && isIn(now.close, text, naming);
+      return (
+        DOES_AWAY.test(then.called.join(' ')) &&
+        then.titles.some(title => then.close.includes(title) && isNumber(title)) &&
+        pricesIn(then.close) === pricesIn(now.close)
+      );
     },
     /**
      * Of one that isn't the same: what has changed beside it. Null where it has become another thing, whatever comes there. What has

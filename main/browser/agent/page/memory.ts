@@ -23,7 +23,7 @@ export type Memory = ReturnType<typeof makeMemory>;
 
 export function makeMemory(
   { own }: Controls,
-  { letters, isSame, isTwin, isAlike, movedTo }: Comparing,
+  { letters, isSame, isTwin, isAlike, isNumbered, movedTo }: Comparing,
   { areSameTerms, isSamePrice }: Agreeing,
   { newReading }: ReturnType<typeof makeReading>,
 ) {
@@ -148,9 +148,11 @@ export function makeMemory(
         const now = reading.standing(thing, then.place);
         if (isSame(then, now)) return { isSame: true, moved: null };
         const near = asked?.thing ?? kept!.near(seen!, then.place);
+        const nearNow = reading.near(thing, then.place);
+        if (isAlike(then, now) && isNumbered({ ...near, ...then }, nearNow)) return { isSame: true, moved: null };
         // What the assistant's own work has put there doesn't go again.
         const mayTurn = !kept?.left || isAlike(then, now);
-        const moved = mayTurn ? movedTo({ ...near, ...then }, { ...now, ...reading.near(thing, then.place) }) : null;
+        const moved = mayTurn ? movedTo({ ...near, ...then }, { ...now, ...nearNow }) : null;
         const isOffer = moved?.isOffer ?? false;
         if (!moved || !borne) return { isSame: false, moved: moved?.all ?? null, isOffer };
         const isBorne = Object.keys(moved.near).length === 0 || (borne === 'near' && !moved.isSlide);

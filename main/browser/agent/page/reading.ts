@@ -159,6 +159,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
 
   /** Each element is read once somebody asks for it. */
   function newReading() {
+    const at = Date.now();
     const all = new Map<Element, Seen>();
     function of(node: Element): Seen {
       let seen = all.get(node);
@@ -279,9 +280,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     }
     /** Those first that stand where the rows of a list differ, as its times or names do. */
     function textsInList(row: Seen): string[] {
-      const rows = rowsBeside(row)
-        .filter(({ node }) => node.localName === row.node.localName)
-        .map(one => cellsOf(one));
+      const rows = rowsLike(row).map(one => cellsOf(one));
       const isTelling = ([place, text]: [string, string]) => {
         const all = [text, ...rows.map(cells => cells.get(place) ?? '')].map(naming);
         return all[0] !== '' && new Set(all.filter(Boolean)).size >= all.length * MOST;
@@ -303,6 +302,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         .slice(Math.max(0, place - ROW), place + ROW)
         .filter(one => typeof one !== 'string' && one !== row) as Seen[];
     }
+    /** What only stands above or below the list is no row of it. */
+    const rowsLike = (row: Seen) => rowsBeside(row).filter(({ node }) => node.localName === row.node.localName);
     /** The title that a part begins with. */
     function titleOf(part: string | Seen, look: typeof first): Seen | null {
       let at: string | Seen | undefined = part;
@@ -398,7 +399,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       for (; row && !row.node.matches(ROWS); row = outer(row)) steps++;
       const isLike = ({ node }: Seen) =>
         node.localName === row!.node.localName && node.querySelector(seen.node.localName) !== null;
-      if (!row || !rowsBeside(row).some(isLike)) return null;
+      // It may be the only one yet.
+      const beside = row ? rowsBeside(row) : [];
+      if (!row || (beside.length > 0 && !beside.some(isLike))) return null;
       return { steps, isTold: gather(row, { isFree: true, most: ROW }).some(naming) };
     }
 
@@ -519,8 +522,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         texts,
         // Of many rows that are compared few say the same.
         get beside() {
-          return part && place.isListed ? rowsBeside(part).map(textsOf) : [];
+          return part && place.isListed ? rowsLike(part).map(textsOf) : [];
         },
+        at,
       };
     }
 
@@ -606,7 +610,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       }
       const own = nearest(part => {
         const { above, close, below } = around(seen, part, { most: MUCH });
-        return [...(isPriced ? close : above).reverse(), ...below];
+        // What others have bought stands below what has a price of its own.
+        const isAbove = !isPriced && PRICE.test(joined(close));
+        return [...(isPriced ? close : above).reverse(), ...(isAbove ? [] : below)];
       });
       const page = parts.at(-1);
       const totals = page && !outer(page) ? (joined(gather(page, { most: 10 * MUCH })).match(TOTALS) ?? []) : [];
