@@ -42,11 +42,17 @@ export async function lookAt(sessionId: string) {
 /** Whoever presses the tab of one writes there only if it still runs: that is known before. */
 function lookAtTabs() {
   for (const { kind, ref } of [...panes.get().values()].flatMap(({ tabs }) => tabs)) {
-    const { sessionId } = terminalRef(ref);
-    if (kind !== TERMINAL || !sessionId || terminals.get()[sessionId]) continue;
+    const { projectId, sessionId } = terminalRef(ref);
+    if (kind !== TERMINAL || !projectId || !sessionId || terminals.get()[sessionId]) continue;
     note(sessionId, {});
-    void lookAt(sessionId);
+    void lookForExit(projectId, sessionId);
   }
+}
+async function lookForExit(projectId: string, sessionId: string) {
+  const listed = await ask(api.localTerminal.list(projectId));
+  if (isRefusal(listed)) return;
+  const found = listed.find(one => one.sessionId === sessionId);
+  note(sessionId, { exit: found ? found.exit : UNKNOWN_EXIT });
 }
 
 const isInTab = (sessionId: string) =>
