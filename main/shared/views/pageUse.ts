@@ -1,13 +1,31 @@
-/** Runs in a page that lies beside the chat, in a world of its own. Nothing of it may stand outside of its one function. */
+/** Each function runs in a page that lies beside the chat. What it needs is handed in, and nothing else is there. */
 import type { sensitiveOfAttributes } from '../pictures/secureFields.ts';
 import type { Read } from '../window/windowKeys.ts';
 
 /** What makes the application ask: a press, a new page, Tab, or another element that has the focus. */
 export type Cause = { x: number; y: number } | 'loaded' | 'tab' | 'focused';
 
-export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
-  const FIELDS = 'select, textarea, iframe, object, embed, canvas, video, audio';
-  const PRESSED_INPUTS = ['button', 'checkbox', 'color', 'file', 'hidden', 'image', 'radio', 'reset', 'submit'];
+export function takesText(element: Element): boolean {
+  if (element.localName === 'input')
+    return !/^(?:button|checkbox|color|file|hidden|image|radio|reset|submit)$/.test((element as HTMLInputElement).type);
+  const isField = element.matches('select, textarea, iframe, object, embed, canvas, video, audio');
+  return isField || (element as HTMLElement).isContentEditable;
+}
+
+/** Asked in another site's frame, as long as that has the focus. */
+export function canBeWrittenIn(takes: typeof takesText): boolean {
+  const holdsField = (root: Document | ShadowRoot): boolean =>
+    [...root.querySelectorAll('*')].some(
+      one =>
+        (takes(one) && one.checkVisibility({ visibilityProperty: true })) ||
+        (one.shadowRoot !== null && holdsField(one.shadowRoot)),
+    );
+  const hasFocus = document.activeElement?.matches('body, html') === false;
+  return document.readyState === 'loading' || hasFocus || holdsField(document);
+}
+
+/** In a world of its own. */
+export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes, takes: typeof takesText) {
   const PRESSED = 'a, button, input, li, [role], [tabindex]';
   /** They lead by letters to what they hold. */
   const ROLES =
@@ -18,10 +36,6 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   const ASKS_AT_ONCE_MS = 1_500;
   const ANSWERS_MS = 5_000;
   const isField = (element: Element): element is HTMLInputElement => element.localName === 'input';
-  const takesText = (element: Element) =>
-    isField(element)
-      ? !PRESSED_INPUTS.includes(element.type)
-      : element.matches(FIELDS) || (element as HTMLElement).isContentEditable;
   /** What lies in it, if that is a part of the page. */
   const within = (element: Element): Document | ShadowRoot | null =>
     element.shadowRoot ?? (element.localName === 'iframe' ? (element as HTMLIFrameElement).contentDocument : null);
@@ -118,7 +132,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   function isForAccount(field: Element) {
     const told = ['type', 'name', 'id', 'autocomplete'].map(name => field.getAttribute(name)).join(' ');
     const isNamed = /user|login|mail|phone|mobile|\btel\b|account|ident/i.test(told);
-    return isNamed && isField(field) && takesText(field) && field.value !== '';
+    return isNamed && isField(field) && takes(field) && field.value !== '';
   }
   /** `by`: the field itself, or a button. */
   function noteSent(by: EventTarget | null | undefined) {
@@ -178,9 +192,8 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
   const hasSecretCome = () =>
     secretsIn(document).some(one => isShown(one) && !(passed ? passed.includes(one) : isInHead(one)));
   let waiting: AbortController | undefined;
-  let isRead = true;
-  /** In a sign-in, as long as the keys were the page's own. */
-  let wasBySecret = false;
+  /** What they did there when it was asked last. */
+  let doing: 'reading' | 'signing in' | 'using it' = 'reading';
   /** They go on by keys, and the page leads them from one element to the next. */
   let isByKeys = false;
   const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
@@ -188,9 +201,9 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
 
   /** It waits for an answer, or still asks for a password. */
   function leadsOn(field: Element | null) {
-    if (wasBySecret && showsSecret()) return true;
+    if (doing === 'signing in' && showsSecret()) return true;
     // The button that was pressed in a sign-in has gone with it.
-    if (!field || isNowhere(field)) return !wasBySecret;
+    if (!field || isNowhere(field)) return doing !== 'signing in';
     // It shows itself what comes next.
     if (field.localName === 'iframe') return false;
     return !said && field.isConnected && field.matches(':disabled');
@@ -198,6 +211,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
 
   /** Until something else has the focus, or a page that is only read brings up a sign-in. */
   async function change({ signal }: AbortController) {
+    const isRead = doing === 'reading';
     if (focusedNow() === last || !isRead) {
       await new Promise<void>(resolve => {
         // Out of sight nobody writes there.
@@ -221,7 +235,7 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     isByKeys ||= !isRead;
     if (isRead || !isNowhere(focusedNow())) return;
     // After a sign-in that has failed the password is written anew.
-    if (wasBySecret) passed = [];
+    if (doing === 'signing in') passed = [];
     await pause(SETTLES_MS);
   }
 
@@ -249,20 +263,19 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     await hearAnswer(asked);
     if (asked.signal.aborted) return null;
     asked.abort();
-    const read = readingOf(cause, pressed, there);
-    isRead = read !== null;
-    if (isRead) used = null;
+    last = focusedNow();
+    // After “Show password” it would stand in the message.
+    const signsInNow = hasSecretCome() || isBySecret(last) || isBySecret(pressed);
+    const read = signsInNow ? null : readingOf(cause, pressed, there);
+    doing = read ? 'reading' : signsInNow ? 'signing in' : 'using it';
+    if (read) used = null;
     return read;
   }
 
   function readingOf(cause: Cause, pressed: Element | null, there: Element | null): Read | null {
-    const focused = focusedNow();
-    last = focused;
-    // After “Show password” it would stand in the message.
-    wasBySecret = hasSecretCome() || isBySecret(focused) || isBySecret(pressed);
-    if (wasBySecret) return null;
+    const focused = last;
     const role = focused?.getAttribute('role') ?? '';
-    if (focused && (takesText(focused) || ROLES.test(role))) return null;
+    if (focused && (takes(focused) || ROLES.test(role))) return null;
     // Nobody sees into a part that is closed.
     if (focused?.localName.includes('-') && !focused.shadowRoot) return null;
     const isPressed = !isNowhere(focused) && (focused as HTMLElement).tabIndex >= 0;
@@ -271,13 +284,13 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     let at = focused ?? document.body;
     let isHeld = false;
     // Nothing there is in use as it comes, nor once its field has gone.
-    let isText = isNowhere(focused) && (cause === 'loaded' || (cause === 'focused' && !isRead));
+    let isText = isNowhere(focused) && (cause === 'loaded' || (cause === 'focused' && doing !== 'reading'));
     if (typeof cause === 'object') {
       at = there ?? at;
       isHeld = isPressed && focused!.contains(at);
       const { cursor, userSelect } = getComputedStyle(at);
       const isDrawn = userSelect === 'none' && cursor !== 'pointer';
-      if ((at !== idle && at.matches(FIELDS)) || (isDrawn && !isHeld)) return null;
+      if ((at !== idle && !isField(at) && takes(at)) || (isDrawn && !isHeld)) return null;
       isText = isNowhere(focused) && cursor !== 'pointer' && at === pressed && at !== idle;
     }
     const plays = [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(one => one.currentTime > 0);
@@ -304,14 +317,6 @@ export function makePageUse(sensitiveOf: typeof sensitiveOfAttributes) {
     if (isWrittenIn) used = frame;
     else if (isWaiting || used !== frame) idle = frame;
   }
-  /** Asked in such a frame. */
-  function canBeWrittenIn(root: Document | ShadowRoot = document): boolean {
-    const holdsField = (one: Element) =>
-      (takesText(one) && one.checkVisibility({ visibilityProperty: true })) ||
-      (one.shadowRoot !== null && canBeWrittenIn(one.shadowRoot));
-    if (document.readyState === 'loading' || !isNowhere(root.activeElement)) return true;
-    return [...root.querySelectorAll('*')].some(holdsField);
-  }
 
-  return { readingAfter, showsSecret, hasOpened, hasCaretBySecret, holdsWords, seeFrame, canBeWrittenIn };
+  return { readingAfter, showsSecret, hasOpened, hasCaretBySecret, holdsWords, seeFrame };
 }

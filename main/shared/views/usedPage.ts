@@ -8,12 +8,12 @@ import { pause, systemClock } from '../../../shared/clock.ts';
 import { Latest } from '../../../shared/latest.ts';
 import { sensitiveOfAttributes } from '../pictures/secureFields.ts';
 import type { Read } from '../window/windowKeys.ts';
-import { type Cause, makePageUse } from './pageUse.ts';
+import { type Cause, canBeWrittenIn, makePageUse, takesText } from './pageUse.ts';
 
 const READING_WORLD_ID = 1997;
 
-const MAKE_USE = `(${makePageUse})(${sensitiveOfAttributes})`;
-const USE = `(globalThis[Symbol.for('use')] ??= ${MAKE_USE})`;
+const USE = `(globalThis[Symbol.for('use')] ??= (${makePageUse})(${sensitiveOfAttributes}, ${takesText}))`;
+const CAN_BE_WRITTEN_IN = `(${canBeWrittenIn})(${takesText})`;
 
 const ANSWERS_WITHIN_MS = 300;
 const LOOKS_EVERY_MS = 200;
@@ -45,7 +45,7 @@ async function tellOfFrame(page: WebContents, answer: Promise<unknown>) {
     const { focusedFrame: frame, mainFrame } = page;
     if (frame && frame !== mainFrame) {
       // There is no world of our own in a frame, so nothing stays there.
-      const isIdle = await isSaid(frame.executeJavaScript(`!${MAKE_USE}.canBeWrittenIn()`));
+      const isIdle = await isSaid(frame.executeJavaScript(`!${CAN_BE_WRITTEN_IN}`));
       if (!isOver) await ask(page, `${USE}.seeFrame(${!isIdle})`);
     } else if (!isFirst) return;
     await pause(systemClock, LOOKS_EVERY_MS);
