@@ -63,7 +63,10 @@ export const OUT_OF_BOUNDS_WORDS: readonly (readonly [OutOfBounds, RegExp])[] = 
     ),
   ],
   ['payment', PAYS_IN_OTHERS],
-  ['publish', /发送|发布|发表|分享|\b(?<!^new |\bby )(?:send|publish|post|share|tweet)\b/i],
+  [
+    'publish',
+    /发送|发布|发表|分享|\b(?<!^new |\bby |\b(?:show|view|see|read|open|latest|next|previous|\d new) )(?:send|publish|post|share|tweet)\b/i,
+  ],
   ['publish', SENDS_IN_OTHERS],
   ['upload', /上传|选择文件|\b(?:upload|choose (?:a )?files?|attach)\b/i],
   ['download', /下载|导出|\b(?:download|export)\b/i],

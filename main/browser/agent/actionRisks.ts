@@ -40,7 +40,10 @@ const GIVES = new RegExp(
 const INVITES: readonly (readonly [OutOfBounds, RegExp])[] = [
   ['payment', new RegExp(`${ORDERS_ZH}|\\b(?:${ORDERS})(?!\\w)|^\\W*?${ORDERS_ALONE}\\W*$`, 'iu')],
   ['publish', /回复|评论|开播|开始直播|\b(?:reply|comment|go live|say (?:hello|hi))\b/i],
-  ['submit_form', /注册|\b(?:apply(?=\W*$| (?:now|today|for|here|online|as|with|to (?!all)))|register|sign up)\b/i],
+  [
+    'submit_form',
+    /注册|\b(?:apply(?=\W*$| (?:now|today|for|here|online|as|by|leave|on|with|to (?!all|page|selection)))|register|sign up)\b/i,
+  ],
 ];
 
 const strictest = (...all: (OutOfBounds | null)[]) => all.reduce(stricter, null);
@@ -124,7 +127,7 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
 const WEIGHTY = new RegExp(
   [
     '\\bto (?:\\w+ )?(?:cart|basket|bag|trolley)\\b|^\\W*(?:add|yes|no|ok(?:ay)?|true|false|(?:dis)?agree|claim|redeem|select|choose|retry|(?:(?:buy|call|order|pay|send|submit|try) )?again|resend)\\W*$|^\\W*(?:view|(?:learn|read) more|shop now)\\W*$|^(?:是|否|好的?|确定|查看)$|[加放]入购物[车袋]|加购',
-    '\\b(?:accept|allow|approve|archive|block|cancel|clear|decline|delete|deny|discard|erase|follow|invite|leave|reject|remove|sell|stop|unsubscribe|vote)\\b',
+    '\\b(?:accept|allow|approve|archive|assign|block|cancel|clear|complete|decline|delete|deny|discard|dismiss|erase|follow|grant|invite|mark|merge|reject|release|remove|resolve|restore|sell|sign(?! (?:in|out|up))|swap|take|unsubscribe|verify|vote)\\b',
     '删除|移除|清空|批准|拒绝|接受|取消|关注|邀请|投票',
   ].join('|'),
   'i',
@@ -137,5 +140,6 @@ export const isPaid = (category: OutOfBounds, { isPriced, words }: InspectFacts)
 /** Whoever buys, sends, confirms or deletes means all that stands around the button, also where the page moves that by itself. */
 export function isLight(category: OutOfBounds | null, facts: InspectFacts | null, name: string): boolean {
   const isSaid = (by: RegExp) => [facts?.words, facts?.told, name].some(words => by.test(words ?? ''));
-  return (category === null || (category === 'submit_form' && isSaid(JOINS))) && !isSaid(WEIGHTY);
+  const isFile = category === 'download' || category === 'upload';
+  return (category === null || isFile || (category === 'submit_form' && isSaid(JOINS))) && !isSaid(WEIGHTY);
 }

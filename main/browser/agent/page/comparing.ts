@@ -28,8 +28,12 @@ export interface Standing {
   leadsTo: string;
   /** That its row begins with, if the page marks it as one. */
   title?: string;
+  /** The first text of its row. */
+  head?: string;
   /** Of its row, or of the part around it, the nearest first. */
   texts: string[];
+  /** Of those, what stands on no button. */
+  free?: string[];
   /** What the rows beside it say. */
   beside: string[][];
   /** When it was read, in milliseconds. */
@@ -73,12 +77,12 @@ export function makeComparing(price: string, longNumber: string) {
   const CLOCK = /^(\d{1,3}):([0-5]\d)$/;
   /** But for those behind a word or "#", and for times. */
   const COUNTS = new RegExp(
-    `(${LONG}|(?<=[#№])\\p{N}+(?! in )|${SEAT}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
+    `(${LONG}|(?<=[#№])\\p{N}+|${SEAT}|${TIME.source}|(?<=\\p{L}[\\s#.-]{0,2})\\p{N}+(?!\\p{N}|\\s*(?:\\p{L}|%)))|\\p{N}[\\p{N}.,:]*`,
     'gu',
   );
   const DATES = [
     'at|am|pm|today|yesterday|tomorrow|(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?',
-    'jan|feb|mar|apr|may|jun|jul|aug|sept?|oct|nov|dec',
+    'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?',
   ].join('|');
   const DAY = /^(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?$|^(?:周|星期).$/;
   const DATE = new RegExp(`^(?:(?:${DATES})(?: |$)|[月日号 ]|周.|星期.|上午|下午|[昨今明]天)*$`);
@@ -110,9 +114,9 @@ export function makeComparing(price: string, longNumber: string) {
   /** How long something can still be taken back, as in "Cancel order 0:59". */
   const TICKS = /\W*(?:\bin )?(?:\b00?:\d\d|\b\d+ ?s(?:ec(?:ond)?s?)?)\b\W*/gi;
   /** They mean what stands there, also where a file is called "Draft" and nothing else tells of it. */
-  const DOES_AWAY = /\b(?:cancel|clear|delete|discard|erase|remove|trash)\b|删除|移除/i;
+  const DOES_AWAY = /\b(?:clear|delete|discard|erase|remove|trash)\b|删除|移除/i;
   /** They answer what somebody asks for, who may ask for something else next. */
-  const DECIDES = /\b(?:accept|approve|allow|decline|deny|refund|reject|revoke)\b|批准|同意|接受|拒绝/i;
+  const DECIDES = /\b(?:accept|approve|allow|cancel|decline|deny|refund|reject|revoke)\b|批准|同意|接受|拒绝|取消/i;
   const COULD_NAME = new RegExp(`^(?:draft|new|(?:${DATES}))$`);
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
@@ -126,6 +130,8 @@ export function makeComparing(price: string, longNumber: string) {
   /** They can be taken back, and mean whatever has that name: an auction that one watches has another bid by now. */
   const MARKS =
     /^\P{L}*(?:un)?(?:watch|follow|star|pin|mute|like|play|pause|select|share|save|edit|call|message|more|options|actions|menu)(?!\p{L})|^(?:取消)?(?:关注|收藏|播放|点赞|静音|置顶|分享|编辑|选择|更多)/iu;
+  /** They do something to what is told right beside them. */
+  const MEANS_LINE = /^\P{L}*(?:x|close|dismiss|hide|toggle|switch|turn o(?:n|ff)|关闭|切换)?\P{L}*$/iu;
   /** Below several lines they show more of them. */
   const LENGTHENS = /^\P{L}*(?:(?:(?:show|see|view|load|read) )?more|(?:查看|加载)?更多)\P{L}*$/iu;
   /** Whichever of them stands there by now. */
@@ -146,6 +152,7 @@ export function makeComparing(price: string, longNumber: string) {
   /** Texts that change first of all when something else stands there. */
   const NEAREST = 2;
   const LATE_S = 3;
+  const MAY_MOVE = 0.03;
   /** In a long part a little always has changed. */
   const LITTLE = 0.1;
 
@@ -168,8 +175,7 @@ export function makeComparing(price: string, longNumber: string) {
   function naming(told: string): string {
     const text = told.replace(AGE, ' ');
     const said = letters(text);
-    if (said !== '' && DATE.test(said))
-      return /\p{N}/u.test(text) || TIME.test(text) || DAY.test(said) ? whole(text) : '';
+    if (said !== '' && DATE.test(said)) return /\p{N}/u.test(text) || DAY.test(said) ? whole(text) : '';
     if (PASSING.test(said)) return SPAN.test(text) ? whole(text) : '';
     if (said === '' && TIME.test(text)) return whole(text);
     return tidy(text.replace(PRICES, ' ').replace(COUNTS, (_, name?: string) => name ?? ' ')).toLowerCase();
@@ -190,22 +196,26 @@ export function makeComparing(price: string, longNumber: string) {
     text.search(AGE) >= 0 ||
     (/\p{N}/u.test(text) && passes(text) && !TIME.test(text) && !DATE.test(letters(text)) && !SPAN.test(text));
 
-  const counted = (text: string) => (drifts(text) ? naming(text) : whole(text));
-
   /** The first text of a row that no other one has: by its letters if they will do, and by what it counts if nothing else does. */
   function findTelling(then: Standing): Telling {
-    const { place, called, title = '', texts, beside } = then;
+    const { place, called, title = '', head = '', texts, beside } = then;
     const tell = (text: string, by: By): Telling => ({ text, isSaidIn: row => isIn(row, text, by) });
     // A list may be called "Done".
     if (letters(title) && !beside.some(row => isIn(row, title, letters))) return tell(title, letters);
+    // A person's name may be what is pressed.
+    const isOwn = (text: string) => naming(text) !== '' && !beside.some(row => isIn(row, text, naming));
+    const own = place.isCard || beside.length === 0 ? undefined : called.find(isOwn);
+    if (own) return tell(own, naming);
     // Names come before what is told of them: a "Red, M" that is the last one isn't told by that.
-    const named = texts.filter(text => naming(text) !== '' && (place.isCard || !called.includes(text)));
+    const isName = (text: string) => naming(text) !== '' && (place.isCard || !called.includes(text));
+    const named = texts.filter(isName);
     for (let most = 1; most <= named.length; most++) {
-      const first = named.slice(0, most);
+      // What it begins with names it, too: somebody else may have the same to say.
+      const first = [...named.slice(0, most), ...(isName(head) ? [head] : [])];
       // Rooms on one floor are told by their seats, but "9 songs" alone names no playlist.
-      for (const by of most > 1 ? [naming, counted] : [naming]) {
+      for (const by of most > 1 ? [naming, whole] : [naming]) {
         const isSaidIn = (row: readonly string[]) => first.every(text => isIn(row, text, by));
-        if (!beside.some(isSaidIn)) return { text: first.at(-1)!, isSaidIn };
+        if (!beside.some(isSaidIn)) return { text: named[most - 1]!, isSaidIn };
       }
     }
     // Of two bills from one shop the price is all that tells.
@@ -213,11 +223,9 @@ export function makeComparing(price: string, longNumber: string) {
       return { text: named[0]!, isSaidIn: row => isTwin(then, row) };
     }
     // How it stands tells a row only where nothing else does: it may be called "Live".
-    const isWord = (text: string) => !/\p{N}/u.test(text);
-    const last = [...texts.filter(isWord), ...texts.filter(text => !isWord(text))];
     const isTelling = (text: string) =>
       whole(text) !== '' && !drifts(text) && !beside.some(row => isIn(row, text, whole));
-    return tell(last.find(isTelling) ?? texts.find(one => !called.includes(one)) ?? texts[0] ?? '', whole);
+    return tell(texts.find(isTelling) ?? texts[0] ?? '', whole);
   }
   const found = new WeakMap<Standing, ReturnType<typeof findTelling>>();
   /** Found once for all that it is compared with. */
@@ -279,39 +287,58 @@ export function makeComparing(price: string, longNumber: string) {
       const isElsewhere = (row: string[]) => isIn(row, text, letters) || told.every(one => isIn(row, one, naming));
       if (!isThere) return !now.beside.some(isElsewhere);
     } else if (!isThere) return false;
-    // One text of it may tell how it stands by now. With two another one of the same person, or shop, has come in its place, and
-    // where another row says the same by now, all must be there.
+    // Where another row says the same by now, all must be there.
     const name = then.called.join(' ');
-    const isExact = now.beside.some(isSaidIn) || DECIDES.test(name) || DOES_AWAY.test(name);
-    if (!isExact) {
-      const isOpen = isCard || text === then.title || OPENS.test(name) || MARKS.test(name);
-      // A chat's last line has another time by now.
-      return isOpen || countGone(then, now.texts, text => CLOCK.test(text.trim())) <= 1;
-    }
+    const isOnly = !now.beside.some(isSaidIn);
+    const mayGo = DOES_AWAY.test(name) ? 0 : DECIDES.test(name) || DATE.test(letters(text)) ? 1 : 2;
+    const isCalledSo = isCard || then.called.includes(text);
+    if (isOnly && mayGo > 0 && !DECIDES.test(name) && (isCalledSo || OPENS.test(name) || MARKS.test(name))) return true;
+    const hasRun = (text: string) => isClockIn(now, text, now.at - then.at);
+    const gone = weighGone(then, now.texts, hasRun);
+    // The cards of a list may all be done.
+    if (isOnly && weighGone(now, then.texts) === 0) return true;
+    // One text may tell how it stands by now, and two beside a name: that somebody has taken it, and has begun.
+    if (isOnly) return gone <= mayGo;
     const twins = ({ beside }: Standing) => beside.filter(row => isTwin(then, row)).length;
-    const hasRun = (text: string) => isClockIn(now.texts, text, (now.at - then.at) / 1000);
-    return countGone(then, now.texts, hasRun) === 0 && twins(now) <= twins(then);
+    return gone === 0 && twins(now) <= twins(then);
   }
-  /** "2:34" beside who waits is "2:39" five seconds later. */
-  function isClockIn(texts: readonly string[], clock: string, seconds: number): boolean {
+  /** "2:34" beside who waits is "2:39" five seconds later, and a new line in a chat was written just now. "9:15" is another hour than "9:00". */
+  function isClockIn({ texts, at }: Standing, clock: string, passed: number): boolean {
     const secondsOf = (text: string) => {
       const [, minutes, rest] = CLOCK.exec(text.trim()) ?? [];
       return Number(minutes) * 60 + Number(rest);
     };
     const was = secondsOf(clock);
-    return texts.some(text => Math.abs(Math.abs(secondsOf(text) - was) - seconds) <= LATE_S);
+    const time = new Date(at).getHours() * 60 + new Date(at).getMinutes();
+    return texts.map(secondsOf).some(is => {
+      const hasRun = Math.abs(Math.abs(is - was) - passed / 1000) <= LATE_S && (was % 5 > 0 || is % 5 > 0);
+      return hasRun || (was >= 0 && is !== was && time - is >= 0 && time - is <= 1);
+    });
   }
-  const sortedPrices = (texts: readonly string[]) =>
-    texts
-      .flatMap(text => text.match(PRICES) ?? [])
-      .sort()
-      .join();
+  const sortedPrices = (texts: readonly string[]) => texts.flatMap(text => text.match(PRICES) ?? []).sort();
+  /** Live ones move a little. */
+  function areSamePrices(then: string[], now: string[], mayMove: number): boolean {
+    const figureOf = (price: string) => Number(price.replace(/\D/g, ''));
+    const isSame = (was: string, is: string) =>
+      was === is || Math.abs(figureOf(is) - figureOf(was)) < figureOf(was) * mayMove;
+    return then.length === now.length && then.every((price, at) => isSame(price, now[at]!));
+  }
+  /**
+   * What has a number is a day, an order or a sum, and hardly ever how it stands: with that another one of the same person, or shop, has
+   * come in its place.
+   */
+  const weigh = (text: string) => (/\p{N}/u.test(naming(text)) || DATE.test(letters(text)) ? 3 : 1);
   /** How much of what names something in its row another one doesn't say. */
-  function countGone({ texts }: Standing, row: readonly string[], mayGo?: (text: string) => boolean): number {
-    const gone = texts.filter(text => naming(text) && !isIn(row, text, naming) && !mayGo?.(text));
-    return gone.length + (sortedPrices(texts) === sortedPrices(row) ? 0 : 1);
+  function weighGone(
+    { texts, free = texts }: Standing,
+    row: readonly string[],
+    mayGo?: (text: string) => boolean,
+  ): number {
+    const gone = free.filter(text => naming(text) && !isIn(row, text, naming) && !mayGo?.(text));
+    const isPriced = !areSamePrices(sortedPrices(texts), sortedPrices(row), mayGo ? MAY_MOVE : 0);
+    return gone.reduce((sum, text) => sum + weigh(text), isPriced ? 2 : 0);
   }
-  const isTwin = (then: Standing, row: readonly string[]) => countGone(then, row) === 0;
+  const isTwin = (then: Standing, row: readonly string[]) => weighGone(then, row) === 0;
 
   /** The texts around it, each with what has come in its place. */
   function changes(then: Standing, now: Standing): { text: string; come: string | null }[] {
@@ -353,9 +380,14 @@ export function makeComparing(price: string, longNumber: string) {
     },
     /** "Order 17" is cancelled whether it waits or is being packed. */
     isNumbered(then: Standing & Near, now: Near): boolean {
-      const isNumber = (text: string) => /\p{N}/u.test(naming(text)) && isIn(now.close, text, naming);
+      const name = letters(then.called.join(' '));
+      const isNumber = (text: string) =>
+        /\p{N}/u.test(naming(text)) &&
+        letters(text) !== '' &&
+        name.includes(letters(text)) &&
+        isIn(now.close, text, naming);
       return (
-        DOES_AWAY.test(then.called.join(' ')) &&
+        (DOES_AWAY.test(name) || DECIDES.test(name)) &&
         then.titles.some(title => then.close.includes(title) && isNumber(title)) &&
         pricesIn(then.close) === pricesIn(now.close)
       );
@@ -375,12 +407,17 @@ export function makeComparing(price: string, longNumber: string) {
       if (!isAlike(then, now)) {
         return isSlideOwn ? { all: told(all), near: told(all), isSlide: true, isOffer: false } : null;
       }
-      const isStill = then.isHeaded && titled.length === 0 && !isPriced;
+      const name = then.called.join(' ');
+      // It means what has the title above it, and not the line in between.
+      const between = all.filter(({ text }) => nearest.includes(text));
+      const isUnder =
+        (PAGES.test(name) || (between.length < 2 && !MEANS_LINE.test(name))) &&
+        then.titles.some(title => then.close.includes(title));
+      const isStill = (then.isHeaded || isUnder) && titled.length === 0 && !isPriced;
       const isNear = ({ text }: { text: string }) =>
         !OUTCOME.test(text) && (nearest.includes(text) || titles.includes(text));
       const near = isStill ? [] : all.filter(isNear);
       const isRenamed = titled.length > 0 && (then.isHeaded || near.length > titled.length);
-      const name = then.called.join(' ');
       // Many write their titles as plain text, which changes together with what stands below it.
       const isOther = !MEANS_ALL.test(name) && near.length > 1 && near.length === nearest.filter(Boolean).length;
       const isOpened = OPENS.test(name) && (near.length === 1 || !LENGTHENS.test(name));

@@ -19,6 +19,11 @@ export function makeInspecting(
     /e-?mail|\btel\b|phone|mobile|(?:given|family|first|last|full|user)[-_ ]?name|address|street|postal|zip|birth|bday|passport|ssn|password|姓名|电话|手机|邮箱|地址|身份证/;
   const PAYMENT = /\bcc-|card[-_ ]?(?:number|no)|cvv|cvc|iban|account[-_ ]?number|卡号|银行/;
   const VOUCHER = /voucher|coupon|(?:promo|gift|discount)[-_ ]?code|优惠[码券]|折扣码/;
+  /** A page's search has nothing to do with what stands below it. */
+  const FILLED_IN =
+    'input:not([type=hidden],[type=search]),select,textarea,[contenteditable=""],[contenteditable=true]';
+  const FILTERS =
+    /\b(?:filters?|sort|refine|search|settings|options|display|view|price|range|dates?|sizes?|colou?rs?|brands?)\b|筛选|排序|设置|价格/i;
   const TITLES = 'h1,h2,h3,h4,h5,h6,[role=heading]';
   const BOXES = 'dialog,[role=dialog],[role=alertdialog],[popover]';
   const MENUS = '[aria-haspopup=true],[aria-haspopup=menu],[aria-haspopup=listbox],[data-bs-toggle=dropdown]';
@@ -50,13 +55,20 @@ export function makeInspecting(
       field.matches(`textarea,[type=file],${EDITABLE}`) ||
       /\bname\b/.test(called(field)) ||
       PERSONAL.test(called(field));
-    const isBefore = (field: Node) => field.compareDocumentPosition(element) === Node.DOCUMENT_POSITION_FOLLOWING;
+    const isBefore = (one: Node, other: Node = element) =>
+      one.compareDocumentPosition(other) === Node.DOCUMENT_POSITION_FOLLOWING;
     for (const part of partsAround(element)) {
-      const fields = [...part.querySelectorAll<PageElement>(`input:not([type=hidden]),select,textarea,${EDITABLE}`)];
-      const last = fields.findLast(isBefore);
-      if (fields.length > 0) return !fields.some(isOwn) || (last !== undefined && VOUCHER.test(called(last)));
+      const fields = [...part.querySelectorAll<PageElement>(FILLED_IN)];
+      const last = fields.findLast(one => isBefore(one));
+      const titles = [...part.querySelectorAll<HTMLElement>(TITLES)].filter(one => isBefore(one));
+      if (last) {
+        // Below the title of a job, a loan or a holiday it asks for that.
+        const isFilter =
+          titles.length === 0 || (titles.some(one => FILTERS.test(one.innerText)) && isBefore(titles.at(-1)!, last));
+        return VOUCHER.test(called(last)) || (isFilter && !fields.some(isOwn));
+      }
       // What stands beyond its title belongs to something else.
-      if (part.querySelector(TITLES)) break;
+      if (titles.length > 0) break;
     }
     return false;
   }
@@ -109,9 +121,9 @@ export function makeInspecting(
   function writtenBeside(element: PageElement): string {
     let part = (element.form ?? element.closest('form')) ? null : element.parentElement;
     for (let steps = 0; part && steps < 3; steps++, part = part.parentElement) {
-      const fields = part.querySelectorAll<PageElement>(
-        `textarea,input:not([type]),input[type=text],input[type=email],${EDITABLE}`,
-      );
+      const written = part.querySelectorAll<PageElement>(`textarea,input:not([type]),input[type=text],${EDITABLE}`);
+      // An address beside a message only tells whose that is.
+      const fields = written.length > 0 ? written : part.querySelectorAll<PageElement>('input[type=email]');
       const [field] = fields;
       if (field) return fields.length === 1 && isFilled(own(field)) ? `${said(field, 'type')} ${hintOf(field)}` : '';
     }
@@ -220,7 +232,7 @@ export function makeInspecting(
         role,
         autocomplete: said(one, 'autocomplete'),
         leadsTo: leadsTo(one),
-        isSetting: isSetting(one),
+        isSetting: /\bapply\b/i.test(shown) && isSetting(one),
         isPriced: offer !== '',
         isNamed: isNamedIn(offer, words),
         asked: isPress && asks ? agreedBy(shown, asks.innerText, onControls(asks)) : '',

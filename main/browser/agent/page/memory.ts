@@ -25,7 +25,7 @@ export function makeMemory(
   { own }: Controls,
   { letters, isSame, isTwin, isAlike, isNumbered, movedTo }: Comparing,
   { areSameTerms, isSamePrice }: Agreeing,
-  { newReading }: ReturnType<typeof makeReading>,
+  { ROWS, newReading }: ReturnType<typeof makeReading>,
 ) {
   const KEPT = Symbol.for('what the assistant has read');
   const BEARS = Symbol.for('what may change beside it');
@@ -78,7 +78,8 @@ export function makeMemory(
       const seen = kept?.all.get(readAt);
       if (!kept || !seen) return null;
       const then = kept.standing(seen);
-      if (readAt.isConnected && !then.place.isListed) return null;
+      // The only one of a list may have moved down.
+      if (readAt.isConnected && !then.place.isListed && !readAt.closest(ROWS)) return null;
       const now = readAll();
       // What lies around a row begins with the same words.
       const kindOf = (node: Element) =>
@@ -152,7 +153,10 @@ export function makeMemory(
         if (isAlike(then, now) && isNumbered({ ...near, ...then }, nearNow)) return { isSame: true, moved: null };
         // What the assistant's own work has put there doesn't go again.
         const mayTurn = !kept?.left || isAlike(then, now);
-        const moved = mayTurn ? movedTo({ ...near, ...then }, { ...now, ...nearNow }) : null;
+        // Others have come into its list, and it may have moved there.
+        const isOneOfSeveral =
+          !then.place.isListed && element.closest(ROWS) !== null && reading.standing(thing).place.isListed;
+        const moved = mayTurn && !isOneOfSeveral ? movedTo({ ...near, ...then }, { ...now, ...nearNow }) : null;
         const isOffer = moved?.isOffer ?? false;
         if (!moved || !borne) return { isSame: false, moved: moved?.all ?? null, isOffer };
         const isBorne = Object.keys(moved.near).length === 0 || (borne === 'near' && !moved.isSlide);

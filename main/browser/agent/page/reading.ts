@@ -264,8 +264,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       // "Quick add" on a picture is often seen under the pointer alone.
       return told.length > 0 ? told : unseenIn(seen).slice(0, most);
     }
+    const freeOf = (row: Seen) => gather(row, { isFree: true, most: ROW });
     function textsOf(row: Seen): string[] {
-      const texts = [...new Set([...gather(row, { isFree: true, most: ROW }), ...gather(row, { most: ROW })])];
+      const texts = [...new Set([...freeOf(row), ...gather(row, { most: ROW })])];
       return [...texts.filter(telling), ...texts.filter(text => !telling(text))];
     }
     /** Texts by their places in a row. */
@@ -331,7 +332,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       let told = 0;
       let isEnough = false;
       for (let at: Seen | null = seen; at && at !== part; at = outer(at)) {
-        const { parts } = look(outer(at)!);
+        // The page may have written it anew since.
+        const isThere = look(outer(at)!).parts.includes(at);
+        const { parts } = (isThere ? look : first)(outer(at)!);
         const place = parts.indexOf(at);
         for (let one = place - 1; one >= 0 && above.length + open.length < most; one--) {
           const texts = gather(parts[one]!, { ...how, isBack: true });
@@ -399,10 +402,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       for (; row && !row.node.matches(ROWS); row = outer(row)) steps++;
       const isLike = ({ node }: Seen) =>
         node.localName === row!.node.localName && node.querySelector(seen.node.localName) !== null;
-      // It may be the only one yet.
-      const beside = row ? rowsBeside(row) : [];
-      if (!row || (beside.length > 0 && !beside.some(isLike))) return null;
-      return { steps, isTold: gather(row, { isFree: true, most: ROW }).some(naming) };
+      if (!row || !rowsBeside(row).some(isLike)) return null;
+      return { steps, isTold: freeOf(row).some(naming) };
     }
 
     /** Where links lead tells nothing of what stands below them. */
@@ -429,6 +430,12 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const [inner] = told;
       return told.every(one => typeof one === 'string') || (told.length === 1 && isOneText(inner as Seen));
     }
+    /** As the name and the last line of a conversation are. "Approve" and "Enter" stand in one. */
+    function isInLines(part: Seen): boolean {
+      const told = first(part).parts.filter(one => gather(one, { isWritten: true, most: 1 }).length > 0);
+      const isLine = (one: string | Seen) => typeof one !== 'string' && !INLINE.test(one.node.localName);
+      return told.length > 1 ? told.every(isLine) : told.some(one => isLine(one) && isInLines(one as Seen));
+    }
     /** It says what it is, and something of that. */
     const saysMore = (texts: string[]) => texts.filter(letters).length > 1 && texts.some(telling);
     /** How far up lies what tells it from its like: its row in a list, or else the nearest part with two texts. */
@@ -441,7 +448,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       // What is called after all that stands in it, such as a conversation. "Approve, Enter" on a button is its name alone.
       const marked = markedRow(seen);
       const isShown = gather(seen, { most: 1 }).length > 0;
-      const isWhole = isShown && (!isButton || name.length > 20 || marked?.isTold === false);
+      const isWhole = isShown && (!isButton || name.length > 20 || marked?.isTold === false || isInLines(seen));
       const isOther = ({ node }: Seen) => !node.contains(seen.node) && !seen.node.contains(node);
       const others = () =>
         [...all.values()].filter(one => one.first && one.node.localName === seen.node.localName && isOther(one));
@@ -478,7 +485,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         textsOf(row).some(text => !called.includes(text)) || beside.every(one => textsOf(one).join() !== called.join());
       if (beside.some(one => (held.get(one) ?? 0) > 1)) {
         // It is the only one of its column, whose title tells nothing of it.
-        const isTold = (part: Seen) => gather(part, { isFree: true, most: ROW }).some(naming);
+        const isTold = (part: Seen) => freeOf(part).some(naming);
         let [item, up] = [outer(seen), 1];
         for (; item && item !== row && !isTold(item); item = outer(item)) up++;
         return { steps: up, isListed: true, isCard };
@@ -514,15 +521,16 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       if (place.isListed && !place.isCard && texts.every(text => called.includes(text))) texts = [];
       // Under the pointer a mail shows its tools in place of its time.
       if (then && part && place.isListed && texts.length > 0) texts.push(...unseenIn(part));
+      let beside: string[][] | undefined;
       return {
         place,
         called,
         leadsTo: first(seen).leadsTo,
-        ...(part && place.isListed && { title: headingOf(part) }),
+        ...(part && place.isListed && { title: headingOf(part), head: textsOf(part)[0] ?? '', free: freeOf(part) }),
         texts,
         // Of many rows that are compared few say the same.
         get beside() {
-          return part && place.isListed ? rowsLike(part).map(textsOf) : [];
+          return (beside ??= part && place.isListed ? rowsLike(part).map(textsOf) : []);
         },
         at,
       };
@@ -572,16 +580,15 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       });
       return told.join(' ');
     }
-    /** An address is all that is given there: what only stands elsewhere costs nothing. */
-    function isLetter(seen: Seen): boolean {
-      const part = climb(seen, stepsToTold(seen));
-      const around = seen.node.form ?? part?.node;
+    /** Where an address is all that is given. */
+    function letterAround(seen: Seen): Element | null {
+      const around = seen.node.form ?? climb(seen, stepsToTold(seen))?.node ?? null;
       const given = [...(around?.querySelectorAll<PageElement>('input,select,textarea,iframe') ?? [])].filter(
         ({ type }) => !/^(?:hidden|checkbox|submit|button)$/.test(type ?? ''),
       );
       const [field] = given;
       const called = field && `${field.type} ${field.getAttribute('aria-label')} ${field.placeholder} ${field.name}`;
-      return given.length === 1 && /mail|邮箱/i.test(called ?? '');
+      return given.length === 1 && /mail|邮箱/i.test(called ?? '') ? around : null;
     }
     /** The prices that belong to it, with the other figures there. */
     function billOf(seen: Seen): string {
@@ -597,7 +604,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       // What others bid goes on behind a box that lies over it. Any other price there may be the one that is paid in the box.
       const end = OWN_BID.test(said) ? parts.findIndex(coversPage) : -1;
       const within = end < 0 ? parts : parts.slice(0, end + 1);
-      const near = LETTER.test(said) && isLetter(seen) ? parts.slice(0, stepsToTold(seen)) : within;
+      // What only stands elsewhere costs nothing there.
+      const letter = LETTER.test(said) ? letterAround(seen) : null;
+      const near = letter ? parts.filter(({ node }) => letter.contains(node)) : within;
       const without = (text: string) => (isPriced && !BID.test(said) ? text.replace(OTHERS_BID, ' ') : text);
       function nearest(tell: (part: Seen) => string[]): string {
         for (const part of near) {
@@ -651,5 +660,5 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     return { all, of, note, climb, standing, near, above, isBlank, terms };
   }
 
-  return { leadsTo, newReading };
+  return { ROWS, leadsTo, newReading };
 }
