@@ -112,7 +112,8 @@ function goAt(at: number) {
   const from = terminalBeforeField() ? downAt + OPENS_MS : at;
   if (at < NEVER) timer = setTimeout(go, Math.max(at, from) - performance.now());
 }
-function go() {
+/** `key` was typed in a field, which is left before it comes there. */
+function go(key = '') {
   if (isComposing) return goAt(NEVER);
   const { activeElement: at } = document;
   const terminal = terminalBeforeField();
@@ -120,7 +121,7 @@ function go() {
   const isFree = isLeft || at === (isVoid || (terminal && at === document.body) ? document.body : messageField());
   isVoid = false;
   goAt(NEVER);
-  if (isFree) leadToField();
+  if (isFree) leadToField(key);
 }
 const terminalBeforeField = () => (isSecret(chatField()) ? null : askingTerminal());
 /** Or to the terminal that asks for a password. `key` was typed on the way, and follows there. */
@@ -273,7 +274,9 @@ export const followTyping = {
     isComposing &&= event.isComposing;
     // A busy page hears keys before all else.
     goToAnswer();
-    if (timeStamp >= dueAt) go();
+    const isSign = key.length === 1 && !ctrlKey && !metaKey && !altKey;
+    // From anywhere else the page leads it on.
+    if (timeStamp >= dueAt) go(isSign && target !== document.body ? key : '');
     isLedBack &&= /^(?:Tab|F6|Shift)$/.test(key);
     const isLeaving = key === 'Escape';
     if (!isLeaving && (target === messageField() || isOther(target))) keyAt = timeStamp;

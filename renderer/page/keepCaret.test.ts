@@ -769,6 +769,21 @@ const CASES: Readonly<Record<string, Case>> = {
       assert.notEqual(await times(page, 'view:enter'), 0);
     },
   },
+  'a terminal asks for a password, which begins right after a press in the message': {
+    scene: 'terminal-password',
+    message: '',
+    async run(page) {
+      await page.answer('view:enter', { success: true });
+      await page.perform({ emit: ['localTerminal:hand', { sessionId: 'term_1', hand: 'person' }] });
+      await hasFocus(page, '.Pane');
+      await page.evaluate(() => {
+        window.setTimeout = (() => 0) as never;
+      });
+      await page.click(FIELD);
+      await page.press('~');
+      assert.deepEqual((await page.asked('view:enter')).at(-1), [true, '~']);
+    },
+  },
   'a terminal that asks for a password is hidden': {
     scene: 'terminal-password',
     message: PASSWORD,
