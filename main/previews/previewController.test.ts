@@ -41,6 +41,7 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
     hideBrowserView() {},
     coverBrowserView() {},
     focusBrowserView() {},
+    readBrowserView() {},
     removeBrowserView: (view: unknown) => void (inWindow.includes(view) && inWindow.splice(inWindow.indexOf(view), 1)),
     isDestroyed: () => false,
     getContentBounds: () => ({ x: 0, y: 0, width: 800, height: 600 }),

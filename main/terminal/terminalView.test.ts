@@ -6,6 +6,7 @@ import { recordingLog } from '../../shared/log.ts';
 import { settle } from '../../shared/testClock.ts';
 import type { ViewHost } from '../shared/views/viewHost.ts';
 import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
+import { onlyRead } from '../shared/window/windowKeys.ts';
 import {
   createTerminalViewHost,
   type TerminalViewOptions,
@@ -31,6 +32,7 @@ const host: Partial<ViewHost> = {
   coverBrowserView() {},
   removeBrowserView() {},
   focusBrowserView: view => view.webContents.focus(),
+  readBrowserView: view => void view.webContents.emit('read'),
 };
 
 function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 'linux' as NodeJS.Platform } = {}) {
@@ -42,6 +44,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 
   const placed: unknown[] = [];
   const pressed: string[] = [];
   let line = '';
+  let hasEnded = false;
   let rules: PageRules = {};
   let isLive = true;
   let focused = 0;
@@ -69,7 +72,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 
       holdOutput: (_id, isHeld) => void held.push(isHeld),
       reportsMouse: () => false,
       hasNoLine: () => line === '',
-      hasEnded: () => false,
+      hasEnded: () => hasEnded,
       asksForSecret: () => line === 'Password: ',
     },
     hostWindow: () => host as ViewHost,
@@ -105,6 +108,10 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted', platform = 
     press: (input: Electron.Input) => rules.onKey?.(input),
     pressed,
     write: (text: string) => void (line = text),
+    end: (id: string) => {
+      hasEnded = true;
+      view.exited(id, { code: 0, signal: null });
+    },
     crash() {
       isLive = false;
       rules.onGone?.('crashed');
@@ -350,6 +357,20 @@ test('little is on its way to the view at once, and the shell waits while it is 
   view.exited('term_2', { code: 0, signal: null });
   assert.equal(sent.at(-1)?.[0], 'exit');
   assert.ok(drawn().slice(0, -1).join('').endsWith(redraws.join('')), 'its last words come before its end');
+});
+
+test('whoever has seen that a terminal has ended goes on in the chat', async t => {
+  const { view, from, end } = setUp();
+  await view.show({ sessionId: 'term_1', bounds });
+  view.handleReady(from);
+  let isRead = false;
+  from.sender.once('read', () => (isRead = onlyRead.has(from.sender)));
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  end('term_1');
+  t.mock.timers.tick(1_900);
+  assert.equal(isRead, false, 'the rest of what was typed there');
+  t.mock.timers.tick(100);
+  assert.equal(isRead, true);
 });
 
 test('its place and its files are its own', () => {

@@ -236,10 +236,10 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   }
 
   /** Once its program has ended, what is written there is meant for the chat. */
-  function shareKeys(one: Shown, afterMs: number) {
-    const from = performance.now() + afterMs;
+  function shareKeys(one: Shown) {
     if (!sessionId || !terminal.hasEnded(sessionId)) return void onlyRead.delete(one.contents);
-    onlyRead.set(one.contents, () => (performance.now() < from ? null : { usesBlanks: false }));
+    onlyRead.set(one.contents, () => ({ usesBlanks: false }));
+    hostWindow()?.readBrowserView(one.view);
   }
 
   const place = () => {
@@ -291,7 +291,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     if (id !== lastId) one.ledger = newLedger();
     sessionId = id;
     lastId = id;
-    shareKeys(one, 0);
+    shareKeys(one);
     bounds = next;
     place();
     window.addBrowserView(one.view);
@@ -421,7 +421,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
       if (id !== sessionId || !shown?.isReady) return;
       sendOutput(Number.POSITIVE_INFINITY);
       send('exit', exit);
-      shareKeys(shown, SEES_MS);
+      setTimeout(shareKeys, SEES_MS, shown).unref();
     },
     /** The person has asked for this terminal: it gets the keys once it is in sight. */
     wantFocus(id: string) {

@@ -87,6 +87,7 @@ export function openTestBrowser(stored: Record<string, unknown> = {}) {
     coverBrowserView() {},
     removeBrowserView: leave,
     focusBrowserView: view => view.webContents.focus(),
+    readBrowserView() {},
     isDestroyed: () => false,
     getContentBounds: () => ({ x: 0, y: 0, width: 1000, height: 800 }),
   };

@@ -28,6 +28,8 @@ export interface ViewHost {
   removeBrowserView(view: WebContentsView): void;
   /** The person goes on writing in this view, or will once they are back in the window. */
   focusBrowserView(view: WebContentsView): void;
+  /** Nothing is written in this view any more: whoever has done so goes on in the chat. */
+  readBrowserView(view: WebContentsView): void;
   isDestroyed(): boolean;
   /** Its width and height count: views are placed within them. */
   getContentBounds(): Rectangle;
@@ -106,6 +108,7 @@ function createViewHost(window: HostWindow): ViewHost {
       }
     },
     focusBrowserView: view => keys.goOn(view.webContents),
+    readBrowserView: view => keys.reads(view.webContents, true),
     isDestroyed: () => window.isDestroyed(),
     getContentBounds: () => window.getContentBounds(),
   };
