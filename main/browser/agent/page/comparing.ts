@@ -287,22 +287,25 @@ export function makeComparing(price: string, longNumber: string) {
       const isElsewhere = (row: string[]) => isIn(row, text, letters) || told.every(one => isIn(row, one, naming));
       if (!isThere) return !now.beside.some(isElsewhere);
     } else if (!isThere) return false;
-    // Where another row says the same by now, all must be there.
+    const gone = weighGone(then, now.texts, clock => isClockIn(now, clock, now.at - then.at));
+    if (now.beside.some(isSaidIn)) {
+      // Of two that are told alike it is the one that says all the rest, too.
+      const twins = ({ beside }: Standing) => beside.filter(row => isTwin(then, row)).length;
+      return gone === 0 && twins(now) <= twins(then);
+    }
+    // Nothing has come there: the cards of a list may all be done.
+    if (weighGone(now, then.texts) === 0) return true;
     const name = then.called.join(' ');
-    const isOnly = !now.beside.some(isSaidIn);
-    const mayGo = DOES_AWAY.test(name) ? 0 : DECIDES.test(name) || DATE.test(letters(text)) ? 1 : 2;
-    const isCalledSo = isCard || then.called.includes(text);
-    if (isOnly && mayGo > 0 && !DECIDES.test(name) && (isCalledSo || OPENS.test(name) || MARKS.test(name))) return true;
-    const hasRun = (text: string) => isClockIn(now, text, now.at - then.at);
-    const gone = weighGone(then, now.texts, hasRun);
-    // The cards of a list may all be done.
-    if (isOnly && weighGone(now, then.texts) === 0) return true;
+    if (DOES_AWAY.test(name)) return gone === 0;
     // One text may tell how it stands by now, and two beside a name: that somebody has taken it, and has begun.
-    if (isOnly) return gone <= mayGo;
-    const twins = ({ beside }: Standing) => beside.filter(row => isTwin(then, row)).length;
-    return gone === 0 && twins(now) <= twins(then);
+    if (DECIDES.test(name)) return gone <= 1;
+    const isAnyway = isCard || then.called.includes(text) || OPENS.test(name) || MARKS.test(name);
+    return isAnyway || gone <= (DATE.test(letters(text)) ? 1 : 2);
   }
-  /** "2:34" beside who waits is "2:39" five seconds later, and a new line in a chat was written just now. "9:15" is another hour than "9:00". */
+  /**
+   * "2:34" beside who waits is "2:39" five seconds later, but "9:15" is another hour than "9:00". A new line in a chat was written just
+   * now.
+   */
   function isClockIn({ texts, at }: Standing, clock: string, passed: number): boolean {
     const secondsOf = (text: string) => {
       const [, minutes, rest] = CLOCK.exec(text.trim()) ?? [];
@@ -335,8 +338,8 @@ export function makeComparing(price: string, longNumber: string) {
     mayGo?: (text: string) => boolean,
   ): number {
     const gone = free.filter(text => naming(text) && !isIn(row, text, naming) && !mayGo?.(text));
-    const isPriced = !areSamePrices(sortedPrices(texts), sortedPrices(row), mayGo ? MAY_MOVE : 0);
-    return gone.reduce((sum, text) => sum + weigh(text), isPriced ? 2 : 0);
+    const isPriced = areSamePrices(sortedPrices(texts), sortedPrices(row), mayGo ? MAY_MOVE : 0);
+    return gone.reduce((sum, text) => sum + weigh(text), isPriced ? 0 : 2);
   }
   const isTwin = (then: Standing, row: readonly string[]) => weighGone(then, row) === 0;
 
