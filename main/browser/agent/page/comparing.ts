@@ -130,16 +130,15 @@ export function makeComparing(price: string, longNumber: string) {
   /** They can be taken back, and mean whatever has that name: an auction that one watches has another bid by now. */
   const MARKS =
     /^\P{L}*(?:un)?(?:watch|follow|star|pin|mute|like|play|pause|select|share|save|edit|call|message|more|options|actions|menu)(?!\p{L})|^(?:取消)?(?:关注|收藏|播放|点赞|静音|置顶|分享|编辑|选择|更多)/iu;
-  /** They do something to what is told right beside them. */
-  const MEANS_LINE = /^\P{L}*(?:x|close|dismiss|hide|toggle|switch|turn o(?:n|ff)|关闭|切换)?\P{L}*$/iu;
   /** Below several lines they show more of them. */
   const LENGTHENS = /^\P{L}*(?:(?:(?:show|see|view|load|read) )?more|(?:查看|加载)?更多)\P{L}*$/iu;
   /** Whichever of them stands there by now. */
   const MEANS_ALL = /^(?:\p{L}+ )?all(?!\p{L})|^(?:查看|显示)?(?:全部|所有)/iu;
-  /** These drive the player itself, or belong to the whole site, whatever stands beside them by now. */
+  /** These drive the player itself, mean what runs just now, or belong to the whole site, whatever stands beside them by now. */
   const GENERAL = new RegExp(
     [
       '^(?:(?:forward|rewind|back|skip) \\d+ ?s(?:ec(?:ond)?s?)?|\\d(?:\\.\\d+)? ?[x×]|sleep timer|pause|(?:un)?mute|volume|lyrics|settings|theat(?:re|er) mode|(?:exit )?full ?screen',
+      'stop(?: (?:generating|recording|sharing|playback))?|(?:leave|hang up)(?: (?:call|meeting|room))?|raise hand|copy|print|refresh|attach|停止|挂断|举手|复制|打印|刷新',
       '暂停|(?:取消)?静音|音量|歌词|设置|影院模式|(?:退出)?全屏',
       '(?:(?:show|open|play) )?queue|(?:(?:en|dis)able )?(?:shuffle|repeat)|subtitles|captions|cast|mini ?player|播放队列|随机播放|循环播放|字幕|投屏',
       'go to (?:first|last) slide|(?:next|previous) (?:slide|page|photo|picture|image|banner|item)s?|[上下]一[张页頁]',
@@ -411,12 +410,7 @@ export function makeComparing(price: string, longNumber: string) {
         return isSlideOwn ? { all: told(all), near: told(all), isSlide: true, isOffer: false } : null;
       }
       const name = then.called.join(' ');
-      // It means what has the title above it, and not the line in between.
-      const between = all.filter(({ text }) => nearest.includes(text));
-      const isUnder =
-        (PAGES.test(name) || (between.length < 2 && !MEANS_LINE.test(name))) &&
-        then.titles.some(title => then.close.includes(title));
-      const isStill = (then.isHeaded || isUnder) && titled.length === 0 && !isPriced;
+      const isStill = then.isHeaded && titled.length === 0 && !isPriced;
       const isNear = ({ text }: { text: string }) =>
         !OUTCOME.test(text) && (nearest.includes(text) || titles.includes(text));
       const near = isStill ? [] : all.filter(isNear);
