@@ -28,8 +28,10 @@ export interface Standing {
   leadsTo: string;
   /** That its row begins with, if the page marks it as one. */
   title?: string;
-  /** The first text of its row. */
+  /** The first text of its row that stands on no button. */
   head?: string;
+  /** The first of all. */
+  start?: string;
   /** Of its row, or of the part around it, the nearest first. */
   texts: string[];
   /** Of those, what stands on no button. */
@@ -195,16 +197,16 @@ export function makeComparing(price: string, longNumber: string) {
     text.search(AGE) >= 0 ||
     (/\p{N}/u.test(text) && passes(text) && !TIME.test(text) && !DATE.test(letters(text)) && !SPAN.test(text));
 
+  /** What a row begins with may be pressed itself, as a person's name. "Follow" names nobody, also where all others are followed. */
+  const isNamedSo = ({ place, called, start = '', beside }: Standing) =>
+    !place.isCard && beside.length > 0 && naming(start) !== '' && called.includes(start);
   /** The first text of a row that no other one has: by its letters if they will do, and by what it counts if nothing else does. */
   function findTelling(then: Standing): Telling {
-    const { place, called, title = '', head = '', texts, beside } = then;
+    const { place, called, title = '', head = '', start = '', texts, beside } = then;
     const tell = (text: string, by: By): Telling => ({ text, isSaidIn: row => isIn(row, text, by) });
     // A list may be called "Done".
     if (letters(title) && !beside.some(row => isIn(row, title, letters))) return tell(title, letters);
-    // A person's name may be what is pressed.
-    const isOwn = (text: string) => naming(text) !== '' && !beside.some(row => isIn(row, text, naming));
-    const own = place.isCard || beside.length === 0 ? undefined : called.find(isOwn);
-    if (own) return tell(own, naming);
+    if (isNamedSo(then) && !beside.some(row => isIn(row, start, naming))) return tell(start, naming);
     // Names come before what is told of them: a "Red, M" that is the last one isn't told by that.
     const isName = (text: string) => naming(text) !== '' && (place.isCard || !called.includes(text));
     const named = texts.filter(isName);
@@ -298,7 +300,7 @@ export function makeComparing(price: string, longNumber: string) {
     if (DOES_AWAY.test(name)) return gone === 0;
     // One text may tell how it stands by now, and two beside a name: that somebody has taken it, and has begun.
     if (DECIDES.test(name)) return gone <= 1;
-    const isAnyway = isCard || then.called.includes(text) || OPENS.test(name) || MARKS.test(name);
+    const isAnyway = isCard || (text === then.start && isNamedSo(then)) || OPENS.test(name) || MARKS.test(name);
     return isAnyway || gone <= (DATE.test(letters(text)) ? 1 : 2);
   }
   /**
@@ -410,7 +412,8 @@ export function makeComparing(price: string, longNumber: string) {
         return isSlideOwn ? { all: told(all), near: told(all), isSlide: true, isOffer: false } : null;
       }
       const name = then.called.join(' ');
-      const isStill = then.isHeaded && titled.length === 0 && !isPriced;
+      const isUnder = PAGES.test(name) && then.titles.some(title => then.close.includes(title));
+      const isStill = (then.isHeaded || isUnder) && titled.length === 0 && !isPriced;
       const isNear = ({ text }: { text: string }) =>
         !OUTCOME.test(text) && (nearest.includes(text) || titles.includes(text));
       const near = isStill ? [] : all.filter(isNear);

@@ -526,7 +526,13 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         place,
         called,
         leadsTo: first(seen).leadsTo,
-        ...(part && place.isListed && { title: headingOf(part), head: textsOf(part)[0] ?? '', free: freeOf(part) }),
+        ...(part &&
+          place.isListed && {
+            title: headingOf(part),
+            head: textsOf(part)[0] ?? '',
+            start: gather(part, { isWritten: true, most: ROW }).find(letters) ?? '',
+            free: freeOf(part),
+          }),
         texts,
         // Of many rows that are compared few say the same.
         get beside() {
