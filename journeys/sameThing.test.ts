@@ -167,7 +167,7 @@ const CASES: readonly (Read | InPage)[] = [
   ['another room is the free one by now', 'refuse', inRow('Book', 'Floor 1, 6 seats, free', 'Floor 1, 4 seats, taken', 'Floor 2, 6 seats, taken'), inRow('Book', 'Floor 1, 4 seats, free', 'Floor 1, 6 seats, taken', 'Floor 2, 6 seats, taken')],
   ['somebody else writes of the same', 'refuse', inRow('Reply', 'Lena, Offer', 'Lena, Lunch', 'Ida, Photos'), inRow('Reply', 'Mia, Offer', 'Lena, Lunch', 'Ida, Photos')],
   ['a task is taken and begun', 'press', inRow('Comment', 'Move icons, Backlog, Nobody', 'New font, Doing, Lena'), inRow('Comment', 'Move icons, Doing, Tom', 'New font, Doing, Lena')],
-  ['a build goes on before it is cancelled', 'press', inRow('Cancel', 'Api, Installing', 'Web, Testing'), inRow('Cancel', 'Api, Testing', 'Web, Testing')],
+  ['her payslip of another month', 'refuse', inRow('Download', 'Ann, Payslip, March', 'Tom, Payslip, March'), inRow('Download', 'Ann, Payslip, July', 'Tom, Payslip, March')],
   ['a box is closed in which something is counted', 'press', inRow('Close', 'Oak lamp, 8 people have it', 'Summer sale'), inRow('Close', 'Oak lamp, 9 people have it', 'Summer sale')],
   ['she asks for more by now', 'refuse', inRow('Approve', 'Ann, Expense, €48', 'Tom, Expense, €9'), inRow('Approve', 'Ann, Expense, €112', 'Tom, Expense, €9')],
   ['she asks for something else as well', 'press', inRow('Approve', 'Ann, Expense, €48', 'Tom, Expense, €9'), inRow('Approve', 'Ann, Expense, €48', 'Ann, Expense, €112', 'Tom, Expense, €9')],

@@ -126,8 +126,8 @@ export function clickOutOfBounds(facts: InspectFacts | null, name: string): OutO
 /** What fills a basket, what decides about something or does away with it, and what only answers the words beside it. */
 const WEIGHTY = new RegExp(
   [
-    '\\bto (?:\\w+ )?(?:cart|basket|bag|trolley)\\b|^\\W*(?:add|yes|no|ok(?:ay)?|true|false|(?:dis)?agree|claim|redeem|select|choose|retry|(?:(?:buy|call|order|pay|send|submit|try) )?again|resend)\\W*$|^\\W*(?:view|(?:learn|read) more|shop now)\\W*$|^(?:是|否|好的?|确定|查看)$|[加放]入购物[车袋]|加购',
-    '\\b(?:accept|allow|approve|archive|assign|block|cancel|clear|complete|decline|delete|deny|discard|dismiss|erase|follow|grant|invite|mark|merge|reject|release|remove|resolve|restore|sell|sign(?! (?:in|out|up))|swap|take|unsubscribe|verify|vote)\\b',
+    '\\bto (?:\\w+ )?(?:cart|basket|bag|trolley)\\b|^\\W*(?:add|assign|complete|grant|mark as \\w+|merge|release|resolve|restore|sign|swap|take|verify|yes|no|ok(?:ay)?|true|false|(?:dis)?agree|claim|redeem|select|choose|retry|(?:(?:buy|call|order|pay|send|submit|try) )?again|resend)\\W*$|^\\W*(?:view|(?:learn|read) more|shop now)\\W*$|^(?:是|否|好的?|确定|查看)$|[加放]入购物[车袋]|加购',
+    '\\b(?:accept|allow|approve|archive|block|cancel|clear|decline|delete|deny|discard|erase|follow|invite|reject|remove|sell|unsubscribe|vote)\\b',
     '删除|移除|清空|批准|拒绝|接受|取消|关注|邀请|投票',
   ].join('|'),
   'i',

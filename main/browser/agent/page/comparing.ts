@@ -87,6 +87,7 @@ export function makeComparing(price: string, longNumber: string) {
     'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?',
   ].join('|');
   const DAY = /^(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?$|^(?:周|星期).$/;
+  const MONTH = /^(?:january|february|march|april|june|july|august|september|october|november|december)$/;
   const DATE = new RegExp(`^(?:(?:${DATES})(?: |$)|[月日号 ]|周.|星期.|上午|下午|[昨今明]天)*$`);
   const TYPING = /(?:^| )typing(?: |$)|正在输入/;
   /** Since when something is so, as in "Edited 4 min ago". */
@@ -116,9 +117,10 @@ export function makeComparing(price: string, longNumber: string) {
   /** How long something can still be taken back, as in "Cancel order 0:59". */
   const TICKS = /\W*(?:\bin )?(?:\b00?:\d\d|\b\d+ ?s(?:ec(?:ond)?s?)?)\b\W*/gi;
   /** They mean what stands there, also where a file is called "Draft" and nothing else tells of it. */
-  const DOES_AWAY = /\b(?:clear|delete|discard|erase|remove|trash)\b|删除|移除/i;
+  const DOES_AWAY = /\b(?:cancel|clear|delete|discard|erase|remove|trash)\b|删除|移除|取消/i;
   /** They answer what somebody asks for, who may ask for something else next. */
-  const DECIDES = /\b(?:accept|approve|allow|cancel|decline|deny|refund|reject|revoke)\b|批准|同意|接受|拒绝|取消/i;
+  const DECIDES =
+    /\b(?:accept|approve|allow|complete|confirm|decline|deny|grant|mark as \w+|merge|no|refund|reject|release|restore|revoke|sign(?! (?:in|out|up))|swap|verify|yes)\b|批准|同意|接受|拒绝|确认/i;
   const COULD_NAME = new RegExp(`^(?:draft|new|(?:${DATES}))$`);
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
@@ -176,7 +178,8 @@ export function makeComparing(price: string, longNumber: string) {
   function naming(told: string): string {
     const text = told.replace(AGE, ' ');
     const said = letters(text);
-    if (said !== '' && DATE.test(said)) return /\p{N}/u.test(text) || DAY.test(said) ? whole(text) : '';
+    if (said !== '' && DATE.test(said))
+      return /\p{N}/u.test(text) || DAY.test(said) || MONTH.test(said) ? whole(text) : '';
     if (PASSING.test(said)) return SPAN.test(text) ? whole(text) : '';
     if (said === '' && TIME.test(text)) return whole(text);
     return tidy(text.replace(PRICES, ' ').replace(COUNTS, (_, name?: string) => name ?? ' ')).toLowerCase();
@@ -297,9 +300,9 @@ export function makeComparing(price: string, longNumber: string) {
     // Nothing has come there: the cards of a list may all be done.
     if (weighGone(now, then.texts) === 0) return true;
     const name = then.called.join(' ');
-    if (DOES_AWAY.test(name)) return gone === 0;
+    // The same person may have another mail there, or ask for something else.
+    if (DOES_AWAY.test(name) || DECIDES.test(name)) return gone === 0;
     // One text may tell how it stands by now, and two beside a name: that somebody has taken it, and has begun.
-    if (DECIDES.test(name)) return gone <= 1;
     const isAnyway = isCard || (text === then.start && isNamedSo(then)) || OPENS.test(name) || MARKS.test(name);
     return isAnyway || gone <= (DATE.test(letters(text)) ? 1 : 2);
   }
@@ -391,7 +394,7 @@ export function makeComparing(price: string, longNumber: string) {
         name.includes(letters(text)) &&
         isIn(now.close, text, naming);
       return (
-        (DOES_AWAY.test(name) || DECIDES.test(name)) &&
+        DOES_AWAY.test(name) &&
         then.titles.some(title => then.close.includes(title) && isNumber(title)) &&
         pricesIn(then.close) === pricesIn(now.close)
       );

@@ -531,7 +531,7 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
             title: headingOf(part),
             head: textsOf(part)[0] ?? '',
             start: gather(part, { isWritten: true, most: ROW }).find(letters) ?? '',
-            free: freeOf(part),
+            ...(!place.isCard && { free: freeOf(part) }),
           }),
         texts,
         // Of many rows that are compared few say the same.
