@@ -415,8 +415,7 @@ export function makeComparing(price: string, longNumber: string) {
         return isSlideOwn ? { all: told(all), near: told(all), isSlide: true, isOffer: false } : null;
       }
       const name = then.called.join(' ');
-      const isUnder = PAGES.test(name) && then.titles.some(title => then.close.includes(title));
-      const isStill = (then.isHeaded || isUnder) && titled.length === 0 && !isPriced;
+      const isStill = then.isHeaded && titled.length === 0 && !isPriced;
       const isNear = ({ text }: { text: string }) =>
         !OUTCOME.test(text) && (nearest.includes(text) || titles.includes(text));
       const near = isStill ? [] : all.filter(isNear);

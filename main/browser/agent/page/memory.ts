@@ -116,14 +116,14 @@ export function makeMemory(
         return found.every((one, at) => at === 0 || isWithin(one, found[at - 1]!)) ? found : [];
       }
       const classOf = (node: Element) => node.getAttribute('class');
+      const isOfItsKind: IsLike = (one, reading) => classOf(one.node) === classOf(readAt) && saysTheSame(one, reading);
       /** In another list somebody else may have the same label, and what lies around it is called after it. */
       const isWhole: IsLike = (one, reading) =>
         then.place.isListed &&
-        classOf(one.node) === classOf(readAt) &&
-        saysTheSame(one, reading) &&
+        isOfItsKind(one, reading) &&
         isTwin(then, reading.standing(one, then.place).texts) &&
         !then.beside.some(row => isTwin(then, row));
-      for (const isLike of [isWhole, saysTheSame, isInSuchRow, isCalledSo]) {
+      for (const isLike of [isWhole, isOfItsKind, saysTheSame, isInSuchRow, isCalledSo]) {
         const [was, is] = [alone(kept, isLike), alone(now, isLike)];
         const again = was.length === is.length ? is[was.indexOf(seen)] : undefined;
         if (again) return again.node;
