@@ -22,8 +22,9 @@ export function makeInspecting(
   /** A page's search has nothing to do with what stands below it. */
   const FILLED_IN =
     'input:not([type=hidden],[type=search]),select,textarea,[contenteditable=""],[contenteditable=true]';
+  /** As a whole: a "Search engineer" is a job. */
   const FILTERS =
-    /\b(?:filters?|sort|refine|search|settings|options|display|view|price|range|dates?|sizes?|colou?rs?|brands?)\b|筛选|排序|设置|价格/i;
+    /^\W*(?:(?:(?:all|more) )?filters?|(?:filter|sort|refine|narrow)(?: (?:by|results|your search))?|search|(?:\w+ )?(?:settings|options)|display|view|theme|resolution|price(?: range)?|range|dates?|sizes?|colou?rs?|brands?)\W*(?:\(\d+\)\W*)?$|筛选|排序|设置|价格/i;
   const TITLES = 'h1,h2,h3,h4,h5,h6,[role=heading]';
   const BOXES = 'dialog,[role=dialog],[role=alertdialog],[popover]';
   const MENUS = '[aria-haspopup=true],[aria-haspopup=menu],[aria-haspopup=listbox],[data-bs-toggle=dropdown]';
@@ -48,6 +49,16 @@ export function makeInspecting(
       if (part.matches(BOXES)) return;
     }
   }
+  /** Between the two. */
+  function hasTicksAlone(title: Node, element: PageElement): boolean {
+    const between = new Range();
+    between.setStartAfter(title);
+    between.setEndBefore(element);
+    const part = between.cloneContents();
+    if (part.querySelector('input:not([type=checkbox],[type=radio],[type=range]),select,textarea')) return false;
+    for (const one of part.querySelectorAll('label,button')) one.remove();
+    return !/\p{L}/u.test(part.textContent ?? '');
+  }
   /** The fields beside it hold nothing of one's own, as filters do, or it stands behind that of a voucher. */
   function isSetting(element: PageElement): boolean {
     const called = (field: PageElement) => `${about(field)} ${labelsOf(field).toLowerCase()}`;
@@ -62,9 +73,11 @@ export function makeInspecting(
       const last = fields.findLast(one => isBefore(one));
       const titles = [...part.querySelectorAll<HTMLElement>(TITLES)].filter(one => isBefore(one));
       if (last) {
-        // Below the title of a job, a loan or a holiday it asks for that.
+        // Below the title of a job, a loan or a holiday it asks for that. Below "Category" stand ticks, and nothing else.
+        const title = titles.at(-1);
         const isFilter =
-          titles.length === 0 || (titles.some(one => FILTERS.test(one.innerText)) && isBefore(titles.at(-1)!, last));
+          !title ||
+          (isBefore(title, last) && (titles.some(one => FILTERS.test(one.innerText)) || hasTicksAlone(title, element)));
         return VOUCHER.test(called(last)) || (isFilter && !fields.some(isOwn));
       }
       // What stands beyond its title belongs to something else.

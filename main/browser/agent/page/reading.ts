@@ -586,15 +586,15 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       });
       return told.join(' ');
     }
-    /** Where an address is all that is given. */
-    function letterAround(seen: Seen): Element | null {
-      const around = seen.node.form ?? climb(seen, stepsToTold(seen))?.node ?? null;
+    /** An address is all that is given there. */
+    function isLetter(seen: Seen): boolean {
+      const around = seen.node.form ?? climb(seen, stepsToTold(seen))?.node;
       const given = [...(around?.querySelectorAll<PageElement>('input,select,textarea,iframe') ?? [])].filter(
         ({ type }) => !/^(?:hidden|checkbox|submit|button)$/.test(type ?? ''),
       );
       const [field] = given;
       const called = field && `${field.type} ${field.getAttribute('aria-label')} ${field.placeholder} ${field.name}`;
-      return given.length === 1 && /mail|邮箱/i.test(called ?? '') ? around : null;
+      return given.length === 1 && /mail|邮箱/i.test(called ?? '');
     }
     /** The prices that belong to it, with the other figures there. */
     function billOf(seen: Seen): string {
@@ -610,9 +610,9 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       // What others bid goes on behind a box that lies over it. Any other price there may be the one that is paid in the box.
       const end = OWN_BID.test(said) ? parts.findIndex(coversPage) : -1;
       const within = end < 0 ? parts : parts.slice(0, end + 1);
-      // What only stands elsewhere costs nothing there.
-      const letter = LETTER.test(said) ? letterAround(seen) : null;
-      const near = letter ? parts.filter(({ node }) => letter.contains(node)) : within;
+      // What doesn't stand under its own title costs something else.
+      const isFree = LETTER.test(said) && isLetter(seen);
+      const near = isFree ? parts.slice(0, stepsToTold(seen)) : within;
       const without = (text: string) => (isPriced && !BID.test(said) ? text.replace(OTHERS_BID, ' ') : text);
       function nearest(tell: (part: Seen) => string[]): string {
         for (const part of near) {
@@ -627,11 +627,11 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
         const { above, close, below } = around(seen, part, { most: MUCH });
         // What others have bought stands below what has a price of its own.
         const isAbove = !isPriced && PRICE.test(joined(close));
-        return [...(isPriced ? close : above).reverse(), ...(isAbove ? [] : below)];
+        return [...(isPriced || isFree ? close : above).reverse(), ...(isAbove ? [] : below)];
       });
       const page = parts.at(-1);
       const totals = page && !outer(page) ? (joined(gather(page, { most: 10 * MUCH })).match(TOTALS) ?? []) : [];
-      const isTold = own || (totals.length > 0 && !isPriced);
+      const isTold = own || isFree || (totals.length > 0 && !isPriced);
       const beside = isTold ? own : nearest(part => gather(part, { most: MUCH }));
       return [isPriced ? said : '', beside, ...totals].join(' ').trim();
     }
