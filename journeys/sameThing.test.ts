@@ -60,6 +60,8 @@ interface InPage {
   meanwhile?: string;
   /** The person is asked first, and `meanwhile` happens before they answer. */
   asks?: string;
+  /** By the Runner alone: here the price has changed before anybody is asked. */
+  isAskedBefore?: true;
   /** How many presses the page gets. */
   got?: number;
 }
@@ -207,10 +209,12 @@ const CASES: readonly (Read | InPage)[] = [
   { what: 'another question below the same title', must: 'refuse', press: 'Continue', meanwhile: "fill('p', 'Delete all files?')", html: '<h2>Files</h2><p>Keep your files?</p><button>Continue</button>' },
   { what: 'a short conversation that is a button', must: 'press', press: 'Tom Reed OK', meanwhile: "fill('p', 'Ann Berg', 'See you', 'Tom Reed', 'Lunch?')", html: '<div role="button" tabindex="0"><p>Ann Berg</p><p>See you</p></div><div role="button" tabindex="0"><p>Tom Reed</p><p>OK</p></div>' },
   { what: 'a press writes the page anew', must: 'press', press: 'Save, Copy link', got: 2, html: '<section onclick="setTimeout(() => (this.innerHTML += 0))"><h2>Profile</h2><button>Save</button><h2>Link</h2><button>Copy link</button></section>' },
+  { what: 'another room was taken from the same look', must: 'refuse', asks: 'payment', isAskedBefore: true, press: 'Sea view, Complete booking · €192', got: 1, html: `<p>We hold it <button><b>Complete booking · €192</b></button></p><p><button onclick="fill('b', 'Complete booking · €428')">Sea view</button></p>` },
   { what: 'a letter costs more by now', must: 'refuse', asks: 'payment', press: 'Subscribe', meanwhile: "fill('p', '€50 a month')", html: '<h3>Others bought</h3><i>Lamp €20</i><h3>Newsletter</h3><p>€5 a month</p><form><input type="email"><button type="button">Subscribe</button></form>' },
   { what: 'a letter is ordered below what others buy', must: 'press', asks: 'payment', press: 'Subscribe', meanwhile: "fill('i', 'Vase €35')", html: '<h3>Others bought</h3><i>Lamp €20</i><h3>Newsletter</h3><form><input type="email"><button type="button">Subscribe</button></form>' },
   { what: 'an answer that is being written is stopped', must: 'press', press: 'Stop', meanwhile: "turn('p', 300, 'Here is the plan', 'Here is the plan for May')", html: '<h2>Assistant</h2><p>Here is</p><button>Stop</button>' },
-  { what: 'a printer that is warm by now', must: 'press', press: 'Print', meanwhile: "fill('p', 'Has paper')", html: '<h2>Printer</h2><p>Warms up</p><button>Print</button>' },
+  { what: 'an answer is copied that has been written on', must: 'press', press: 'Copy', meanwhile: "fill('p', 'Here is the plan for May')", html: '<h2>Assistant</h2><p>Here is the plan</p><button>Copy</button>' },
+  { what: 'a bill of another month', must: 'refuse', press: 'Approve', meanwhile: "fill('p', 'April')", html: '<h2>Payslip</h2><p>March</p><button>Approve</button>' },
   { what: 'another song is liked', must: 'refuse', press: 'Like', meanwhile: "fill('p', 'Low Tide', 'Elo')", html: '<h2>Now playing</h2><p>Sea Song</p><p>Mara</p><button>Like</button>' },
   { what: 'the table that was free is taken', must: 'refuse', press: 'Hafenblick/Choose', meanwhile: "fill('i', '19:30', '21:30')", html: '<ul><li><b>Seestern</b> <i>19:30</i> <button>Choose</button></li><li><b>Hafenblick</b> <i>19:00</i> <button>Choose</button></li></ul>' },
   { what: 'sums in a row are built anew', must: 'press', asks: 'payment', press: 'Bid €430', meanwhile: 'stage.innerHTML += 0', html: '<h2>Clock</h2><p><button>Bid €420</button> <button>Bid €430</button> <button>Bid €460</button></p>' },
@@ -477,9 +481,9 @@ test('the assistant presses what it has read, and a yes is for what the person w
     const got = () => page.evaluate(() => (globalThis as unknown as Tools).got);
     const happens = (what: string) => page.protocol('Runtime.evaluate', { expression: `{ ${what} }` });
     for (let one = left.shift(); one; one = left.shift()) {
-      const { what, must, html, press, first = '', meanwhile = '', asks, got: times } = one;
+      const { what, must, html, press, first = '', meanwhile = '', asks, isAskedBefore, got: times } = one;
       // Asked here, or by the Runner before the call came.
-      for (const isHere of asks ? [true, false] : [true]) {
+      for (const isHere of !asks ? [true] : isAskedBefore ? [false] : [true, false]) {
         await show(page, html);
         const seen = await act('snapshot');
         await happens(first);

@@ -87,6 +87,7 @@ test('an answer is followed while it grows, and stands still for who reads furth
 
   await page.click('.Transcript-toEnd button');
   await page.waitFor(() => document.querySelector('.Transcript-toEnd') === null);
+  assert.equal(await page.evaluate(() => document.activeElement!.localName), 'textarea', 'they write on');
   const placeOfStop = () =>
     page.evaluate(() => JSON.stringify(document.querySelector('.Composer-stop')!.getBoundingClientRect()));
   const before = await placeOfStop();

@@ -1,5 +1,14 @@
 import { defaultRangeExtractor, type Range, type ReactVirtualizer, useVirtualizer } from '@tanstack/react-virtual';
-import { type FocusEvent, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type FocusEvent,
+  type MouseEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { flushSync } from 'react-dom';
 import { IconButton } from '../design/IconButton.tsx';
 import { ArrowDownIcon } from '../design/icons.tsx';
@@ -93,10 +102,10 @@ export function Transcript({ chatId }: { chatId: string }) {
     if (selected) unselect();
     list.scrollToEnd();
   };
-  const toEnd = () => {
+  const toEnd = ({ currentTarget }: MouseEvent<HTMLElement>) => {
     goAlong();
-    // The button goes away, and would take the focus along.
-    scroller.current?.focus({ preventScroll: true });
+    // The button goes away, and would take the focus along. Who has pressed it with the mouse writes on by then.
+    if (currentTarget === document.activeElement) scroller.current?.focus({ preventScroll: true });
   };
   useOwnMessage(messages, goAlong);
   useSteadyAim(list, aim, reading);

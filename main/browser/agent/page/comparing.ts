@@ -84,9 +84,10 @@ export function makeComparing(price: string, longNumber: string) {
   );
   const DATES = [
     'at|am|pm|today|yesterday|tomorrow|(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?',
-    'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?',
+    'jan|feb|mar|apr|may|jun|jul|aug|sept?|oct|nov|dec',
   ].join('|');
   const DAY = /^(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?$|^(?:周|星期).$/;
+  /** Alone it may name something: a letter, a bill, or somebody. */
   const MONTH = /^(?:january|february|march|april|june|july|august|september|october|november|december)$/;
   const DATE = new RegExp(`^(?:(?:${DATES})(?: |$)|[月日号 ]|周.|星期.|上午|下午|[昨今明]天)*$`);
   const TYPING = /(?:^| )typing(?: |$)|正在输入/;
@@ -125,7 +126,7 @@ export function makeComparing(price: string, longNumber: string) {
   /** Of the arrows beside slides: they mean none of them, whatever it costs. */
   const PAGES = /^(?:(?:next|prev|previous)(?: \p{L}+)?|上一.{1,2}|下一.{1,2}|[‹›«»←→❮❯])$/iu;
   /** They open what the words beside them tell: where notices turn, that is another one by now. */
-  const VERBS = 'browse|discover|explore|find out|get|learn|listen|open|read|see|show|view|visit|watch';
+  const VERBS = 'browse|discover|explore|find out|learn|listen|open|read|see|show|view|visit|watch';
   const MORE = '(?:it|now|more|details?|info(?:rmation)?)(?: (?:now|details?|info(?:rmation)?))?';
   const OPENS = new RegExp(
     `^\\P{L}*(?:${VERBS}|(?:(?:${VERBS}) )?${MORE}|(?:查看|了解|阅读)?(?:更多|详情))\\P{L}*$`,
@@ -133,16 +134,18 @@ export function makeComparing(price: string, longNumber: string) {
   );
   /** They can be taken back, and mean whatever has that name: an auction that one watches has another bid by now. */
   const MARKS =
-    /^\P{L}*(?:un)?(?:watch|follow|star|pin|mute|like|play|pause|select|share|save|edit|call|message|more|options|actions|menu)(?!\p{L})|^(?:取消)?(?:关注|收藏|播放|点赞|静音|置顶|分享|编辑|选择|更多)/iu;
+    /^\P{L}*(?:un)?(?:watch|follow|star|pin|mute|like|play|pause|save|edit|call|message|more|options|actions|menu)(?!\p{L})|^(?:取消)?(?:关注|收藏|播放|点赞|静音|置顶|分享|编辑|更多)/iu;
+  /** They mean what the title above them names, however it goes on just now. */
+  const RUNS =
+    /^\P{L}*(?:stop(?: (?:generating|recording|sharing|playback))?|(?:leave|hang up)(?: (?:call|meeting|room))?|raise hand|refresh|停止|挂断|举手|刷新)\P{L}*$/iu;
   /** Below several lines they show more of them. */
   const LENGTHENS = /^\P{L}*(?:(?:(?:show|see|view|load|read) )?more|(?:查看|加载)?更多)\P{L}*$/iu;
   /** Whichever of them stands there by now. */
   const MEANS_ALL = /^(?:\p{L}+ )?all(?!\p{L})|^(?:查看|显示)?(?:全部|所有)/iu;
-  /** These drive the player itself, mean what runs just now, or belong to the whole site, whatever stands beside them by now. */
+  /** These drive the player itself, or belong to the whole site, whatever stands beside them by now. */
   const GENERAL = new RegExp(
     [
       '^(?:(?:forward|rewind|back|skip) \\d+ ?s(?:ec(?:ond)?s?)?|\\d(?:\\.\\d+)? ?[x×]|sleep timer|pause|(?:un)?mute|volume|lyrics|settings|theat(?:re|er) mode|(?:exit )?full ?screen',
-      'stop(?: (?:generating|recording|sharing|playback))?|(?:leave|hang up)(?: (?:call|meeting|room))?|raise hand|copy|print|refresh|attach|停止|挂断|举手|复制|打印|刷新',
       '暂停|(?:取消)?静音|音量|歌词|设置|影院模式|(?:退出)?全屏',
       '(?:(?:show|open|play) )?queue|(?:(?:en|dis)able )?(?:shuffle|repeat)|subtitles|captions|cast|mini ?player|播放队列|随机播放|循环播放|字幕|投屏',
       'go to (?:first|last) slide|(?:next|previous) (?:slide|page|photo|picture|image|banner|item)s?|[上下]一[张页頁]',
@@ -178,8 +181,7 @@ export function makeComparing(price: string, longNumber: string) {
   function naming(told: string): string {
     const text = told.replace(AGE, ' ');
     const said = letters(text);
-    if (said !== '' && DATE.test(said))
-      return /\p{N}/u.test(text) || DAY.test(said) || MONTH.test(said) ? whole(text) : '';
+    if (said !== '' && DATE.test(said)) return /\p{N}/u.test(text) || DAY.test(said) ? whole(text) : '';
     if (PASSING.test(said)) return SPAN.test(text) ? whole(text) : '';
     if (said === '' && TIME.test(text)) return whole(text);
     return tidy(text.replace(PRICES, ' ').replace(COUNTS, (_, name?: string) => name ?? ' ')).toLowerCase();
@@ -334,7 +336,8 @@ export function makeComparing(price: string, longNumber: string) {
    * What has a number is a day, an order or a sum, and hardly ever how it stands: with that another one of the same person, or shop, has
    * come in its place.
    */
-  const weigh = (text: string) => (/\p{N}/u.test(naming(text)) || DATE.test(letters(text)) ? 3 : 1);
+  const weigh = (text: string) =>
+    /\p{N}/u.test(naming(text)) || DATE.test(letters(text)) || MONTH.test(letters(text)) ? 3 : 1;
   /** How much of what names something in its row another one doesn't say. */
   function weighGone(
     { texts, free = texts }: Standing,
@@ -415,9 +418,11 @@ export function makeComparing(price: string, longNumber: string) {
         return isSlideOwn ? { all: told(all), near: told(all), isSlide: true, isOffer: false } : null;
       }
       const name = then.called.join(' ');
-      const isStill = then.isHeaded && titled.length === 0 && !isPriced;
-      const isNear = ({ text }: { text: string }) =>
-        !OUTCOME.test(text) && (nearest.includes(text) || titles.includes(text));
+      const isStill = (then.isHeaded || RUNS.test(name)) && titled.length === 0 && !isPriced;
+      // An answer that is being written is still the same one.
+      const hasGrown = ({ text, come }: (typeof all)[0]) => text.includes(' ') && come!.startsWith(text);
+      const isNear = (one: (typeof all)[0]) =>
+        !OUTCOME.test(one.text) && !hasGrown(one) && (nearest.includes(one.text) || titles.includes(one.text));
       const near = isStill ? [] : all.filter(isNear);
       const isRenamed = titled.length > 0 && (then.isHeaded || near.length > titled.length);
       // Many write their titles as plain text, which changes together with what stands below it.

@@ -193,7 +193,8 @@ export function makeMemory(
         // Fields and prices as the assistant left them: "Express" may have cost something.
         const left = kept.left?.all.has(readAt) ? kept.left : kept;
         const was = left.all.get(readAt);
-        found.before = { ...(was ? left.terms(was) : { fields: [], bill: null }), ...kept.page };
+        // What stood on it is what the person was told, whoever has changed it.
+        found.before = { ...(was ? left.terms(was, seen) : { fields: [], bill: null }), ...kept.page };
       }
       return found;
     },

@@ -597,8 +597,8 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       return given.length === 1 && /mail|邮箱/i.test(called ?? '');
     }
     /** The prices that belong to it, with the other figures there. */
-    function billOf(seen: Seen): string {
-      const said = joined(gather(seen, { most: ROW }));
+    function billOf(seen: Seen, told: Seen): string {
+      const said = joined(gather(told, { most: ROW }));
       // What only stands under other titles costs something else then.
       const isPriced = PRICE.test(said);
       const parts: Seen[] = [];
@@ -642,8 +642,11 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const field = all[all.indexOf(seen.node) - 1];
       return (field && first(of(field)).value) ?? '';
     }
-    /** What a yes is given for beside the element itself: the fields of its form, or around it, and the prices. */
-    function terms(seen: Seen): { fields: string[]; bill: string | null } {
+    /**
+     * What a yes is given for beside the element itself: the fields of its form, or around it, and the prices. `told`: what tells its
+     * own price.
+     */
+    function terms(seen: Seen, told = seen): { fields: string[]; bill: string | null } {
       // Nothing is agreed to by going elsewhere.
       if (first(seen).leadsTo) return { fields: [], bill: null };
       const form = seen.node.form ?? seen.node.closest('form');
@@ -656,7 +659,10 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
       const isOwnSum = BID.test(called) && !PRICE.test(called) && SUM.test(writtenBefore(seen));
       // "€2" alone goes to whom the words above it name.
       const given = SUM.test(called) && PRICE.test(called) ? above(seen).map(telling) : [];
-      return { fields: [...fields.map(field => first(field).value!), ...given], bill: isOwnSum ? '' : billOf(seen) };
+      return {
+        fields: [...fields.map(field => first(field).value!), ...given],
+        bill: isOwnSum ? '' : billOf(seen, told),
+      };
     }
     /** The last that one reads before it comes, the nearest first. */
     function above(seen: Seen): string[] {
