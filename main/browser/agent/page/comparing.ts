@@ -4,7 +4,7 @@
  *
  * 1. A plain link is the same while it leads to the same address.
  * 2. One of several in a list is the same while its name and the words that tell its row still stand there, and one in a row
- *    without words while it has none.
+ *    without words while it has none. What decides about the row, or does away with it, means all that names it.
  * 3. One alone of its name is the same until something near it has come in the place of what has gone. Numbers and what only
  *    tells how things stand don't count, and for a press that binds nobody the nearest texts alone do.
  * 4. What has changed beside one alone may come round again, as slides and typed headlines do: whoever waits can tell.
@@ -205,7 +205,7 @@ export function makeComparing(price: string, longNumber: string) {
   /** What a row begins with may be pressed itself, as a person's name. "Follow" names nobody, also where all others are followed. */
   const isNamedSo = ({ place, called, start = '', beside }: Standing) =>
     !place.isCard && beside.length > 0 && naming(start) !== '' && called.includes(start);
-  /** The first text of a row that no other one has: by its letters if they will do, and by what it counts if nothing else does. */
+  /** What tells a row: its title, the name that is pressed there, or as many of its first texts as no other row has together. */
   function findTelling(then: Standing): Telling {
     const { place, called, title = '', head = '', start = '', texts, beside } = then;
     const tell = (text: string, by: By): Telling => ({ text, isSaidIn: row => isIn(row, text, by) });
