@@ -25,7 +25,7 @@ export function makeAnswering(price: string) {
       const told = linesOf(text).filter(line => !others.has(line));
       // "Upgrade" below "Upgrade to Pro?" says no more than "Yes" does.
       const isAnswer = ANSWERS.test(words) || told.some(line => line.startsWith(`${words} `) && QUESTION.test(line));
-      // Nobody answers "Pay monthly or yearly?" with "Yes".
+      // "Continue" below "Pay monthly or yearly?" goes on with what was chosen. "Yes" agrees.
       const mayChoose = !/^\P{L}*(?:yes|ok)/iu.test(words);
       const agreed = told.map(line => {
         if (CHARGES.test(line)) return 'pay';

@@ -8,7 +8,7 @@ import type { makeReading } from './reading.ts';
 
 export function makeInspecting(
   { CONTROLS, own, pressed, focused }: Controls,
-  { leadsTo, newReading }: ReturnType<typeof makeReading>,
+  { BOXES, leadsTo, newReading }: ReturnType<typeof makeReading>,
   memory: Memory,
   { agreedBy }: ReturnType<typeof makeAnswering>,
   price: string,
@@ -26,7 +26,6 @@ export function makeInspecting(
   const FILTERS =
     /^\W*(?:(?:(?:all|more) )?filters?|(?:filter|sort|refine|narrow)(?: (?:by|results|your search))?|search|(?:\w+ )?(?:settings|options)|display|view|theme|resolution|price(?: range)?|range|dates?|sizes?|colou?rs?|brands?)\W*(?:\(\d+\)\W*)?$|筛选|排序|设置|价格/i;
   const TITLES = 'h1,h2,h3,h4,h5,h6,[role=heading]';
-  const BOXES = 'dialog,[role=dialog],[role=alertdialog],[popover]';
   const MENUS = '[aria-haspopup=true],[aria-haspopup=menu],[aria-haspopup=listbox],[data-bs-toggle=dropdown]';
   const EDITABLE = '[contenteditable=""],[contenteditable=true]';
 

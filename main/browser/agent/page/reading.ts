@@ -672,5 +672,5 @@ export function makeReading({ own, isDrawn }: Controls, { letters, telling, nami
     return { all, of, note, climb, standing, near, above, isBlank, terms };
   }
 
-  return { ROWS, leadsTo, newReading };
+  return { BOXES, ROWS, leadsTo, newReading };
 }
